@@ -12,7 +12,7 @@ import { readCredential } from '../core/features/bots/credential'
 import { pressed } from '../core/features/bots/model'
 import { randomId } from '../core/model/ids'
 import { joined, Receiver, Signer } from '../core/model/keys'
-import { channelScope, placeOf } from '../core/model/kind'
+import { channelScope, parseScope } from '../core/model/kind'
 import { nameIn } from '../core/model/names'
 import { openProfile } from '../core/model/profile'
 import { Content, channel, member, message, mostButtons, reaction, reply, textContent } from '../core/model/rows'
@@ -67,7 +67,7 @@ export class Bot {
   ) {
     this.#node = new NodeClient(copy, connections, {
       arrives: async () => {},
-      take: (news) => this.#take(news),
+      apply: (news) => this.#take(news),
       lost: () => {},
       returned: () => {},
     })
@@ -106,7 +106,7 @@ export class Bot {
 
   onPress(hear: (press: Press) => unknown) {
     this.#signals.on(pressed, ({ scope, from, value }) => {
-      const { communityId, channelId = '' } = placeOf(scope)
+      const { communityId, channelId = '' } = parseScope(scope)
       const happened = this.#happened({ communityId, channelId }, from, value.messageId)
       Promise.resolve(hear({ ...happened, button: value.label })).catch(console.error)
     })
@@ -166,8 +166,8 @@ export class Bot {
   }
 
   async #take(news: News) {
-    const { arrived } = await this.copy.take(news)
-    await this.#signals.take(this.#node, news.signals)
+    const { arrived } = await this.copy.apply(news)
+    await this.#signals.deliver(this.#node, news.signals)
     // whoever hears may ask the node for something, which it answers only after this
     for (const one of arrived) queueMicrotask(() => this.#hear(one))
   }

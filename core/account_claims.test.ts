@@ -12,7 +12,7 @@ import { reactionContent } from './model/said'
 import { openLink } from './page/connections'
 import { Following } from './page/following'
 import type { Session } from './page/session'
-import { findProfile, hurry, leaveInvitation, startDirect } from './protocol/node_operations'
+import { findProfile, flush, leaveInvitation, startDirect } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -47,7 +47,7 @@ test('no node deletes an account or removes a device by saying so, whatever it w
         return this.table.answer(operation, args, connection)`,
       )
       // whoever hears that the node was restored gives it keys, and is lied to within the answer
-      .replace('start.isAnew ? undefined : this.past.partedAt(start.past)', 'start.isAnew ? undefined : 1')
+      .replace('start.needsAll ? undefined : this.past.divergedAt(start.past)', 'start.needsAll ? undefined : 1')
       .replace(
         'if (!this.#changing.serves(operation)) {',
         `if (this.lies) return { reply: errorReply(new CoreError(this.lies[0])), answer: 0 }
@@ -71,7 +71,7 @@ test('no node keeps its people with it, or from showing another picture, by nami
   await room.bring(eve, anna)
   eve.close()
   const liar = await altered(away, (source) =>
-    source.replace('answer: this.hurry(connection) }', 'answer: this.hurry(connection) + 4_000_000_000 }'),
+    source.replace('answer: this.flush(connection) }', 'answer: this.flush(connection) + 4_000_000_000 }'),
   )
   await expect.poll(() => room.texts(anna).catch(() => undefined)).toEqual([])
   await anna.ask(core.setAvatar, { picture: noisyPng(60, 60) })
@@ -84,7 +84,7 @@ test('no node keeps its people with it, or from showing another picture, by nami
 test('no node leads a page on from one to the next without end', async () => {
   let nodes = 0
   const visit = async () => ({ isHere: false, isComing: false, address: `https://node${++nodes}.example` })
-  const following = new Following({ visit, onReturned() {} } as unknown as Session)
+  const following = new Following({ askAnyNode: visit, onReturned() {} } as unknown as Session)
   await expect(following.keeperOf('https://node.example', randomId())).rejects.toThrow('unknown community')
   expect(nodes).toBeLessThan(100)
 })
@@ -134,7 +134,7 @@ test('whoever has a removed device is nobody any more where its owner never was,
   const [invite] = await anna.ask(core.checkInvites)
   await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
   // joining waits a moment for it, and on a busy machine it takes longer
-  const answer = () => before.call(node.address, hurry, { wanted: [] }).then(String, String)
+  const answer = () => before.call(node.address, flush, { wanted: [] }).then(String, String)
   await expect.poll(answer).toContain('DEVICE_REMOVED')
   await away.end()
 })

@@ -62,8 +62,8 @@ test('no node puts somebody else in a friend’s place, to read what is for them
   const person = await signProfile(eve.owner, { ...withContent(hers).profile, name: 'Dan', number: 1000 })
   const known = { relation: 'friend', person, since: 0, asked: false, toTell: '', toMeet: false } as const
   const forged = { kind: friend.number, id: dan.id, value: encode(friend.codec, known) }
-  const take = NodeCopy.prototype.takeTold
-  const refusing = vi.spyOn(NodeCopy.prototype, 'takeTold').mockImplementation(function (
+  const take = NodeCopy.prototype.confirmSent
+  const refusing = vi.spyOn(NodeCopy.prototype, 'confirmSent').mockImplementation(function (
     this: NodeCopy,
     told,
     refused,
@@ -377,8 +377,8 @@ test('no node puts somebody else’s message where people have agreed with anoth
 test('a call that the node tells of again doesn’t ring, nor when its caller has gone', async () => {
   const heard: Signal[] = []
   let repeats = false
-  const take = Signals.prototype.take
-  const passing = vi.spyOn(Signals.prototype, 'take').mockImplementation(function (this: Signals, node, signals) {
+  const take = Signals.prototype.deliver
+  const passing = vi.spyOn(Signals.prototype, 'deliver').mockImplementation(function (this: Signals, node, signals) {
     const repeated = repeats ? heard.slice() : []
     heard.push(...signals.filter(({ number }) => number === callSignal.number))
     return take.call(this, node, [...repeated, ...signals])

@@ -100,7 +100,7 @@ test('whoever began a conversation reads nothing there after leaving', async () 
     for (const { id: userId } of [anna, ben]) rows.put(groupId, member, userId, joined)
   })
   const asked = { communityId: groupId }
-  await expect(eve.links.ask(node.address, listBelongings, { ...asked, hold: false })).rejects.toThrow(
+  await expect(eve.links.ask(node.address, listBelongings, { ...asked, pause: false })).rejects.toThrow(
     'unknown community',
   )
   await expect(eve.links.ask(node.address, takeRows, { ...asked, after: 0, upTo: 2 ** 50 })).rejects.toThrow('unknown')
@@ -238,7 +238,7 @@ test.each([
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
   await paced.alter((rows) => put(rows, eve.id))
-  const begin = () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], isAnew: true, missed: [] } })
+  const begin = () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } })
   await begin()
   const others = await Promise.allSettled(Array.from({ length: 20 }, begin))
   expect(others.filter(({ status }) => status === 'fulfilled').length).toBeLessThan(8)
@@ -254,7 +254,7 @@ test('nobody keeps a node busy for all by asking again and again for what costs 
   const channelId = await eve.links.ask(eve.node, core.createVoiceChannel, channel)
   const place = { communityId, channelId }
   const questions = [
-    () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], isAnew: true, missed: [] } }),
+    () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } }),
     () => eve.links.ask(eve.node, findKeys, place),
     () => eve.links.ask(eve.node, enterVoice, { ...place, muted: false, deafened: false }),
   ]

@@ -10,7 +10,7 @@ import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { questionOf } from './page/connections'
-import { hurry, news, passOn } from './protocol/node_operations'
+import { flush, news, passOn } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -127,7 +127,7 @@ test('a connection that breaks while it begins is made again', async () => {
   }
   const links = await connectionsOf(owner, node.address, 1, [device.listed], device, restart)
   await links.to(node.address).catch(() => {})
-  await expect(links.call(node.address, hurry, { wanted: [] })).resolves.toBe(0)
+  await expect(links.call(node.address, flush, { wanted: [] })).resolves.toBe(0)
 })
 
 test('a page that begins to follow while it changes something waits for the news of it', async () => {
@@ -135,9 +135,9 @@ test('a page that begins to follow while it changes something waits for the news
   const link = await links.to(node.address)
   const args = questionOf(core.createCommunity, { name: 'Garden' })
   // behind others, both arrive together
-  for (let i = 0; i < 20; i++) link.call(hurry, { wanted: [] })
+  for (let i = 0; i < 20; i++) link.call(flush, { wanted: [] })
   const change = link.call(passOn, { id: randomId(), operation: core.createCommunity.number, args })
-  const told = await link.call(news, { start: { after: 0, copies: [], isAnew: true, missed: [] } })
+  const told = await link.call(news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } })
   const hasIt = told.scopes.some(({ scope }) => scope !== id)
   expect((await change).answer).toBe(hasIt ? 0 : 2)
 })

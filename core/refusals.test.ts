@@ -10,8 +10,8 @@ import { randomBytes, Signer } from './model/keys'
 import { Profile, signProfile } from './model/profile'
 import { Content, message, textContent } from './model/rows'
 import {
+  flush,
   hello,
-  hurry,
   joinByCode,
   news,
   passOn,
@@ -47,13 +47,13 @@ test('a changed client that was removed gets nothing, whatever it claims to have
   await anna.ask(core.removeMember, { ...room, userId: id, banned: false })
   const scope = `${room.communityId}/${open.channelId}`
   const copies = [room.communityId, scope, ben.id].map((each) => ({ scope: each, from: 0 }))
-  const told = await links.call(node.address, news, { start: { after: 1, copies, isAnew: false, missed: [] } })
+  const told = await links.call(node.address, news, { start: { after: 1, copies, needsAll: false, skipped: [] } })
   expect(told.closed).toEqual([room.communityId, scope, ben.id])
   expect(told.scopes.flatMap((each) => each.rows.filter(({ value }) => value))).toEqual([])
 
   await open.say(anna, 'not for Eve')
   const later = links.call(node.address, news, { start: undefined })
-  await links.call(node.address, hurry, { wanted: [{ scope, older: 100, births: [2, 3, 4] }] })
+  await links.call(node.address, flush, { wanted: [{ scope, older: 100, births: [2, 3, 4] }] })
   expect((await later).scopes).toEqual([])
   const forged = {
     ...open,
@@ -78,7 +78,7 @@ test('bytes that mean nothing are answered and change nothing', async () => {
     const reply = await link.forward(operation, randomBytes(40))
     expect(reply[0]).not.toBe(Reply.data)
   }
-  expect(await links.call(node.address, hurry, { wanted: [] })).toBe(0)
+  expect(await links.call(node.address, flush, { wanted: [] })).toBe(0)
   await links.leave(node.address)
 })
 

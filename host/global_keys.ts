@@ -13,7 +13,7 @@ export interface KeyPress {
 
 const mostWaiting = 100
 /** Where the display doesn't answer, the library either ends its process or stands still. */
-const patienceMs = 10_000
+const timeoutMs = 10_000
 
 /** On Linux only X11 tells programs of keys that are meant for others. */
 const canHear = () => {
@@ -37,7 +37,7 @@ export class GlobalKeys {
     const stop = () => listener.kill()
     pageGone.addEventListener('abort', stop)
     return new Promise<boolean>((resolve) => {
-      const patience = setTimeout(stop, patienceMs)
+      const patience = setTimeout(stop, timeoutMs)
       listener.on('message', (said: KeyPress | 'listening') => {
         clearTimeout(patience)
         if (said === 'listening') resolve(true)

@@ -16,7 +16,7 @@ const mostAhead = 10 * bytesInPiece
 const mostWaiting = 25
 
 /** One sound of one program. */
-class Recorder {
+class ProgramRecorder {
   #waiting = Buffer.alloc(0)
   #flows = false
   readonly #process: ChildProcess
@@ -49,7 +49,7 @@ class Recorder {
 }
 
 class ProgramSound {
-  readonly #recorders = new Map<number, Recorder>()
+  readonly #recorders = new Map<number, ProgramRecorder>()
   readonly #pieces = new Mailbox<Uint8Array>(mostWaiting)
   readonly #timer = setInterval(() => this.#mix(), pieceMs)
   readonly #news: ChildProcess
@@ -101,7 +101,7 @@ class ProgramSound {
       recorder.end()
       this.#recorders.delete(index)
     }
-    for (const index of wanted) if (!this.#recorders.has(index)) this.#recorders.set(index, new Recorder(index))
+    for (const index of wanted) if (!this.#recorders.has(index)) this.#recorders.set(index, new ProgramRecorder(index))
   }
 
   #mix() {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { People } from './people'
+import { TestPeople } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 test('whoever deletes their account begins anew on all their devices', async () => {
   const ada = people.person('Ada')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { looking, People } from './people'
+import { looking, TestPeople } from './people'
 
-const people = await People.gather('--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream')
+const people = await TestPeople.gather('--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream')
 
 test('a call that is over leaves nothing in the page', async () => {
   const ada = people.person('Ada', looking)

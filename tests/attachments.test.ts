@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { noisyPng } from './noisy_png'
-import { People, type Person } from './people'
+import { TestPeople, type WindowPerson } from './people'
 
 const picture = Buffer.from(noisyPng(200, 100))
 
@@ -17,14 +17,14 @@ const service = createServer((request, response) => {
   response.end(JSON.stringify({ data: { data: [{ id: 1, title: 'A wave', file }] } }))
 })
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 beforeAll(() => new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve)))
 
 afterAll(() => service.close())
 
 /** What a person sees of a picture: the size that the browser found in it. */
-const widthOf = (person: Person, key: string) =>
+const widthOf = (person: WindowPerson, key: string) =>
   person
     .key(key)
     .last()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { People } from './people'
+import { TestPeople } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 test('an owner adds a ready-made bot, and somebody else plays with it', async () => {
   const ada = people.person('Ada')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { People } from './people'
+import { TestPeople } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 test('a community is founded, found out about, moderated, handed over and left', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]

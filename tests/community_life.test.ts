@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { People, type Person } from './people'
+import { TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
-const tile = (person: Person, community: string) =>
+const tile = (person: WindowPerson, community: string) =>
   person.key('community-rail').getByRole('button', { name: community })
 
 test('two people meet in a community, arrange it, write to each other and part', async () => {

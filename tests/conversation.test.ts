@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { People, type Person } from './people'
+import { TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
-const say = async ({ page }: Person, text: string) => {
+const say = async ({ page }: WindowPerson, text: string) => {
   await page.keyboard.type(text)
   await page.keyboard.press('Enter')
 }
 
 /** Chooses an action from the menu of a message. */
-const act = async (person: Person, text: string, action: string) => {
+const act = async (person: WindowPerson, text: string, action: string) => {
   await person.message(text).click({ button: 'right' })
   await person.key(action).click()
 }

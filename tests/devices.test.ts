@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { People, type Person } from './people'
+import { TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
-const openDevices = async (person: Person) => {
+const openDevices = async (person: WindowPerson) => {
   await person.key('open-settings').click()
   await person.key('settings-devices').click()
 }

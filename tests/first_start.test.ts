@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { findBrowser, windowSwitches } from '../host/browser'
-import { People } from './people'
+import { TestPeople } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 test('an account outlives restarts, a lost key and a lost device', async () => {
   const ada = people.person('Ada')

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { noisyPng } from './noisy_png'
-import { People, type Person } from './people'
+import { TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
-const presentThemselves = async (person: Person, about: string) => {
+const presentThemselves = async (person: WindowPerson, about: string) => {
   const { page } = person
   await person.key('my-status').click()
   await person.key('profile').click()

@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
-import { looking, People, type Person } from './people'
+import { looking, TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
-let ada: Person
-let bob: Person
+const people = await TestPeople.gather()
+let ada: WindowPerson
+let bob: WindowPerson
 let channelId: string
 let invitation: string
 
@@ -54,7 +54,7 @@ test('a poker hand waits for its starter, whose page is opened again', async () 
 })
 
 /** Opens somebody's page again and keeps what comes from the node, and all that the page could read of it. */
-const eavesdrop = async ({ page }: Person) => {
+const eavesdrop = async ({ page }: WindowPerson) => {
   const passed: string[] = []
   page.on('websocket', (socket) => {
     // the other one is between the page and the program that keeps its store
@@ -77,7 +77,7 @@ const eavesdrop = async ({ page }: Person) => {
 }
 
 /** The poker table as somebody's page has it. */
-const tableOf = ({ page }: Person) =>
+const tableOf = ({ page }: WindowPerson) =>
   page.evaluate(async (channelId) => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
     const room = { communityId: communities[0]?.communityId ?? '', channelId }

@@ -1,8 +1,8 @@
 /** What comes out of somebody's speakers, as the tones in it. They were started `looking`. */
-import type { Person } from './people'
+import type { WindowPerson } from './people'
 
 /** From now on the answer tells the tones that the person hears, in hundreds of hertz; before they first hear anything. */
-export const listenIn = async ({ page }: Person) => {
+export const listenIn = async ({ page }: WindowPerson) => {
   await page.evaluate(() => {
     // the program's own short sounds have tones too
     velwyn.core.setSoundCues({ cues: [], volume: 0 })
@@ -35,7 +35,7 @@ export const listenIn = async ({ page }: Person) => {
 }
 
 /** Gives somebody a tone instead of a microphone, and answers which tones they hear now. */
-export const tuneIn = async (person: Person, hertz: number) => {
+export const tuneIn = async (person: WindowPerson, hertz: number) => {
   await person.page.evaluate(async (hertz) => {
     // a filter that knows speech lets no tone pass
     const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }

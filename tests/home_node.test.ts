@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { WebSocketServer } from 'ws'
-import { People } from './people'
+import { TestPeople } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 test('a home node that is killed comes back, and what was written meanwhile arrives', async () => {
   const ada = people.person('Ada')

@@ -2,12 +2,12 @@ import { cpSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hasKeychain, openKeychain } from './keychain'
-import { People } from './people'
+import { TestPeople } from './people'
 
 test.runIf(hasKeychain)(
   'who copies the data folder without the keychain reads nothing; the words open it',
   async () => {
-    const people = await People.gather()
+    const people = await TestPeople.gather()
     const keychain = await openKeychain()
     const ada = people.person('Ada Lovelace', { DBUS_SESSION_BUS_ADDRESS: keychain.address })
     await ada.open()

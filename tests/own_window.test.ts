@@ -7,9 +7,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { findBrowser } from '../host/browser'
 import { canRun, openDisplay } from './machine'
-import { looking, People } from './people'
+import { looking, TestPeople } from './people'
 
-let people: People
+let people: TestPeople
 let display: Awaited<ReturnType<typeof openDisplay>>
 let program: ChildProcess | undefined
 
@@ -108,7 +108,7 @@ const isPossible = canRun('Xvfb', 'xdotool', 'xprop')
 
 beforeAll(async () => {
   if (!isPossible) return
-  people = await People.gather()
+  people = await TestPeople.gather()
   display = await openDisplay()
 })
 

@@ -56,7 +56,7 @@ const start = (environment: Record<string, string>) =>
     host.on('exit', (code) => reject(new Error(`the program ended with ${code}: ${said}`)))
   })
 
-export class Person {
+export class WindowPerson {
   #host: ChildProcess | undefined
   #context: BrowserContext | undefined
   page!: Page
@@ -174,7 +174,7 @@ export class Person {
   }
 
   /** Begins a conversation of two with somebody from the same community. */
-  async talkWith(other: Person) {
+  async talkWith(other: WindowPerson) {
     await this.key('member-panel').getByText(other.name, { exact: true }).click()
     await this.key('profile-message').click()
     await this.page.getByText(`Waiting for ${other.name} to accept`).waitFor()
@@ -211,9 +211,9 @@ export class Person {
   }
 }
 
-export class People {
+export class TestPeople {
   readonly #folder = mkdtempSync(join(tmpdir(), 'velwyn-'))
-  readonly #people: Person[] = []
+  readonly #people: WindowPerson[] = []
 
   private constructor(readonly browser: Browser) {
     endsWithTests(() => this.leave())
@@ -221,7 +221,7 @@ export class People {
 
   static async gather(...switches: readonly string[]) {
     const args = [...windowSwitches, ...switches]
-    return new People(await chromium.launch({ executablePath: findBrowser(), args }))
+    return new TestPeople(await chromium.launch({ executablePath: findBrowser(), args }))
   }
 
   get nodeFolder() {
@@ -229,7 +229,7 @@ export class People {
   }
 
   person(name: string, environment: Record<string, string> = {}) {
-    const person = new Person(
+    const person = new WindowPerson(
       name,
       join(this.#folder, name),
       { VELWYN_NODE_DIR: this.nodeFolder, ...environment },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { People } from './people'
+import { TestPeople } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 test('an owner has somebody keep order: who names channels, lets some in, calms people down and takes them back', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]

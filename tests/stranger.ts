@@ -1,7 +1,7 @@
 /** An account whose page does as it likes, for tests of what a node and other pages take. Import it after `core_people`. */
 import { randomId } from '../core/model/ids'
 import { Receiver, randomBytes, Signer } from '../core/model/keys'
-import { channelScope, placeOf } from '../core/model/kind'
+import { channelScope, parseScope } from '../core/model/kind'
 import { accountIdOf, type Device, deviceIdOf, signProfile } from '../core/model/profile'
 import { channel, message } from '../core/model/rows'
 import type { KeyOffice, Device as PageDevice } from '../core/model/sealing'
@@ -106,12 +106,12 @@ export class Stranger {
 
   /** Copies everything anew. */
   async look() {
-    this.copy.beginAnew()
+    this.copy.resync()
     let start: Copied | undefined = this.copy.copied
     for (let complete = false; !complete; start = undefined) {
       const told = await this.links.call(this.node, news, { start })
       this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, told).length)
-      await this.copy.take(told)
+      await this.copy.apply(told)
       complete = told.complete
     }
   }
@@ -164,9 +164,9 @@ export class Stranger {
     for (;;) {
       const told = await this.links.call(this.node, news, { start: undefined })
       this.heard.push(...told.signals)
-      await this.copy.take(told)
+      await this.copy.apply(told)
       for (const { number, scope, device, content } of told.signals) {
-        const { communityId, channelId = '' } = placeOf(scope)
+        const { communityId, channelId = '' } = parseScope(scope)
         if (number === areYouThere.number) await this.signal({ communityId, channelId }, hereIAm, content, device)
       }
     }

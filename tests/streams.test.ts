@@ -1,15 +1,15 @@
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
 import { listenIn } from './hearing'
-import { looking, People, type Person } from './people'
+import { looking, TestPeople, type WindowPerson } from './people'
 
 const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=10']
 
-const people = await People.gather(...cameras)
-let ada: Person
-let ben: Person
-let cem: Person
-let dee: Person
+const people = await TestPeople.gather(...cameras)
+let ada: WindowPerson
+let ben: WindowPerson
+let cem: WindowPerson
+let dee: WindowPerson
 let channelId: string
 
 beforeAll(async () => {
@@ -33,7 +33,7 @@ afterEach(async () => {
   }
 })
 
-const talk = (person: Person) => person.key(`join-voice-${channelId}`).click()
+const talk = (person: WindowPerson) => person.key(`join-voice-${channelId}`).click()
 
 const goLive = async (audio: core.StreamSound, person = ada) => {
   // it is there as soon as the node has let them in
@@ -44,13 +44,13 @@ const goLive = async (audio: core.StreamSound, person = ada) => {
   }, audio)
 }
 
-const watch = async (person: Person) => {
+const watch = async (person: WindowPerson) => {
   await person.page.getByText('LIVE').first().click()
   await person.key('stream-stage').waitFor()
 }
 
 /** Whether the stream in somebody's window is as blue as the picture for tests. */
-const seesBlue = ({ page }: Pick<Person, 'page'>) =>
+const seesBlue = ({ page }: Pick<WindowPerson, 'page'>) =>
   page.evaluate(() => {
     const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
     const context = new OffscreenCanvas(1, 1).getContext('2d')

@@ -1,11 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
-import { looking, People, type Person } from './people'
+import { looking, TestPeople, type WindowPerson } from './people'
 
 const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=1,fps=10']
 
-const people = await People.gather(...cameras)
-let ada: Person
-let ben: Person
+const people = await TestPeople.gather(...cameras)
+let ada: WindowPerson
+let ben: WindowPerson
 
 beforeAll(async () => {
   ada = people.person('Ada', looking)
@@ -58,7 +58,7 @@ const status = () => ada.page.evaluate((engineHandle) => velwyn.core.studioStatu
 
 const live = async () => (await ada.page.evaluate(() => velwyn.core.streamStatus())).live
 
-const openStudio = async (person: Person) => {
+const openStudio = async (person: WindowPerson) => {
   await person.key('phone-share-button').click()
   const [studio] = await Promise.all([person.page.waitForEvent('popup'), person.key('share-studio').click()])
   return studio

@@ -1,8 +1,8 @@
 /** A game for the two who talk in a conversation. */
 import { expect, test } from 'vitest'
-import { People } from './people'
+import { TestPeople } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 test('a game begun in a call of two is joined by the other, and says when they have gone', async () => {
   const ada = people.person('Ada')

@@ -1,11 +1,11 @@
 /** An evening of games with people who come late, close their window, lose their line and go. */
 import { beforeAll, expect, test } from 'vitest'
-import { looking, People, type Person } from './people'
+import { looking, TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
-let ada: Person
-let bob: Person
-let cleo: Person
+const people = await TestPeople.gather()
+let ada: WindowPerson
+let bob: WindowPerson
+let cleo: WindowPerson
 
 beforeAll(async () => {
   const [first, second, third] = ['Ada', 'Bob', 'Cleo'].map((name) => people.person(name, looking))
@@ -23,17 +23,17 @@ beforeAll(async () => {
   await ada.key('join-voice').click()
 })
 
-const come = async ({ page }: Person, way: 'join' | 'watch' | 'open') => {
+const come = async ({ page }: WindowPerson, way: 'join' | 'watch' | 'open') => {
   await page.locator(`[data-key^="table-${way}-"]`).click()
   await page.locator('[data-key="table-header"]').waitFor()
 }
 
-const move = async (person: Person, from: string, to: string) => {
+const move = async (person: WindowPerson, from: string, to: string) => {
   await person.key(`sq-${from}`).click()
   await person.key(`sq-${to}`).click()
 }
 
-const reads = (person: Person, text: string) => person.page.getByText(text, { exact: true }).first().waitFor()
+const reads = (person: WindowPerson, text: string) => person.page.getByText(text, { exact: true }).first().waitFor()
 
 /** Begins in a page whose line to the nodes can be down; the one to the person's own program stays. */
 const withFrailLine = () => {
@@ -54,7 +54,7 @@ const withFrailLine = () => {
   Object.assign(window, { takeLine })
 }
 
-const takeLine = ({ page }: Person, down: boolean) =>
+const takeLine = ({ page }: WindowPerson, down: boolean) =>
   page.evaluate((isDown) => Reflect.get(window, 'takeLine')(isDown), down)
 
 /** Longer than it takes to be missed. */
@@ -89,9 +89,9 @@ test('poker goes on without somebody whose line is down, and waits for its start
   await ada.startGame('hold')
   await come(bob, 'join')
   await come(cleo, 'join')
-  const isOnTurn = ({ page }: Person) => page.locator('[data-my-turn="true"]').isVisible()
+  const isOnTurn = ({ page }: WindowPerson) => page.locator('[data-my-turn="true"]').isVisible()
   /** The others stay in until it is that person's turn. */
-  const turnOf = (waiting: Person, ...others: readonly Person[]) =>
+  const turnOf = (waiting: WindowPerson, ...others: readonly WindowPerson[]) =>
     expect
       .poll(async () => {
         for (const person of others) if (await isOnTurn(person)) await person.key('poker-call').click()

@@ -2,9 +2,9 @@ import { beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
 import { TestNode } from './core_people'
 import { tuneIn } from './hearing'
-import { looking, People, type Person } from './people'
+import { looking, TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 /**
  * From the event "lines die" on nothing passes on any socket of then, and nobody hears of its end. What is said on
@@ -38,8 +38,8 @@ const troubleLines = () => {
   })
 }
 
-let ada: Person
-let bob: Person
+let ada: WindowPerson
+let bob: WindowPerson
 let heard: Record<'ada' | 'bob', () => Promise<number[]>>
 let communityId: string
 
@@ -57,7 +57,7 @@ beforeAll(async () => {
 })
 
 /** Their microphone is in the sound of the picture. */
-const goLive = ({ page }: Person, audio: core.StreamSound) =>
+const goLive = ({ page }: WindowPerson, audio: core.StreamSound) =>
   page.evaluate((audio) => {
     const quality = { fps: 5, height: 720, encoder: '' }
     return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: true, ...quality })
@@ -95,7 +95,7 @@ const soundFile = () => {
 test('one person’s tone and sounds reach the other, also after a dead line and a timeout, until a moderator mutes them', async () => {
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const channelId = await ada.page.evaluate((lounge) => velwyn.core.createVoiceChannel(lounge), lounge)
-  const join = ({ page }: Person) =>
+  const join = ({ page }: WindowPerson) =>
     page.evaluate((place) => velwyn.core.voiceJoin(place), { communityId, channelId }).then(() => 'in', String)
   expect(await join(ada)).toBe('in')
   await expect.poll(() => join(bob)).toBe('in')
@@ -151,7 +151,7 @@ test('whoever watches a screen hears its owner once, as loud as they want them, 
   const lounge = await ada.createVoiceChannel()
   for (const person of [ada, bob]) await person.key(`join-voice-${lounge}`).click()
   await expect.poll(heard.bob).toEqual([600])
-  const show = async (from: Person, to: Person, audio: core.StreamSound) => {
+  const show = async (from: WindowPerson, to: WindowPerson, audio: core.StreamSound) => {
     await goLive(from, audio)
     await to.page.getByText('LIVE').first().click()
     await to.key('stream-texture').waitFor({ timeout: 60_000 })

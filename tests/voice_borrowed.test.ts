@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { tuneIn } from './hearing'
-import { looking, People, type Person } from './people'
+import { looking, TestPeople, type WindowPerson } from './people'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 interface Signals {
   on(kind: { number: number }, act: (received: { from: string; value: never }) => void): void
@@ -23,7 +23,7 @@ interface Session {
 const borrowed = 1_000_000
 
 /** Who hears somebody has their key. From the event "borrow" on, whatever this person says is sealed with the key of another. */
-const speakAs = ({ page }: Person, userId: string) =>
+const speakAs = ({ page }: WindowPerson, userId: string) =>
   page.evaluate(
     ([userId, borrowed]) => {
       const { session } = velwyn as unknown as { session: Session }
@@ -63,7 +63,7 @@ const speakAs = ({ page }: Person, userId: string) =>
   )
 
 /** Does to what this person gets what an altered relay would have done: a borrowed voice comes from the seat of its owner. */
-const alterRelay = ({ page }: Person, userId: string) =>
+const alterRelay = ({ page }: WindowPerson, userId: string) =>
   page.evaluate(
     ([userId, borrowed]) => {
       let seat = 0

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { tuneIn } from './hearing'
-import { looking, People, type Person } from './people'
+import { looking, TestPeople, type WindowPerson } from './people'
 import { freeUdpPort, UdpLine } from './udp_line'
 
-const people = await People.gather()
+const people = await TestPeople.gather()
 const nodePort = await freeUdpPort()
 const line = await UdpLine.to(nodePort)
 
@@ -24,7 +24,7 @@ const come = async (name: string) => {
   return person
 }
 
-const talk = async ({ page }: Person, place: { communityId: string; channelId: string }) => {
+const talk = async ({ page }: WindowPerson, place: { communityId: string; channelId: string }) => {
   const join = () => page.evaluate((place) => velwyn.core.voiceJoin(place), place).then(() => 'in', String)
   await expect.poll(join).toBe('in')
 }

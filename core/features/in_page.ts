@@ -1,16 +1,16 @@
 /** Everything that the page does for an open account. */
 import { OperationTable } from '../../src/core_bridge/serve'
 import type { Session } from '../page/session'
-import { attendAccount, serveAccount } from './account/page'
+import { listenForAccount, serveAccount } from './account/page'
 import { serveAway } from './away/page'
-import { attendBots, serveBots } from './bots/page'
+import { listenForBots, serveBots } from './bots/page'
 import { callsOf } from './calls/calls'
 import { serveCalls } from './calls/page'
 import { serveChannels } from './channels/page'
 import { serveConnection } from './connection/page'
 import { groupNames } from './conversations/group_name'
 import { serveConversations } from './conversations/page'
-import { attendDeletion, serveDeletion } from './deletion/page'
+import { listenForDeletion, serveDeletion } from './deletion/page'
 import { historyOf } from './devices/history'
 import { serveDevices } from './devices/page'
 import { serveDiscovery } from './discovery/page'
@@ -24,10 +24,10 @@ import { serveFollows } from './follows/page'
 import { serveForums } from './forums/page'
 import { friendshipsOf } from './friends/friendships'
 import { serveFriends } from './friends/page'
-import { attendGames, serveGames } from './games/page'
+import { listenForGames, serveGames } from './games/page'
 import { serveGifs } from './gifs/page'
 import { serveInbox } from './inbox/page'
-import { attendInvitations, serveInvitations } from './invitations/page'
+import { listenForInvitations, serveInvitations } from './invitations/page'
 import { leavingOf } from './members/leaving'
 import { serveMembers } from './members/page'
 import { serveDrafts, serveSending } from './messages/page'
@@ -105,10 +105,10 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
 ]
 
 /** What listens to signals and changed rows from the first moment of a session, with no question before it. */
-const attending: readonly ((session: Session) => void)[] = [
-  attendAccount,
-  attendBots,
-  attendDeletion,
+const startedWithSession: readonly ((session: Session) => void)[] = [
+  listenForAccount,
+  listenForBots,
+  listenForDeletion,
   streamListOf,
   groupNames,
   voiceOf,
@@ -119,9 +119,9 @@ const attending: readonly ((session: Session) => void)[] = [
   friendshipsOf,
   leavingOf,
   newestOf,
-  attendInvitations,
+  listenForInvitations,
   calendarOf,
-  attendGames,
+  listenForGames,
 ]
 
 export const sessionOperations = () => {
@@ -130,6 +130,6 @@ export const sessionOperations = () => {
   return table
 }
 
-export const attend = (session: Session) => {
-  for (const begin of attending) begin(session)
+export const startFeatures = (session: Session) => {
+  for (const begin of startedWithSession) begin(session)
 }

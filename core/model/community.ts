@@ -299,24 +299,24 @@ export const channelRights = (
   community: Community,
   channelId: string,
   userId: string,
-  place = community.get(channel, channelId),
+  row = community.get(channel, channelId),
 ) => {
   const known = community.get(member, userId)
-  if (!place || !known || !belongs(community, userId)) return 0
+  if (!row || !known || !belongs(community, userId)) return 0
   if (community.isOwner(userId) && community.about?.kind === 'community') {
     return usable(community, channelId, allInChannel)
   }
-  const isServerReader = place.serverReaders.includes(userId)
-  const isClosedTo = place.encrypted && isOnServer(known) && !isServerReader
+  const isServerReader = row.serverReaders.includes(userId)
+  const isClosedTo = row.encrypted && isOnServer(known) && !isServerReader
   if (isClosedTo && community.about?.kind === 'community') return 0
   const permissions = permissionsOf(community, userId)
   const has = (permission: Permission) => (permissions & permissionBit(permission)) !== 0
   let bits: number = byDefault
-  if (has('send') && (place.kind !== 'announcement' || managesMessages(community, userId))) bits |= ChannelRight.send
+  if (has('send') && (row.kind !== 'announcement' || managesMessages(community, userId))) bits |= ChannelRight.send
   if (has('mentionEveryone')) bits |= ChannelRight.mentionEveryone
   if (has('manageMessages')) bits |= ChannelRight.manageMessages
   const of = (wanted: (overwrite: Overwrite) => boolean) =>
-    place.overwrites
+    row.overwrites
       .filter(wanted)
       .reduce((all, { allow, deny }) => ({ allow: all.allow | allow, deny: all.deny | deny }), { allow: 0, deny: 0 })
   const roleIds = new Set(known.roleIds.map(String))
@@ -377,19 +377,19 @@ const isFor =
   (other: Overwrite) =>
     other.kind === kind && other.targetId === targetId
 
-export const overwriteFor = (place: Channel, target: Target): Overwrite =>
-  place.overwrites.find(isFor(target)) ?? { kind: target.kind, targetId: target.targetId, allow: 0, deny: 0 }
+export const overwriteFor = (row: Channel, target: Target): Overwrite =>
+  row.overwrites.find(isFor(target)) ?? { kind: target.kind, targetId: target.targetId, allow: 0, deny: 0 }
 
 /** A channel with another overwrite for somebody; one that says nothing is none. */
-export const withOverwrite = (place: Channel, overwrite: Overwrite): Channel => {
+export const withOverwrite = (row: Channel, overwrite: Overwrite): Channel => {
   const isSame = isFor(overwrite)
-  const others = place.overwrites.filter((other) => !isSame(other))
-  return { ...place, overwrites: overwrite.allow || overwrite.deny ? [...others, overwrite] : others }
+  const others = row.overwrites.filter((other) => !isSame(other))
+  return { ...row, overwrites: overwrite.allow || overwrite.deny ? [...others, overwrite] : others }
 }
 
 /** What somebody would lose in a channel if it became another one: nobody takes from themselves what they can't give back. */
-export const lostThrough = (community: Community, channelId: string, userId: string, place: Channel) =>
-  channelRights(community, channelId, userId) & ~channelRights(community, channelId, userId, place)
+export const lostThrough = (community: Community, channelId: string, userId: string, row: Channel) =>
+  channelRights(community, channelId, userId) & ~channelRights(community, channelId, userId, row)
 
 export const isInTimeout = (community: Community, userId: string, now: number) =>
   (community.get(member, userId)?.timeoutUntil ?? 0) > now && !community.isOwner(userId)
@@ -440,8 +440,8 @@ export const peopleReading = (community: Community, channelId: string): Readonly
 
 /** What is said there is for the people who are there: nobody else reads it without its author's word. */
 export const isAmongFew = (community: Community, channelId: string) => {
-  const place = community.get(channel, channelId)
-  return community.about?.kind !== 'community' || (place !== undefined && isPrivate(place))
+  const row = community.get(channel, channelId)
+  return community.about?.kind !== 'community' || (row !== undefined && isPrivate(row))
 }
 
 /** Seen by the roles alone. */
@@ -461,6 +461,6 @@ export const categoriesInOrder = (community: Community) => [...community.all(cat
 export const channelsInOrder = (community: Community) => {
   const all = [...community.all(channel)].sort(byPosition)
   const known = categoriesInOrder(community).map(([id]) => Number(id))
-  const place = ({ categoryId }: Channel) => (categoryId === undefined ? -1 : known.indexOf(categoryId))
-  return all.sort(([, a], [, b]) => place(a) - place(b) || a.position - b.position)
+  const categoryIndex = ({ categoryId }: Channel) => (categoryId === undefined ? -1 : known.indexOf(categoryId))
+  return all.sort(([, a], [, b]) => categoryIndex(a) - categoryIndex(b) || a.position - b.position)
 }

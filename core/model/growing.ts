@@ -23,9 +23,10 @@ export type GrowingFields = Readonly<Record<string, Field<unknown>>>
 type FieldValue<F> = F extends Field<infer T> ? T : never
 type MayBeAbsent<D extends GrowingFields> = { [K in keyof D]: undefined extends FieldValue<D[K]> ? K : never }[keyof D]
 
+/** `keyof Omit` and `keyof Pick` let editors find a field's declaration, and rename it everywhere. */
 export type GrowingValues<D extends GrowingFields> = {
-  readonly [K in Exclude<keyof D, MayBeAbsent<D>>]: FieldValue<D[K]>
-} & { readonly [K in MayBeAbsent<D>]?: FieldValue<D[K]> }
+  readonly [K in keyof Omit<D, MayBeAbsent<D>>]: FieldValue<D[K]>
+} & { readonly [K in keyof Pick<D, MayBeAbsent<D>>]?: FieldValue<D[K]> }
 
 /** What others write where no node looks has no end by itself: more than people can send isn't read. */
 export const textUpTo = (most: number): Lasting<string> => ({ ...text, read: (from) => text.read(from).slice(0, most) })

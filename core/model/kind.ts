@@ -79,7 +79,7 @@ export const officeScope = (communityId: string) => `office/${communityId}`
 export const waitingScope = (communityId: string, accountId: string) => officeScope(`${communityId}/${accountId}`)
 
 /** Whose a scope is: that of a community, of a channel, its office, or what waits there for a member. */
-export const communityOf = (scope: string) => placeOf(scope.replace(officeScope(''), '')).communityId
+export const communityOf = (scope: string) => parseScope(scope.replace(officeScope(''), '')).communityId
 
 /** Where communities have gone from a node. Nodes have it stored under this name. */
 export const movesScope = officeScope('follows')
@@ -88,7 +88,7 @@ export const movesScope = officeScope('follows')
 export const linksScope = 'links'
 
 /** The community and the channel of a scope; a scope without a channel is the community's own, or an account's. */
-export const placeOf = (scope: string) => {
+export const parseScope = (scope: string) => {
   const [communityId = '', channelId] = scope.split('/')
   return { communityId, channelId }
 }
@@ -98,7 +98,7 @@ export class RowSet {
   readonly #kinds = new Map<number, Map<string, unknown>>()
 
   /** Takes a row as it was kept or copied; one of a kind that a newer version knows is left alone. */
-  take(number: number, id: string, value: Uint8Array | undefined) {
+  apply(number: number, id: string, value: Uint8Array | undefined) {
     const known = kinds.get(number)
     if (known && !isHistory(number)) this.put(known, id, value && decode(known.codec, value))
   }

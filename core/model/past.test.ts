@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { partedAt } from './past'
+import { divergedAt } from './past'
 
 const starts = (...named: readonly string[]) =>
   named.map((one) => ({ id: one.slice(0, 1), from: Number(one.slice(1)) }))
@@ -13,5 +13,5 @@ test.each([
   ['followed one that began after the node had gone back', starts('a1', 'x30'), 40, 9],
   ['knows another node', starts('x1'), 5, 0],
 ])('a copy that %s', (_what, known, heard, expected) => {
-  expect(partedAt(node, { starts: known, heard })).toBe(expected)
+  expect(divergedAt(node, { starts: known, highestSeen: heard })).toBe(expected)
 })

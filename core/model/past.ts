@@ -14,18 +14,18 @@ export const Starts = list(Start)
 export const Past = growing({
   starts: field(1, Starts),
   /** The highest number that the node named. */
-  heard: field(2, u64),
+  highestSeen: field(2, u64),
 })
 export type Past = Value<typeof Past>
 
 /** The last number that means the same to a node and a copy; nothing where the copy has only to go on. */
-export const partedAt = (ofNode: readonly Start[], { starts, heard }: Past) => {
+export const divergedAt = (ofNode: readonly Start[], { starts, highestSeen }: Past) => {
   const placeInNode = new Map(ofNode.map(({ id }, i) => [id, i]))
   const shared = starts.findLastIndex(({ id }) => placeInNode.has(id))
   const common = starts[shared]
   if (!common) return 0
   const nextOfNode = ofNode[(placeInNode.get(common.id) ?? 0) + 1]?.from ?? Number.POSITIVE_INFINITY
   const nextOfCopy = starts[shared + 1]?.from ?? Number.POSITIVE_INFINITY
-  const isSame = nextOfCopy === Number.POSITIVE_INFINITY && heard < nextOfNode
+  const isSame = nextOfCopy === Number.POSITIVE_INFINITY && highestSeen < nextOfNode
   return isSame ? undefined : Math.min(nextOfNode, nextOfCopy) - 1
 }

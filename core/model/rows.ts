@@ -17,7 +17,7 @@ import { attached } from './attached'
 import { field, growing, listUpTo, SealedSecret, textUpTo } from './growing'
 import { idFromBytes, isOpenId } from './ids'
 import { digest } from './keys'
-import { type Kind, kind, placeOf } from './kind'
+import { type Kind, kind, parseScope } from './kind'
 import { goesOn, KnownProfile, openProfile } from './profile'
 
 // Rows of an account, read by its devices.
@@ -64,7 +64,7 @@ const isMark = {
   concernsAll: true,
   isDecided: true,
   sharedPart: ({ upTo }: Value<typeof ReadUpTo>, sharedUpTo: number) => ({ upTo: Math.min(upTo, sharedUpTo) }),
-  communityOf: (scope: string) => placeOf(scope).communityId,
+  communityOf: (scope: string) => parseScope(scope).communityId,
 }
 
 /** How far a channel was read, by the birth of the last row seen. The row is named after the channel's scope. */

@@ -133,10 +133,12 @@ export const openSaid = async (
   if (!value || (kind !== message.number && kind !== reply.number)) return undefined
   const row = decode(message.codec, value)
   const { authorId, device, keys, box, signature, edition, sentAt, editedAt, withdrawn, threadId, origin, author } = row
-  const place = { community, channelId, kind, id, belongsTo: threadId, edition }
+  const identity = { community, channelId, kind, id, belongsTo: threadId, edition }
   const sealed = { keys, box, signature }
   const open = () =>
-    origin ? sealing.openCopy(place, origin, authorId, device, sealed) : sealing.open(place, authorId, device, sealed)
+    origin
+      ? sealing.openCopy(identity, origin, authorId, device, sealed)
+      : sealing.open(identity, authorId, device, sealed)
   // an announcement may be copied long after it was written
   const isTheirs = withdrawn || origin || community.speaksFor(authorId, device, born)
   const opened = withdrawn || !isTheirs ? undefined : await open()
@@ -169,8 +171,8 @@ export const openReacted = async (
   const row = decode(reaction.codec, value)
   const { authorId, device, keys, box, signature, messageId, sentAt, edition } = row
   if (!community.speaksFor(authorId, device, born)) return undefined
-  const place = { community, channelId, kind, id, belongsTo: messageId, edition }
-  const opened = await sealing.open(place, authorId, device, { keys, box, signature })
+  const identity = { community, channelId, kind, id, belongsTo: messageId, edition }
+  const opened = await sealing.open(identity, authorId, device, { keys, box, signature })
   if (!opened || opened === locked) return undefined
   const answer = { id, born, authorId, sentAt, messageId, edition, mayBeChanged: community.speaksFor(authorId, device) }
   if (kind === vote.number) {

@@ -60,7 +60,7 @@ interface SealedWithKey extends Sealed {
   readonly newKey: NewKey | undefined
 }
 
-export interface Place {
+export interface RowIdentity {
   readonly community: Community
   readonly channelId: string
   /** The number of the kind of row. */
@@ -73,7 +73,7 @@ export interface Place {
 }
 
 /** For what is signed a community is no more than its name. */
-interface SignedPlace extends Omit<Place, 'community'> {
+interface SignedIdentity extends Omit<RowIdentity, 'community'> {
   readonly community: Pick<Community, 'id'>
 }
 
@@ -118,7 +118,7 @@ const deviceOf = (community: Community, userId: string, deviceId: string) =>
   community.get(profile, userId)?.profile.devices.find(({ id }) => id === deviceId)
 
 /** Where something is said, as what and by whom: nowhere else does it open, and nowhere else is it signed. */
-const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: SignedPlace, authorId: string) =>
+const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: SignedIdentity, authorId: string) =>
   JSON.stringify([channelScope(community.id, channelId), kind, id, belongsTo, authorId, edition])
 
 /** In another community somebody may have given their key the same name. */
@@ -139,7 +139,7 @@ export class Sealing {
   ) {}
 
   /** Answers them as they are held. One that comes again is the same object: a large channel has a hundred, and most stay. */
-  takeKeys(keys: readonly NamedKey[]): readonly NamedKey[] {
+  addKeys(keys: readonly NamedKey[]): readonly NamedKey[] {
     return keys.map((told) => {
       const name = nameIn(told.key.communityId, told.id)
       const held = this.#told.get(name)
@@ -154,17 +154,17 @@ export class Sealing {
    * refused for them are replaced.
    */
   async seal(
-    place: Place,
+    identity: RowIdentity,
     content: Uint8Array,
     messageKey: string | undefined,
     refused: ReadonlySet<string> = new Set(),
   ): Promise<SealedWithKey> {
-    const { community, channelId } = place
+    const { community, channelId } = identity
     const known = community.get(channel, channelId)
     // a channel that closes at this moment isn't an open one
     if (!known) throw new CoreError('That channel no longer exists.')
     const { accountId, signer } = this.device
-    const context = contextOf(place, accountId)
+    const context = contextOf(identity, accountId)
     const sign = (sealed: Pick<Sealed, 'keys' | 'box'>) =>
       signer.sign(writtenPurpose, encode(Statement, { context, ...sealed }))
     if (!known.encrypted) {
@@ -182,17 +182,17 @@ export class Sealing {
 
   /** What somebody wrote; nothing where the signature isn't theirs, or this device never was to read it. */
   async open(
-    place: Place,
+    identity: RowIdentity,
     authorId: string,
     deviceId: string,
     sealed: Sealed,
   ): Promise<Uint8Array | typeof locked | undefined> {
-    const { community, channelId } = place
+    const { community, channelId } = identity
     const known = community.get(channel, channelId)
     const author = deviceOf(community, authorId, deviceId)
     const { keys, box, signature } = sealed
     if (!known || known.encrypted === (keys.length === 0) || !belongs(community, authorId)) return undefined
-    const context = contextOf(place, authorId)
+    const context = contextOf(identity, authorId)
     const signed = encode(Statement, { context, keys, box })
     if (!author || !(await isSigned(author.signKey, writtenPurpose, signed, signature))) return undefined
     let content = box
@@ -210,19 +210,19 @@ export class Sealing {
 
   /** An announcement as it was signed at its origin. Somebody here has signed that it comes into this channel. */
   async openCopy(
-    place: Place,
+    identity: RowIdentity,
     { communityId, channelId, messageId, followedBy, device, signature }: Origin,
     authorId: string,
     deviceId: string,
     { box, signature: written }: Sealed,
   ): Promise<Uint8Array | undefined> {
-    const { community, kind, edition } = place
+    const { community, kind, edition } = identity
     // conversations follow nothing: a node could put there whatever their people say in public
     if (community.about?.kind !== 'community') return undefined
     const follower = deviceOf(community, followedBy, device)
     const author = deviceOf(community, authorId, deviceId)
     if (!follower || !author) return undefined
-    const follow = followText(channelScope(communityId, channelId), channelScope(community.id, place.channelId))
+    const follow = followText(channelScope(communityId, channelId), channelScope(community.id, identity.channelId))
     const origin = { community: { id: communityId }, channelId, kind, id: messageId, belongsTo: '', edition }
     const statement = encode(Statement, { context: contextOf(origin, authorId), keys: [], box })
     const isTrue =
@@ -305,8 +305,8 @@ export class Sealing {
     refused: ReadonlySet<string>,
   ) {
     const found = await this.office.find(community.id, channelId)
-    const groups = this.takeKeys(found.groups)
-    const [present] = this.takeKeys(found.channel ? [found.channel] : [])
+    const groups = this.addKeys(found.groups)
+    const [present] = this.addKeys(found.channel ? [found.channel] : [])
     if (present && !refused.has(present.id) && present.key.readers === name && this.#madeBy(readers, present.key)) {
       const secret = await this.#secret(community, present.id)
       if (secret) return { id: present.id, secret, newKey: undefined }

@@ -13,7 +13,7 @@ import type { Holder } from './shares'
 import { Turns } from './turns'
 
 /** What takes longer than this, in milliseconds, leaves the others to the next commit: who asked meanwhile may come first. */
-const togetherMs = 20
+const batchMs = 20
 
 interface Waiting {
   /** It takes something away, and may use up the reserve of a full disk for that. */
@@ -88,7 +88,7 @@ export class Changes {
   #makeAll(changes: readonly Waiting[]): readonly (() => void)[] {
     const written = this.#written.length
     const before = this.rows.latest
-    const until = performance.now() + togetherMs
+    const until = performance.now() + batchMs
     try {
       const results = this.database.transaction(() => {
         const made: (() => void)[] = []

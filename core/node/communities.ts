@@ -1,7 +1,7 @@
 /** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
 
 import { Community } from '../model/community'
-import { communityOf, movesScope, placeOf } from '../model/kind'
+import { communityOf, movesScope, parseScope } from '../model/kind'
 import { about, goneTo } from '../model/rows'
 import { hasMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
@@ -23,7 +23,7 @@ export class Communities {
     if (!this.rows.find(communityId, about, communityId)?.value) return undefined
     const community = new Community(communityId)
     for (const scope of [communityId, ...this.rows.channelScopes(communityId)]) {
-      for (const { kind, id, value } of this.rows.settings(scope)) community.take(kind, id, value ?? undefined)
+      for (const { kind, id, value } of this.rows.settings(scope)) community.apply(kind, id, value ?? undefined)
     }
     this.#loaded.set(communityId, community)
     return community
@@ -39,11 +39,11 @@ export class Communities {
     return this.rows.read(movesScope, goneTo, communityId)?.address ?? ''
   }
 
-  hold(communityId: string) {
+  pauseChanges(communityId: string) {
     this.#held.set(communityId, Date.now() + heldMs)
   }
 
-  release(communityId: string) {
+  resumeChanges(communityId: string) {
     this.#held.delete(communityId)
   }
 
@@ -59,11 +59,11 @@ export class Communities {
   /** Refuses what would be left behind. */
   written({ scope, kind, id, value }: Written) {
     this.#demandFree(scope)
-    this.#loaded.get(placeOf(scope).communityId)?.take(kind, id, value)
+    this.#loaded.get(parseScope(scope).communityId)?.apply(kind, id, value)
   }
 
   /** Loads again what was changed by something that didn't happen. */
   forget(scope: string) {
-    this.#loaded.delete(placeOf(scope).communityId)
+    this.#loaded.delete(parseScope(scope).communityId)
   }
 }

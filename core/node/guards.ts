@@ -39,7 +39,7 @@ export interface Inside {
 }
 export interface SeenChannel extends Inside {
   readonly channelId: string
-  readonly place: Channel
+  readonly row: Channel
   readonly scope: string
 }
 export interface OtherMember extends Inside {
@@ -110,9 +110,9 @@ export const whoMayActOn =
 export const whoSeesChannel: Guard<OfChannel, SeenChannel> = (node, asked, who) => {
   const { community } = members(node, asked, who)
   const { channelId } = asked
-  const place = community.get(channel, channelId)
-  if (!place || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
-  return { community, channelId, place, scope: channelScope(community.id, channelId) }
+  const row = community.get(channel, channelId)
+  if (!row || !mayInChannel(community, channelId, who.accountId, ChannelRight.view)) return refuse(noChannel)
+  return { community, channelId, row, scope: channelScope(community.id, channelId) }
 }
 
 export const whoManagesChannel: typeof whoSeesChannel = (node, asked, who) => {

@@ -12,7 +12,7 @@ import { activeDevices, type Profile } from '../model/profile'
 import { about, LogEntry, logEntry, membership } from '../model/rows'
 import { dayMs, hourMs, minuteMs } from '../model/times'
 import { betweenVersions } from '../protocol/node_operation'
-import { hurry, news, noNews, passOn } from '../protocol/node_operations'
+import { flush, news, noNews, passOn } from '../protocol/node_operations'
 import { Accounts } from './accounts'
 import { Changes } from './changes'
 import { Communities } from './communities'
@@ -23,13 +23,13 @@ import { Files } from './files'
 import { GroupedKeys } from './grouped_keys'
 import type { Guard } from './guards'
 import { News } from './news'
-import { nowAndAgain } from './now_and_again'
 import { NodePast } from './past'
 import { People } from './people'
-import { Presence } from './presence'
+import { PresenceBroadcast } from './presence'
 import { Profiles } from './profiles'
 import { Rates } from './rates'
 import { Relay } from './relay'
+import { repeatEvery } from './repeat_every'
 import { Rows, type Written } from './rows'
 import { demand } from './rules'
 import { settingsFrom } from './settings'
@@ -112,7 +112,7 @@ export class HomeNode {
   /** Where the node keeps everything. */
   readonly folder: string
   #lastToBegin: Promise<unknown> = Promise.resolve()
-  readonly #presence: Presence
+  readonly #presence: PresenceBroadcast
   readonly #changing = new OperationTable<SignedIn>()
   readonly #removing = new Set<number>()
   readonly #answering = new OperationTable<SignedIn>()
@@ -151,13 +151,13 @@ export class HomeNode {
     this.changes = new Changes(database, this.rows, listener, this.turns)
     this.decisions = new Decisions(this)
     this.profiles = new Profiles(this)
-    this.#presence = new Presence(this)
+    this.#presence = new PresenceBroadcast(this)
     this.#serveNews()
     this.#servePassedOn()
     serveSignIn(this)
     serveSignals(this)
     const forget = database.prepare('DELETE FROM answers WHERE at < ?')
-    nowAndAgain(dayMs, () => forget.run(Date.now() - answersKeptMs))
+    repeatEvery(dayMs, () => forget.run(Date.now() - answersKeptMs))
     setInterval(() => dropUnusedKeys(this).catch(console.error), hourMs).unref()
     this.onCommitted(about, ({ value }) => {
       if (!value) this.#eraseLeft()
@@ -256,7 +256,7 @@ export class HomeNode {
   }
 
   /** What somebody's changes bring, whatever the node keeps of it. */
-  countBrought({ accountId, from }: SignedIn, size: number) {
+  countReceived({ accountId, from }: SignedIn, size: number) {
     const tooMuch = "you've uploaded too much today; try again later"
     const most = storagesADay * this.settings.storageBytes
     this.rates.demand(`${accountId} brings`, most, dayMs, tooMuch, size)
@@ -264,7 +264,7 @@ export class HomeNode {
   }
 
   /** What communities are, but for what was written there, the node has in mind for as long as it runs. Accounts are free. */
-  countInMind({ from }: Pick<SignedIn, 'from'>, size = begunBytes) {
+  countMemory({ from }: Pick<SignedIn, 'from'>, size = begunBytes) {
     const tooMuch = "you've uploaded too much today; try again later"
     if (size > 0) this.rates.demand(`${from} in mind`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
   }
@@ -290,7 +290,7 @@ export class HomeNode {
   leave(connection: Connection) {
     this.present.delete(connection)
     // what it asked last is over
-    this.hurry(connection)
+    this.flush(connection)
     this.#stopReading(connection)
   }
 
@@ -298,8 +298,8 @@ export class HomeNode {
    * Has a page told what was just committed; says which answer that will be. Asked only then, since the page may have begun
    * to follow meanwhile: before it does, its first answer has everything.
    */
-  hurry({ feed }: Connection) {
-    return feed?.hurry() ?? 0
+  flush({ feed }: Connection) {
+    return feed?.flush() ?? 0
   }
 
   /** A page that begins is told whole communities: of those that come at once one does so at a time, and others between them. */
@@ -322,8 +322,8 @@ export class HomeNode {
         // first of all: to count the communities takes time too
         demandStarts(1)
         demandStarts(Math.floor(this.rows.stored(who.accountId, membership).length / communitiesAStart))
-        const partedAt = start.isAnew ? undefined : this.past.partedAt(start.past)
-        if (partedAt !== undefined) return { ...noNews, partedAt }
+        const divergedAt = start.needsAll ? undefined : this.past.divergedAt(start.past)
+        if (divergedAt !== undefined) return { ...noNews, divergedAt }
         await this.#turnToBegin()
         // it may have gone meanwhile
         if (!this.present.has(connection)) throw new CoreError('log in first')
@@ -339,10 +339,10 @@ export class HomeNode {
       return start ? { ...told, starts: this.past.latestStarts } : told
     })
 
-    this.serve(hurry, ({ wanted }, connection) => {
+    this.serve(flush, ({ wanted }, connection) => {
       // a page wants something of each channel; in one question nobody goes back to the beginning of a long one
       for (const each of new Map(wanted.map((one) => [one.scope, one])).values()) connection.feed?.want(each)
-      return this.hurry(connection)
+      return this.flush(connection)
     })
   }
 
@@ -355,7 +355,7 @@ export class HomeNode {
         return { reply: await this.#answering.answer(operation, args, who), answer: 0 }
       }
       this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')
-      this.countBrought(who, args.length)
+      this.countReceived(who, args.length)
       demand(isId(id), 'bad id')
       const answerId = `${who.accountId}/${id}`
       const make = () => {
@@ -370,7 +370,7 @@ export class HomeNode {
         if (error instanceof Refused) return error.reply
         throw error
       })
-      return { reply, answer: this.hurry(connection) }
+      return { reply, answer: this.flush(connection) }
     })
   }
 }

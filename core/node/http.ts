@@ -41,7 +41,7 @@ const readBody = async (request: IncomingMessage, mostBytes: number, memory: Sha
   for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
     size += piece.length
     if (size > mostBytes) throw new TooLarge()
-    memory.hold(size)
+    memory.resize(size)
     pieces.push(piece)
   }
   return Buffer.concat(pieces).toString()
@@ -83,7 +83,7 @@ export const answerHttp = async (
   const memory = node.memory.share({ from: originOf(request), accountId: request.url }, () => request.destroy())
   response.on('close', () => {
     gone.abort()
-    memory.hold(0)
+    memory.resize(0)
   })
   const { status, headers, body }: HttpAnswer = await answerTo(request, gone.signal, memory, paths, node).catch(
     (error): HttpAnswer => {
@@ -93,7 +93,7 @@ export const answerHttp = async (
     },
   )
   // until it is read
-  if (!gone.signal.aborted) memory.hold(body?.length ?? 0)
+  if (!gone.signal.aborted) memory.resize(body?.length ?? 0)
   response
     .writeHead(status ?? 200, {
       'Cache-Control': 'no-store',

@@ -33,7 +33,7 @@ const begin = async (accountId: string) => {
   const signedIn = { accountId, deviceId: accountId, from: accountId }
   const page: Connection = { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
   node.present.add(page)
-  const start = { after: 0, copies: [], past: undefined, isAnew: true, missed: [] }
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] }
   const told = await node.table.answer(news.number, encode(news.args, { start }), page)
   return decodeReply({ result: news.result, fails: true }, told)
 }

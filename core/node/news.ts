@@ -1,6 +1,6 @@
 /** Tells every page what changed in the scopes that it may read, and passes on what is never kept. */
 
-import { decidesWhoReads, placeOf } from '../model/kind'
+import { decidesWhoReads, parseScope } from '../model/kind'
 import { member, membership, sealedKey } from '../model/rows'
 import type { Signal } from '../protocol/node_operations'
 import type { Communities } from './communities'
@@ -16,7 +16,7 @@ const tellingMs = 5
 export class News {
   readonly #followers = new Map<string, Set<PageFeed>>()
   /** Pages with news that they haven't been told. */
-  readonly #untold = new Set<PageFeed>()
+  readonly #waitingForAnswer = new Set<PageFeed>()
   readonly #openers: ((feed: PageFeed, scope: string) => void)[] = []
 
   constructor(
@@ -34,7 +34,7 @@ export class News {
   }
 
   leave(feed: PageFeed) {
-    feed.memory.hold(0)
+    feed.memory.resize(0)
     for (const scope of feed.scopes) this.#follow(feed, scope, false)
   }
 
@@ -60,7 +60,7 @@ export class News {
     // once for a commit, whatever it changed in a place
     const reviewed = new Set<string>()
     for (const { scope, kind, id, value, former } of written) {
-      const { communityId } = placeOf(scope)
+      const { communityId } = parseScope(scope)
       tell(scope, (feed) => feed.changed(scope))
       if (decidesWhoReads(kind, former, value)) reviewed.add(scope)
       if (kind === member.number) tell(id, (feed) => feed.review(communityId))
@@ -68,28 +68,28 @@ export class News {
       if (kind === sealedKey.number) tell(scope, (feed) => feed.takeKey(id))
     }
     for (const scope of reviewed) {
-      const { communityId } = placeOf(scope)
+      const { communityId } = parseScope(scope)
       if (scope === communityId) tell(communityId, (feed) => feed.review(communityId))
       else if (!reviewed.has(communityId)) tell(communityId, (feed) => feed.reviewChannel(scope))
     }
-    this.tell(concerned)
+    this.answerAll(concerned)
   }
 
   /** Has pages told what is new to them, however many they are: nobody else waits for it. */
-  tell(feeds: Iterable<PageFeed>) {
-    const isTelling = this.#untold.size > 0
-    for (const feed of feeds) this.#untold.add(feed)
-    if (!isTelling) this.#tellSome()
+  answerAll(feeds: Iterable<PageFeed>) {
+    const isTelling = this.#waitingForAnswer.size > 0
+    for (const feed of feeds) this.#waitingForAnswer.add(feed)
+    if (!isTelling) this.#answerSome()
   }
 
-  #tellSome() {
+  #answerSome() {
     const until = performance.now() + tellingMs
-    for (const feed of this.#untold) {
-      this.#untold.delete(feed)
-      feed.tell()
+    for (const feed of this.#waitingForAnswer) {
+      this.#waitingForAnswer.delete(feed)
+      feed.answerIfNews()
       if (performance.now() > until) break
     }
-    if (this.#untold.size > 0) setImmediate(() => this.#tellSome())
+    if (this.#waitingForAnswer.size > 0) setImmediate(() => this.#answerSome())
   }
 
   /** Passes something on to those who have its scope open, or to one account or device among them; answers how many pages it reached. */
@@ -99,7 +99,7 @@ export class News {
       const { accountId, deviceId } = feed.who
       const isMeant = to === '' ? deviceId !== signal.device : to === accountId || to === deviceId
       if (!isMeant || !feed.signal(signal)) continue
-      feed.tell()
+      feed.answerIfNews()
       reached++
     }
     return reached

@@ -5,7 +5,7 @@
 
 import { decode } from '../../src/core_bridge/wire'
 import { type Community, channelRights } from '../model/community'
-import { channelScope, isHistory, placeOf } from '../model/kind'
+import { channelScope, isHistory, parseScope } from '../model/kind'
 import { channel, keyOfRow, member, membership, readMark, sealedKey } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
 import type { Copied, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
@@ -39,11 +39,11 @@ interface Copy {
   /** The birth from which on it is to be told: it grows backwards, answer by answer. */
   wanted: number
   /** All changes up to this number were told. */
-  told: number
+  sentUpTo: number
   /** Single messages from before, and those of them that are still to be told. */
   readonly single: Set<number>
-  readonly untold: Set<number>
-  anew: boolean
+  readonly unsentSingles: Set<number>
+  needsAll: boolean
 }
 
 interface HeldKey {
@@ -61,7 +61,7 @@ export class PageFeed {
   readonly #keys = new Map<string, HeldKey>()
   /** Keys of large channels, as far as they were looked up: nothing where the device can't open them. */
   readonly #grouped = new Map<string, NamedKey | undefined>()
-  readonly #toldKeys = new Set<string>()
+  readonly #sentKeys = new Set<string>()
   /** Scopes with something to tell. */
   readonly #due = new Set<string>()
   #closed: string[] = []
@@ -70,7 +70,7 @@ export class PageFeed {
   readonly #fromNode = new Map<string, number>()
   #signalBytes = 0
   readonly #statuses = new Map<string, ShownStatus>()
-  #hurried = false
+  #mustAnswer = false
   /** The channel of which more was asked for last. */
   #lookedAt = ''
   #answer: (() => void) | undefined
@@ -96,12 +96,12 @@ export class PageFeed {
   }
 
   /** Takes over from what the page has; a page from the future had another node's rows under this address. */
-  begin({ after, copies, isAnew, missed, membersLater = false }: Copied) {
+  begin({ after, copies, needsAll, skipped, membersLater = false }: Copied) {
     const { accountId } = this.who
     this.#membersLater = membersLater
-    const goesOn = !isAnew && after <= this.rows.latest
+    const goesOn = !needsAll && after <= this.rows.latest
     const known = new Map(goesOn ? copies.map((copy) => [copy.scope, copy.from]) : [])
-    for (const scope of missed) known.delete(scope)
+    for (const scope of skipped) known.delete(scope)
     for (const row of this.rows.stored(accountId, sealedKey)) this.#holdKey(row)
     this.#open(accountId, after, known)
     for (const { id } of this.rows.stored(accountId, membership)) {
@@ -114,7 +114,7 @@ export class PageFeed {
   review(communityId: string) {
     const readable = new Set(this.#readable(this.#openCommunity(communityId)))
     for (const scope of [...this.#copies.keys()]) {
-      if (scope === this.who.accountId || placeOf(scope).communityId !== communityId || readable.has(scope)) continue
+      if (scope === this.who.accountId || parseScope(scope).communityId !== communityId || readable.has(scope)) continue
       this.#close(scope)
     }
     for (const scope of readable) if (!this.#copies.has(scope)) this.#open(scope)
@@ -122,7 +122,7 @@ export class PageFeed {
 
   /** The same for one of its channels. */
   reviewChannel(scope: string) {
-    const { communityId, channelId = '' } = placeOf(scope)
+    const { communityId, channelId = '' } = parseScope(scope)
     const community = this.#openCommunity(communityId)
     const isOpen = community !== undefined && channelRights(community, channelId, this.who.accountId) !== 0
     if (isOpen === this.#copies.has(scope)) return
@@ -155,16 +155,16 @@ export class PageFeed {
   signal(signal: Signal) {
     if (signal.from === '') {
       const name = `${signal.number} ${signal.scope}`
-      const place = this.#fromNode.get(name) ?? this.#signals.length
-      this.#fromNode.set(name, place)
-      this.#signals[place] = signal
+      const index = this.#fromNode.get(name) ?? this.#signals.length
+      this.#fromNode.set(name, index)
+      this.#signals[index] = signal
       return true
     }
     const size = signal.content.length + signalOverhead
     if (this.#signalBytes + size > mostSignalBytes) return false
     this.#signalBytes += size
     this.#signals.push(signal)
-    this.memory.hold(this.#signalBytes)
+    this.memory.resize(this.#signalBytes)
     return true
   }
 
@@ -175,14 +175,14 @@ export class PageFeed {
   /** Tells more of a channel than its copy has. */
   want({ scope, older, births }: Wanted) {
     const copy = this.#copies.get(scope)
-    if (!copy || copy.anew) return
+    if (!copy || copy.needsAll) return
     if (older > 0 && copy.wanted > 0) {
-      copy.wanted = this.#birthOf(scope, Math.min(older, mostOlder), 0, copy.wanted).born ?? 0
+      copy.wanted = this.#countBack(scope, Math.min(older, mostOlder), 0, copy.wanted).born ?? 0
     }
     for (const born of new Set(births)) {
       if (copy.single.size >= mostSingle) break
       copy.single.add(born)
-      copy.untold.add(born)
+      copy.unsentSingles.add(born)
     }
     this.#due.add(scope)
     this.#lookedAt = scope
@@ -201,7 +201,7 @@ export class PageFeed {
           reject(error)
         }
       }
-      this.tell()
+      this.answerIfNews()
     })
   }
 
@@ -213,15 +213,15 @@ export class PageFeed {
   }
 
   /** Has the page told everything at once, or as soon as it asks; says which answer that will be. */
-  hurry() {
-    this.#hurried = true
-    this.tell()
-    return this.#hurried ? this.#answers + 1 : this.#answers
+  flush() {
+    this.#mustAnswer = true
+    this.answerIfNews()
+    return this.#mustAnswer ? this.#answers + 1 : this.#answers
   }
 
-  tell() {
+  answerIfNews() {
     const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size + this.#crowds.size
-    if (!this.#answer || !(news > 0 || this.#hurried)) return
+    if (!this.#answer || !(news > 0 || this.#mustAnswer)) return
     const answer = this.#answer
     this.#answer = undefined
     answer()
@@ -256,7 +256,14 @@ export class PageFeed {
     const from = known.get(scope) ?? 0
     const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
     const anew = !known.has(scope) || missing > mostMissing
-    this.#copies.set(scope, { from, wanted: from, told: after, single: new Set(), untold: new Set(), anew })
+    this.#copies.set(scope, {
+      from,
+      wanted: from,
+      sentUpTo: after,
+      single: new Set(),
+      unsentSingles: new Set(),
+      needsAll: anew,
+    })
     if (anew || missing > 0) this.#due.add(scope)
     this.follow(scope, true)
   }
@@ -276,7 +283,7 @@ export class PageFeed {
       if (room <= 0) break
       const copy = this.#copies.get(scope)
       if (!copy) continue
-      const { anew } = copy
+      const { needsAll } = copy
       const rows: StoredRow[] = []
       const take = (some: readonly StoredRow[]) => {
         for (const row of some) {
@@ -284,18 +291,18 @@ export class PageFeed {
           rows.push(row)
         }
       }
-      take(anew ? this.#begin(scope, copy) : this.#changes(scope, copy, room))
+      take(needsAll ? this.#begin(scope, copy) : this.#changes(scope, copy, room))
       if (room > 0) take(this.#older(scope, copy, room))
       this.#due.delete(scope)
       // what isn't told whole goes behind the others
-      if (copy.told < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
+      if (copy.sentUpTo < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
       const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
-      for (const { sealedWith } of readable) this.#tellKeys(scope, sealedWith, keys)
-      scopes.push(...this.#introduce(scope, readable))
-      scopes.push(this.#newsOf(scope, readable.map(asNews), { anew, from: copy.from }))
+      for (const { sealedWith } of readable) this.#addKeys(scope, sealedWith, keys)
+      scopes.push(...this.#authorsOf(scope, readable))
+      scopes.push(this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from }))
     }
     // nobody waits for them who waits for something else, and however much is written there they all come
-    if (crowd && room > 0 && !this.#hurried) scopes.push(this.#tellMore(...crowd))
+    if (crowd && room > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
     const closed = this.#closed
     const signals = this.#signals
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
@@ -303,22 +310,22 @@ export class PageFeed {
     this.#signals = []
     this.#fromNode.clear()
     this.#signalBytes = 0
-    this.memory.hold(0)
+    this.memory.resize(0)
     this.#statuses.clear()
-    this.#hurried = false
+    this.#mustAnswer = false
     this.#fullAt = room <= 0 ? performance.now() : undefined
     this.#answers++
     const complete = this.#due.size === 0
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
   }
 
-  #newsOf(scope: string, rows: readonly NewRow[], { anew = false, from = 0 } = {}): ScopeNews {
-    return { scope, anew, from, rows, members: this.#crowds.get(scope)?.members ?? 0 }
+  #newsOf(scope: string, rows: readonly NewRow[], { isFull = false, from = 0 } = {}): ScopeNews {
+    return { scope, isFull, from, rows, members: this.#crowds.get(scope)?.members ?? 0 }
   }
 
   /** Those who wrote something come before it. */
-  #introduce(scope: string, written: readonly StoredRow[]) {
-    const { communityId, channelId } = placeOf(scope)
+  #authorsOf(scope: string, written: readonly StoredRow[]) {
+    const { communityId, channelId } = parseScope(scope)
     const crowd = channelId === undefined ? undefined : this.#crowds.get(communityId)
     if (!crowd) return []
     const said = written.filter(({ kind }) => isHistory(kind))
@@ -328,7 +335,7 @@ export class PageFeed {
     return people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
   }
 
-  #tellMore(communityId: string, crowd: Crowd) {
+  #nextMembers(communityId: string, crowd: Crowd) {
     const rows = crowd.next()
     if (crowd.members === 0) this.#crowds.delete(communityId)
     return this.#newsOf(communityId, rows)
@@ -337,15 +344,15 @@ export class PageFeed {
   /** A new copy has no history yet, and wants what wasn't read. */
   #begin(scope: string, copy: Copy) {
     const { latest } = this.rows
-    const { communityId, channelId } = placeOf(scope)
-    copy.anew = false
-    copy.told = latest
+    const { communityId, channelId } = parseScope(scope)
+    copy.needsAll = false
+    copy.sentUpTo = latest
     if (channelId !== undefined) {
       const { accountId } = this.who
       const { since = 0 } = this.communities.find(communityId)?.get(member, accountId) ?? {}
       const read = Math.max(since, this.rows.read(accountId, readMark, scope)?.upTo ?? 0)
       copy.from = latest + 1
-      copy.wanted = this.#birthOf(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
+      copy.wanted = this.#countBack(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
     // what devices decided they take back only where it was changed since, deletions too
     if (scope === this.who.accountId) return this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
@@ -357,10 +364,10 @@ export class PageFeed {
   }
 
   #changes(scope: string, copy: Copy, size: number) {
-    const { rows, upTo } = this.rows.changedAfter(scope, copy.told, size)
-    copy.told = upTo
-    const single = [...copy.untold].flatMap((born) => this.rows.history(scope, born, born + 1))
-    copy.untold.clear()
+    const { rows, upTo } = this.rows.changedAfter(scope, copy.sentUpTo, size)
+    copy.sentUpTo = upTo
+    const single = [...copy.unsentSingles].flatMap((born) => this.rows.history(scope, born, born + 1))
+    copy.unsentSingles.clear()
     return [
       ...single,
       ...rows.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from || copy.single.has(born)),
@@ -382,11 +389,11 @@ export class PageFeed {
 
   /** Whether the device has a key of its own for a community: elsewhere another one may have the same name. */
   #holds(scope: string, keyId: string) {
-    return this.#keys.has(`${placeOf(scope).communityId} ${keyId}`)
+    return this.#keys.has(`${parseScope(scope).communityId} ${keyId}`)
   }
 
   #groupedKey(scope: string, keyId: string) {
-    const { communityId } = placeOf(scope)
+    const { communityId } = parseScope(scope)
     const name = `${communityId} ${keyId}`
     if (this.#grouped.has(name)) return this.#grouped.get(name)
     const found = this.groupedKeys.find(communityId, keyId, (holder) => this.#holds(scope, holder))
@@ -395,19 +402,19 @@ export class PageFeed {
   }
 
   /** Keys that aren't the account's own rows come with what was written under them. */
-  #tellKeys(scope: string, sealedWith: string | null, keys: NamedKey[]) {
+  #addKeys(scope: string, sealedWith: string | null, keys: NamedKey[]) {
     for (const keyId of sealedWith?.split(' ') ?? []) {
-      const name = `${placeOf(scope).communityId} ${keyId}`
-      const key = this.#toldKeys.has(name) || this.#holds(scope, keyId) ? undefined : this.#groupedKey(scope, keyId)
+      const name = `${parseScope(scope).communityId} ${keyId}`
+      const key = this.#sentKeys.has(name) || this.#holds(scope, keyId) ? undefined : this.#groupedKey(scope, keyId)
       if (!key) continue
-      this.#toldKeys.add(name)
+      this.#sentKeys.add(name)
       keys.push(key)
     }
   }
 
   /** The birth of a message so many before another, of those that the device can read, and that of the earliest found. */
-  #birthOf(scope: string, count: number, from: number, before: number) {
-    const { communityId, channelId = '' } = placeOf(scope)
+  #countBack(scope: string, count: number, from: number, before: number) {
+    const { communityId, channelId = '' } = parseScope(scope)
     const encrypted = this.communities.find(communityId)?.get(channel, channelId)?.encrypted
     let firstKey = before
     for (const key of this.#keys.values()) {

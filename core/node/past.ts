@@ -1,7 +1,7 @@
 /** The node's starts. Each is kept before anything is served: another copy of the node's folder may have gone on from the same change. */
 import { randomId } from '../model/ids'
 import { officeScope } from '../model/kind'
-import { type Past, partedAt, type Start } from '../model/past'
+import { divergedAt, type Past, type Start } from '../model/past'
 import { nodeStart } from '../model/rows'
 import type { NodeDatabase } from './database'
 import type { Rows } from './rows'
@@ -29,8 +29,8 @@ export class NodePast {
   }
 
   /** The last number that means the same here and to a copy; nothing where that has only to go on. */
-  partedAt(past: Past | undefined) {
+  divergedAt(past: Past | undefined) {
     // an earlier version didn't know starts
-    return past && past.starts.length > 0 ? partedAt(this.#starts, past) : undefined
+    return past && past.starts.length > 0 ? divergedAt(this.#starts, past) : undefined
   }
 }

@@ -8,13 +8,13 @@ import type { PageFeed } from './page_feed'
 import { demand } from './rules'
 
 /** After a restart of the node a thousand people come back at once: each page hears of them a few times, not a thousand. */
-const togetherMs = 50
+const batchMs = 50
 /** However often somebody comes and goes, telling so many pages leaves most of the node's time to others. */
 const pauseForEachMs = 2
 /** So does finding them, for somebody who is in thousands of communities. */
 const restsLonger = 10
 
-export class Presence {
+export class PresenceBroadcast {
   /** Devices whose person does something else. */
   readonly #idle = new Set<string>()
   /** What others know of people; nobody is told of somebody who wants to be invisible, neither that they come. */
@@ -23,7 +23,7 @@ export class Presence {
   #changed = new Set<string>()
   #toTell = new Set<PageFeed>()
   #telling = false
-  #pauseMs = togetherMs
+  #pauseMs = batchMs
 
   constructor(private readonly node: HomeNode) {
     node.decisions.take(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
@@ -79,7 +79,7 @@ export class Presence {
     const status = this.#statusOf(accountId)
     for (const own of this.node.news.followers(accountId)) {
       own.status(accountId, status)
-      own.tell()
+      own.answerIfNews()
     }
     const shown = status === 'invisible' ? '' : status
     if (shown === (this.#shown.get(accountId) ?? '')) return
@@ -125,7 +125,7 @@ export class Presence {
         }
       }
     }
-    news.tell(toTell)
-    this.#pauseMs = Math.max(togetherMs, toTell.size * pauseForEachMs, (performance.now() - from) * restsLonger)
+    news.answerAll(toTell)
+    this.#pauseMs = Math.max(batchMs, toTell.size * pauseForEachMs, (performance.now() - from) * restsLonger)
   }
 }

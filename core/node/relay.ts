@@ -17,7 +17,7 @@ const betweenStartsMs = 1000
 const startedAgain = () => {}
 
 /** Somebody's socket for sound or pictures, also while it is awaited. */
-class Line {
+class RelaySocket {
   #isOpen = false
   #patience: NodeJS.Timeout | undefined
 
@@ -46,9 +46,9 @@ class Line {
 }
 
 export class Relay {
-  readonly #tickets = new Tickets<Line>()
+  readonly #tickets = new Tickets<RelaySocket>()
   /** By the seats of their people. */
-  readonly #lines: Readonly<Record<Way, Map<number, Line>>> = { sound: new Map(), pictures: new Map() }
+  readonly #lines: Readonly<Record<Way, Map<number, RelaySocket>>> = { sound: new Map(), pictures: new Map() }
   /** As they were told last, by their rooms. */
   readonly #talks = new Map<string, Talk>()
   /** Sockets that no process has taken yet: if one dies they go to the next. */
@@ -76,7 +76,7 @@ export class Relay {
 
   /** Lets somebody open a socket soon. If it doesn't come, or is lost and doesn't come back, they have gone. */
   ticketFor(way: Way, seat: number, gone: () => void) {
-    const line = this.#lines[way].get(seat) ?? new Line(seat, way, gone)
+    const line = this.#lines[way].get(seat) ?? new RelaySocket(seat, way, gone)
     this.#lines[way].set(seat, line)
     line.await()
     return this.#tickets.give(line)

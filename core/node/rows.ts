@@ -1,7 +1,7 @@
 /** All rows of the node. Nothing else writes them, and only inside of a commit. */
 
 import { decode, encode } from '../../src/core_bridge/wire'
-import { isHistory, type Kind, kindOf, linksScope, officeScope, placeOf } from '../model/kind'
+import { isHistory, type Kind, kindOf, linksScope, officeScope, parseScope } from '../model/kind'
 import { member, message, profile } from '../model/rows'
 import type { CarriedRow } from '../protocol/moving_operations'
 import type { NewRow } from '../protocol/node_operations'
@@ -282,7 +282,7 @@ export class Rows {
   /** Whole scopes go without a trace: whoever had them is told that they are closed. Nobody finds what is left of large ones. */
   erase(scope: string) {
     const number = this.#number(scope)
-    const { channelId } = placeOf(scope)
+    const { channelId } = parseScope(scope)
     const left = channelId === undefined ? `${leftMark}${number}` : `${leftMark}${number}/${channelId}`
     this.#rename.run(left, number)
     this.#scopes.delete(scope)

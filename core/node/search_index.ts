@@ -1,7 +1,7 @@
 /** The words of what was written in open channels. Sealed messages have none here. */
 import { decode } from '../../src/core_bridge/wire'
 import { isOpenId } from '../model/ids'
-import { placeOf } from '../model/kind'
+import { parseScope } from '../model/kind'
 import { Content, Message, message, reply } from '../model/rows'
 import { searchedText, wordsIn } from '../model/searched'
 import type { NodeDatabase } from './database'
@@ -27,7 +27,7 @@ const indexed = (value: Uint8Array | null | undefined) => {
 const channelWord = (scope: number) => `c${scope}`
 
 export const isSearched = (scope: string, kind: number) =>
-  (kind === message.number || kind === reply.number) && isOpenId(placeOf(scope).channelId ?? '')
+  (kind === message.number || kind === reply.number) && isOpenId(parseScope(scope).channelId ?? '')
 
 /** Somewhere in a message: any of these words together, the last one maybe not whole. */
 export type Sought = readonly (readonly string[])[]

@@ -12,7 +12,7 @@ import { type Share, Shares } from './shares'
 
 const largestMessage = 2 * 1024 * 1024
 /** Time to sign in, or to say all of a question, before the connection is closed. */
-const patienceMs = 10_000
+const timeoutMs = 10_000
 const betweenLooksMs = 1000
 /** Signing in takes less: a profile, and a few questions. Systems read 64 KB at once: whoever sends more is read once. */
 const mostFromStranger = 60 * 1024
@@ -22,7 +22,7 @@ const questionsFromStranger = 50
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
 export class NodeServer {
-  readonly #server = createServer({ requestTimeout: patienceMs, connectionsCheckingInterval: betweenLooksMs })
+  readonly #server = createServer({ requestTimeout: timeoutMs, connectionsCheckingInterval: betweenLooksMs })
   /** Sockets of those who haven't signed in, as after a restart thousands at once, and of pages that have. */
   readonly #strangers = new Shares({ whole: 5000, each: 1000 })
   readonly #pages = new Shares({ whole: 10_000, each: 50 })
@@ -33,8 +33,8 @@ export class NodeServer {
     this.#server.on('connection', (line: Socket) => {
       const stranger = this.#strangers.share({ from: line.remoteAddress ?? '' }, () => line.destroy())
       this.#lines.set(line, stranger)
-      line.on('close', () => stranger.hold(0))
-      stranger.hold(1)
+      line.on('close', () => stranger.resize(0))
+      stranger.resize(1)
     })
     const knowOrigin = (request: IncomingMessage) =>
       this.#lines.get(request.socket)?.passTo({ from: originOf(request) })
@@ -90,22 +90,23 @@ export class NodeServer {
       // whoever is asked politely may keep the socket, and what they have sent, for as long as they like
       close: () => socket.terminate(),
     }
-    const place = this.#pages.share({ from }, connection.close)
+    const share = this.#pages.share({ from }, connection.close)
     const memory = node.memory.share({ from }, connection.close)
-    const patience = setTimeout(connection.close, patienceMs)
+    const patience = setTimeout(connection.close, timeoutMs)
     const welcome = (accountId: string) => {
       clearTimeout(patience)
-      this.#lines.get(line)?.hold(0)
+      this.#lines.get(line)?.resize(0)
       memory.passTo({ from, accountId })
-      place.passTo({ from, accountId })
-      place.hold(1)
+      share.passTo({ from, accountId })
+      share.resize(1)
     }
 
     /** Of a question that is still coming, and of those that wait for their answers, also when the page has gone. */
     let coming = 0
     let waiting = 0
     let asked = 0
-    const count = () => memory.hold(waiting + (socket.readyState === socket.OPEN ? coming + socket.bufferedAmount : 0))
+    const count = () =>
+      memory.resize(waiting + (socket.readyState === socket.OPEN ? coming + socket.bufferedAmount : 0))
     // a proxy may have used it before
     const mostRead = line.bytesRead + mostFromStranger
     // before it is taken apart
@@ -124,7 +125,7 @@ export class NodeServer {
       try {
         const reply = await answerLink(message, (operation, args) => node.ask(operation, args, connection))
         const { signedIn } = connection
-        if (signedIn && place.size === 0 && socket.readyState === socket.OPEN) welcome(signedIn.accountId)
+        if (signedIn && share.size === 0 && socket.readyState === socket.OPEN) welcome(signedIn.accountId)
         socket.send(reply)
       } catch {
         connection.close() // too short to name an operation
@@ -135,7 +136,7 @@ export class NodeServer {
     socket.on('error', connection.close)
     socket.on('close', () => {
       clearTimeout(patience)
-      place.hold(0)
+      share.resize(0)
       count()
       this.#idleSince = Date.now()
       node.leave(connection)

@@ -4,7 +4,7 @@ import { type Holder, Shares } from './shares'
 /** Takes things of the sizes given, and answers which of them were taken back. */
 const taking = (shares: Shares, things: readonly (Holder & { readonly name: string; readonly size: number })[]) => {
   const back: string[] = []
-  for (const { name, size, ...holder } of things) shares.share(holder, () => back.push(name)).hold(size)
+  for (const { name, size, ...holder } of things) shares.share(holder, () => back.push(name)).resize(size)
   return back
 }
 
@@ -24,13 +24,13 @@ test('nobody has more than their share, wherever there is room, and what is give
   const back: string[] = []
   const share = (name: string, from = 'home') => shares.share({ from }, () => back.push(name))
   const [first, second] = [share('first'), share('second')]
-  expect([first.hold(12), second.hold(8), first.hold(13)]).toEqual([true, true, false])
+  expect([first.resize(12), second.resize(8), first.resize(13)]).toEqual([true, true, false])
   expect(back).toEqual(['first'])
-  expect([first.hold(1), second.hold(20), first.hold(2)]).toEqual([true, true, true])
+  expect([first.resize(1), second.resize(20), first.resize(2)]).toEqual([true, true, true])
   expect(back).toEqual(['first', 'second'])
   first.passTo({ from: 'home', accountId: 'anna' })
-  expect(second.hold(20)).toBe(true)
+  expect(second.resize(20)).toBe(true)
   expect(shares.size).toBe(22)
-  for (const one of [first, second]) one.hold(0)
+  for (const one of [first, second]) one.resize(0)
   expect(shares.size).toBe(0)
 })

@@ -51,8 +51,8 @@ export class Shares {
   }
 
   /** Something that is empty at first. Whoever has to give it back is told so, and it is empty again. */
-  share(holder: Holder, giveBack: () => void) {
-    return new Share(holder, giveBack, (share, size) => this.#change(share, size))
+  share(holder: Holder, onRevoked: () => void) {
+    return new Share(holder, onRevoked, (share, size) => this.#change(share, size))
   }
 
   #change(share: Share, wanted: number) {
@@ -76,8 +76,8 @@ export class Shares {
 
   #takeBack(account: Sum<Share> | undefined) {
     const share = account?.largest
-    share?.hold(0)
-    share?.giveBack()
+    share?.resize(0)
+    share?.onRevoked()
   }
 }
 
@@ -86,7 +86,7 @@ export class Share implements Sized {
 
   constructor(
     private known: Holder,
-    readonly giveBack: () => void,
+    readonly onRevoked: () => void,
     private readonly change: (share: Share, size: number) => boolean,
   ) {}
 
@@ -95,15 +95,15 @@ export class Share implements Sized {
   }
 
   /** It is so large from now on; false when that was too much, and it had to be given back. */
-  hold(size: number) {
+  resize(size: number) {
     return this.change(this, size)
   }
 
   /** Somebody has said who they are. */
   passTo(holder: Holder) {
     const { size } = this
-    this.hold(0)
+    this.resize(0)
     this.known = holder
-    this.hold(size)
+    this.resize(size)
   }
 }

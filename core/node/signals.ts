@@ -1,6 +1,6 @@
 /** Passes on what pages signal to each other. */
 import { isInTimeout, presentRights } from '../model/community'
-import { placeOf } from '../model/kind'
+import { parseScope } from '../model/kind'
 import { member } from '../model/rows'
 import { minuteMs } from '../model/times'
 import { passSignals } from '../protocol/node_operations'
@@ -21,7 +21,7 @@ export const serveSignals = (node: HomeNode) => {
 
   /** People signal in channels where they are themselves, and what they may do there now. The rest only nodes say. */
   const check = (scope: string, { right }: SignalKind<unknown>, { accountId }: SignedIn) => {
-    const { communityId, channelId } = placeOf(scope)
+    const { communityId, channelId } = parseScope(scope)
     const community = communities.find(communityId)
     if (!community?.get(member, accountId)) return refuse('unknown community')
     if (channelId === undefined) return refuse(noChannel)

@@ -57,14 +57,14 @@ export class Turns {
 
   /** Those who took least come first; what one of them asks keeps its order. */
   inOrder<T extends { readonly who: Holder | undefined }>(asked: readonly T[]): readonly T[] {
-    const places = new Map<string, number>()
-    const placeOf = ({ who }: T) => {
+    const takenBy = new Map<string, number>()
+    const takenByAddress = ({ who }: T) => {
       if (!who) return 0
-      const known = places.get(who.from) ?? this.#of(who.from).ms
-      places.set(who.from, known)
+      const known = takenBy.get(who.from) ?? this.#of(who.from).ms
+      takenBy.set(who.from, known)
       return known
     }
-    return asked.toSorted((one, other) => placeOf(one) - placeOf(other))
+    return asked.toSorted((one, other) => takenByAddress(one) - takenByAddress(other))
   }
 
   /** Does something in somebody's time. */

@@ -11,7 +11,7 @@ import type { Share, Shares } from './shares'
 
 const keptMs = 10 * minuteMs
 
-class Upload {
+class IncomingFile {
   readonly #pieces: Uint8Array[] = []
   received = 0
   heardAt = performance.now()
@@ -36,14 +36,14 @@ class Upload {
     demand(piece.length > 0 && this.received + piece.length <= size, 'bad file reference')
     this.#pieces.push(piece)
     this.received += piece.length
-    demand(this.memory.hold(this.received), 'too many files at once')
+    demand(this.memory.resize(this.received), 'too many files at once')
     this.heardAt = performance.now()
     return this.received === size ? Buffer.concat(this.#pieces) : undefined
   }
 }
 
 export class Uploads {
-  #underWay: readonly Upload[] = []
+  #underWay: readonly IncomingFile[] = []
 
   constructor(private readonly memory: Shares) {
     setInterval(() => this.#forgetOld(), minuteMs).unref()
@@ -58,7 +58,7 @@ export class Uploads {
     const others = own.filter((one) => one.file.id !== file.id)
     // a page sends one file after the other, and one more while it moves a community
     for (const one of own) if (one !== others.at(-1)) this.end(one)
-    const upload: Upload = new Upload(
+    const upload: IncomingFile = new IncomingFile(
       who.deviceId,
       file,
       this.memory.share(who, () => this.end(upload)),
@@ -67,8 +67,8 @@ export class Uploads {
     return upload
   }
 
-  end(upload: Upload) {
-    upload.memory.hold(0)
+  end(upload: IncomingFile) {
+    upload.memory.resize(0)
     this.#underWay = this.#underWay.filter((one) => one !== upload)
   }
 

@@ -28,7 +28,7 @@ export class Arrivals {
     if (this.#all.length > few + 2 * this.#told) this.#thin()
   }
 
-  take() {
+  drain() {
     this.#thin()
     const all = this.#all
     this.#all = []

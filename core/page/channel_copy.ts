@@ -21,7 +21,7 @@ const openedAtOnce = 250
 /** Somebody who looks further back has more. */
 const mostHeld = 2000
 
-export const Run = growing({
+export const CopiedRange = growing({
   /** The birth with which it begins; 0 when nothing is older. */
   from: field(1, u64),
   /** The birth of its newest message. */
@@ -31,12 +31,12 @@ export const Run = growing({
   /** When its newest message was sent. */
   newestAt: field(4, u64),
 })
-export type Run = Value<typeof Run>
+export type CopiedRange = Value<typeof CopiedRange>
 
 const noReactions: readonly Reacted[] = []
 
 export class ChannelCopy {
-  run: Run
+  copiedRange: CopiedRange
   /** Everything of the channel but what it is and what was written there: pins, tags, events. */
   readonly rows = new RowSet()
   /** Oldest first. */
@@ -45,7 +45,7 @@ export class ChannelCopy {
   /** Single messages from before: answered by newer ones, or pinned. */
   readonly #single = new Map<string, Said>()
   /** The births of those that were asked for, found or not. */
-  readonly #sought = new Set<number>()
+  readonly #requestedSingles = new Set<number>()
   readonly #replyCounts = new Map<string, number>()
   /** By the ids of their messages, which their authors signed; what birth a node gives them decides nothing. */
   readonly #reactions = new Map<string, readonly Reacted[]>()
@@ -65,9 +65,9 @@ export class ChannelCopy {
     private readonly store: Store,
     /** What all keys of the channel's history in the store begin with. */
     private readonly folder: string,
-    run: Run,
+    run: CopiedRange,
   ) {
-    this.run = run
+    this.copiedRange = run
     this.#loaded = Math.max(run.from, run.newest + 1)
   }
 
@@ -115,7 +115,7 @@ export class ChannelCopy {
 
   /** Memory holds everything that was written after a birth. */
   holdsAllAfter(birth: number) {
-    return this.#loaded <= Math.max(birth + 1, this.run.from)
+    return this.#loaded <= Math.max(birth + 1, this.copiedRange.from)
   }
 
   /** What was written after a birth, newest first. */
@@ -128,53 +128,53 @@ export class ChannelCopy {
   }
 
   /** Loads so many messages of the main list; false when the copy has fewer and the node more. */
-  reach(count: number) {
+  loadNewest(count: number) {
     this.#wanted = count
     return this.#next(async () => {
-      while (this.latest(count).length < count && this.#loaded > this.run.from) await this.#loadOlder()
-      return this.run.from === 0 || this.latest(count).length >= count
+      while (this.latest(count).length < count && this.#loaded > this.copiedRange.from) await this.#loadOlder()
+      return this.copiedRange.from === 0 || this.latest(count).length >= count
     })
   }
 
   /** Loads back to a message; false when the copy begins later and the node has more. */
-  reachMessage(messageId: string) {
+  loadBackToMessage(messageId: string) {
     return this.#next(async () => {
-      while (!this.#byId.has(messageId) && this.#loaded > this.run.from) await this.#loadOlder()
-      return this.run.from === 0 || this.#byId.has(messageId)
+      while (!this.#byId.has(messageId) && this.#loaded > this.copiedRange.from) await this.#loadOlder()
+      return this.copiedRange.from === 0 || this.#byId.has(messageId)
     })
   }
 
   /** Loads everything written after a birth. */
-  reachBirth(birth: number) {
+  loadSince(birth: number) {
     return this.#next(async () => {
-      while (this.#loaded > Math.max(birth + 1, this.run.from)) await this.#loadOlder()
+      while (this.#loaded > Math.max(birth + 1, this.copiedRange.from)) await this.#loadOlder()
     })
   }
 
   /** Loads single messages that are older than what memory holds; answers the births that only the node has. */
-  reachSingle(births: readonly number[]): Promise<readonly number[]> {
-    const missing = births.filter((born) => born > 0 && born < this.#loaded && !this.#sought.has(born))
+  loadSingle(births: readonly number[]): Promise<readonly number[]> {
+    const missing = births.filter((born) => born > 0 && born < this.#loaded && !this.#requestedSingles.has(born))
     if (missing.length === 0) return Promise.resolve(missing)
     return this.#next(async () => {
-      for (const born of missing) this.#sought.add(born)
-      const stored = missing.filter((born) => born >= this.run.from)
+      for (const born of missing) this.#requestedSingles.add(born)
+      const stored = missing.filter((born) => born >= this.copiedRange.from)
       for (const said of await Promise.all(stored.map((born) => this.store.read(this.#saidKey(born), Said)))) {
         if (said) this.#single.set(said.id, said)
       }
-      return missing.filter((born) => born < this.run.from)
+      return missing.filter((born) => born < this.copiedRange.from)
     })
   }
 
   /** The node tells changes of single messages on the connection on which they were asked for, no longer. */
-  forgetSought() {
-    this.#sought.clear()
+  forgetRequestedSingles() {
+    this.#requestedSingles.clear()
   }
 
   /** Takes what the node told, and answers what arrived and what is to be stored. */
-  take(rows: readonly NewRow[], from: number) {
+  apply(rows: readonly NewRow[], from: number) {
     return this.#next(async () => {
       const { community, channelId, sealing } = this
-      if (this.#loaded <= this.run.from) this.#loaded = from
+      if (this.#loaded <= this.copiedRange.from) this.#loaded = from
       const stored: StoredChange[] = []
       const arrived: Said[] = []
       const held: Said[] = []
@@ -188,9 +188,9 @@ export class ChannelCopy {
           if (!told || (await this.#hasNewer(told))) continue
           const one = this.#deleted.has(told.id) ? { ...told, withdrawn: true, content: noContent } : told
           if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
-          if (one.born > this.run.newest) arrived.push(one)
+          if (one.born > this.copiedRange.newest) arrived.push(one)
           if (one.born >= this.#loaded) held.push(one)
-          else if (this.#sought.has(one.born)) this.#single.set(one.id, one)
+          else if (this.#requestedSingles.has(one.born)) this.#single.set(one.id, one)
         }
         for (const one of reacted) {
           if (!one || (await this.#isForged(one))) continue
@@ -198,15 +198,15 @@ export class ChannelCopy {
           if (one.born >= this.#loaded) this.#react(one)
         }
       }
-      this.#hold(held)
+      this.#insert(held)
       for (const { kind, id, born, value } of rows) {
         if (value || !isAnswer(kind)) continue
         stored.push(remove(this.#reactedKey(born, id)))
         this.#takeBack(born, id)
       }
-      let { newest, newestAt } = this.run
+      let { newest, newestAt } = this.copiedRange
       for (const { born, sentAt } of arrived) if (born > newest) [newest, newestAt] = [born, Math.max(newestAt, sentAt)]
-      this.run = { ...this.run, from, newest, newestAt }
+      this.copiedRange = { ...this.copiedRange, from, newest, newestAt }
       return { stored, arrived }
     })
   }
@@ -218,16 +218,18 @@ export class ChannelCopy {
   async #hasNewer(told: Said & { readonly mayBeEdited: boolean }) {
     const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = told
     // the copy had everything when it heard of a removed device: what that says later may pretend to be older
-    if (born > this.run.newest) return (this.run.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(told)
-    const known = this.get(id) ?? (born >= this.run.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
-    if (known?.id !== id) return born >= this.run.from && !mayBeEdited
+    if (born > this.copiedRange.newest)
+      return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(told)
+    const known =
+      this.get(id) ?? (born >= this.copiedRange.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
+    if (known?.id !== id) return born >= this.copiedRange.from && !mayBeEdited
     if (known.born !== born || known.authorId !== authorId) return true
     return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
   }
 
   /** A removed device reacts and votes no more, though that is born with the message which it is for. */
   async #isForged({ id, born, messageId, edition, mayBeChanged }: Reacted & { readonly mayBeChanged: boolean }) {
-    if (mayBeChanged || born < this.run.from || this.run.newest === 0) return false
+    if (mayBeChanged || born < this.copiedRange.from || this.copiedRange.newest === 0) return false
     const isKnown = (one: Reacted | undefined) => one?.id === id && one.edition === edition
     if (this.#reactions.get(messageId)?.some(isKnown)) return false
     return !isKnown(await this.store.read(this.#reactedKey(born, id), Reacted))
@@ -237,7 +239,7 @@ export class ChannelCopy {
   async #wasSaid({ id, sentAt }: Said) {
     if (this.#byId.has(id)) return true
     const since = sentAt - longestOnItsWayMs
-    if (since > this.run.newestAt - 2 * longestOnItsWayMs) return false
+    if (since > this.copiedRange.newestAt - 2 * longestOnItsWayMs) return false
     for await (const some of this.stored()) {
       if (some.some((one) => one.id === id)) return true
       if (some.some((one) => one.sentAt < since)) return false
@@ -246,7 +248,7 @@ export class ChannelCopy {
   }
 
   /** Lets go of old messages that were read: a page that is open for weeks doesn't fill up with them. */
-  letGo(readUpTo: number) {
+  unloadRead(readUpTo: number) {
     if (this.#said.length < Math.max(mostHeld, 4 * this.#wanted)) return
     const surplus = this.#said.length - mostHeld / 2
     const first = this.#said[surplus]
@@ -262,7 +264,7 @@ export class ChannelCopy {
   /** What the node found, to be shown once: nothing that was changed or deleted since. */
   async open(row: NewRow) {
     const said = await openSaid(this.sealing, this.community, this.channelId, row)
-    return said && row.born <= this.run.newest && (await this.#hasNewer(said)) ? undefined : said
+    return said && row.born <= this.copiedRange.newest && (await this.#hasNewer(said)) ? undefined : said
   }
 
   /** Looks through all that was copied, newest first, until so many messages are found. */
@@ -277,7 +279,7 @@ export class ChannelCopy {
 
   /** All that was copied, newest first, some at a time. */
   async *stored(): AsyncGenerator<readonly Said[]> {
-    const from = this.#saidKey(this.run.from)
+    const from = this.#saidKey(this.copiedRange.from)
     for (let to = this.#saidKey(Number.MAX_SAFE_INTEGER); ; ) {
       const some = await this.store.range({ from, to }, Said, { limit: searchedAtOnce, backwards: true })
       yield some.map(({ value }) => value)
@@ -287,7 +289,7 @@ export class ChannelCopy {
   }
 
   /** How many messages were copied between two births, both included, and what they take. */
-  size(from = this.run.from, upTo = this.run.newest) {
+  size(from = this.copiedRange.from, upTo = this.copiedRange.newest) {
     return this.store.measure({ from: this.#saidKey(from), to: this.#saidKey(upTo + 1) })
   }
 
@@ -298,11 +300,11 @@ export class ChannelCopy {
   }
 
   /** Puts messages into their places; older ones than all before in one go. */
-  #hold(all: readonly Said[]) {
+  #insert(all: readonly Said[]) {
     const oldest = this.#said[0]?.born ?? 0
     const older = all.filter(({ born }) => born < oldest)
     this.#prepend(older.sort((a, b) => a.born - b.born))
-    for (const said of all) if (said.born >= oldest) this.#place(said)
+    for (const said of all) if (said.born >= oldest) this.#insertOne(said)
   }
 
   #prepend(older: readonly Said[]) {
@@ -311,7 +313,7 @@ export class ChannelCopy {
   }
 
   /** An earlier form of the message may stand in its place. */
-  #place(said: Said) {
+  #insertOne(said: Said) {
     this.#know(said)
     const newest = this.#said.at(-1)
     if (!newest || newest.born < said.born) {
@@ -362,7 +364,7 @@ export class ChannelCopy {
   }
 
   async #loadOlder() {
-    const { from } = this.run
+    const { from } = this.copiedRange
     const before = this.#loaded
     // as many again as there are: a long way back is few steps
     const limit = Math.max(loadedAtOnce, this.#said.length)

@@ -78,10 +78,10 @@ export const nodeAddress = (typed: string) => {
 export const openLink = async (address: string) =>
   Link.open(new WebSocket(nodeAddress(address).replace(/^http/, 'ws')), address)
 
-const longestSilenceMs = 15_000
+const timeoutMs = 15_000
 
 /** Gives a connection up on which an answer doesn't come. */
-const inTime = <T>(link: Link, answer: Promise<T>, patienceMs = longestSilenceMs) => {
+const inTime = <T>(link: Link, answer: Promise<T>, patienceMs = timeoutMs) => {
   const silence = setTimeout(() => link.close(), patienceMs)
   return answer.finally(() => clearTimeout(silence))
 }

@@ -11,7 +11,7 @@ import { comeBack, joinByCode } from '../features/devices/joining'
 import { readLinkText } from '../features/devices/link_code'
 import { linkingOf } from '../features/devices/linking'
 import { hintsOf } from '../features/games/hints'
-import { attend, sessionOperations } from '../features/in_page'
+import { sessionOperations, startFeatures } from '../features/in_page'
 import { awayNodes, knownNodes, nodesTimed } from '../features/moving/known_nodes'
 import { findUpdate } from '../features/updates/page'
 import { checkSignaturesBy } from '../model/keys'
@@ -165,7 +165,7 @@ class PageCore {
     const account = await open(store)
     this.#accountStored = true
     this.#over = undefined
-    this.#session = await Session.start(account, store, this.#events, this.#homeNode, attend)
+    this.#session = await Session.start(account, store, this.#events, this.#homeNode, startFeatures)
     showInConsole({ core, session: this.#session })
     return this.#view(account)
   }

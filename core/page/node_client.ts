@@ -7,27 +7,27 @@ import { randomId } from '../model/ids'
 import { channelScope, type Kind } from '../model/kind'
 import { channel, readMark } from '../model/rows'
 import { editionAt, isWrittenNow } from '../model/said'
-import type { Place } from '../model/sealing'
-import { hurry, keepDecisions, offerKey, write } from '../protocol/node_operations'
+import type { RowIdentity } from '../model/sealing'
+import { flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, type Connections, questionOf, readAnswer } from './connections'
 import type { NodeCopy } from './node_copy'
 import { Sync } from './sync'
 
 /** A change survives a connection that is back within this time. */
-const patienceMs = 5000
-const pauseMs = 200
+const retryForMs = 5000
+const retryMs = 200
 /** What was changed is in the copy sooner, but for lines on which hardly anything comes. */
 const longestLateMs = 10_000
 /** Time for an answer after the computer may have slept. */
-const silenceMs = 3000
+const timeoutMs = 3000
 const copiedAtOnce = 1000
 const toldAtOnce = 500
 /** Attempts at writing while people come and go. */
 const mostSealings = 50
 export const gaveUp = 'roster kept changing; gave up'
 
-interface Written extends Omit<Place, 'edition'> {
+interface Written extends Omit<RowIdentity, 'edition'> {
   /** Made anew for each attempt where it tells who came meanwhile. */
   readonly content: Uint8Array | ((newcomers: readonly string[]) => Uint8Array)
   /** Whom it was written for, where that was before now. */
@@ -43,7 +43,7 @@ interface Written extends Omit<Place, 'edition'> {
 
 export class NodeClient {
   readonly sync: Sync
-  #bringing: Promise<void> | undefined
+  #fetchingSkipped: Promise<void> | undefined
   /** A channel is copied by one at a time. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
@@ -61,7 +61,7 @@ export class NodeClient {
   /** Changes something; ends when the copy has what changed. Asked for the same again after a failure, it is done once. */
   async change<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
     const bytes = questionOf(operation, args)
-    const arrived = this.#expect()
+    const arrived = this.#expectAnswer()
     const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
       this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
@@ -96,10 +96,10 @@ export class NodeClient {
     files = [],
     edition: next = this.#firstEdition(),
     readers: written,
-    ...place
+    ...identity
   }: Written) {
-    const { community, channelId, kind, id, belongsTo } = place
-    await this.#knowReaders(place)
+    const { community, channelId, kind, id, belongsTo } = identity
+    await this.#knowReaders(identity)
     const readers = written ?? peopleReading(community, channelId)
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
@@ -108,16 +108,16 @@ export class NodeClient {
       if (newcomers.length > 0 && isAmongFew(community, channelId)) throw new CoreError(gaveUp)
       const edition = next()
       const made = typeof content === 'function' ? content(newcomers) : content
-      const sealed = await this.copy.sealing.seal({ ...place, edition }, made, messageKey, refused)
+      const sealed = await this.copy.sealing.seal({ ...identity, edition }, made, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
-      const arrived = this.#expect()
+      const arrived = this.#expectAnswer()
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )
       // either way the copy then has it: the message, or who else reads now
       await arrived(answer)
       if (taken) return
-      await this.#knowReaders(place)
+      await this.#knowReaders(identity)
       // another device may have changed it at the same moment: then nothing is wrong with the key
       if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
@@ -137,11 +137,11 @@ export class NodeClient {
   }
 
   /** Seals something that isn't kept, under a key that the node keeps: everybody who may read there can open it at once. */
-  async sealInPassing(place: Place, content: Uint8Array) {
-    const { community, channelId } = place
+  async sealInPassing(identity: RowIdentity, content: Uint8Array) {
+    const { community, channelId } = identity
     for (let i = 0; i < mostSealings; i++) {
-      await this.#knowReaders(place)
-      const { newKey, ...sealed } = await this.copy.sealing.seal(place, content, undefined)
+      await this.#knowReaders(identity)
+      const { newKey, ...sealed } = await this.copy.sealing.seal(identity, content, undefined)
       if (!newKey) return sealed
       // the copy then has this key, or the one that somebody else offered first
       await this.change(offerKey, { communityId: community.id, channelId, key: newKey })
@@ -156,12 +156,12 @@ export class NodeClient {
   }
 
   /** Nothing is sealed before it is known for whom; in open channels newcomers write at once. */
-  async #knowReaders({ community, channelId }: Pick<Place, 'community' | 'channelId'>) {
-    if (community.get(channel, channelId)?.encrypted) await this.sync.everybody(community)
+  async #knowReaders({ community, channelId }: Pick<RowIdentity, 'community' | 'channelId'>) {
+    if (community.get(channel, channelId)?.encrypted) await this.sync.allMembers(community)
   }
 
   markRead(channel: ChannelCopy) {
-    const { newest } = channel.run
+    const { newest } = channel.copiedRange
     if (newest <= this.copy.readUpTo(channel)) return
     // without room on the disk it is unread again at the next start, at worst
     this.decide(readMark, channelScope(channel.community.id, channel.channelId), { upTo: newest }).catch(() => {})
@@ -175,35 +175,35 @@ export class NodeClient {
   }
 
   /** The account lives here by now: what its devices decided at its former home node holds here too. */
-  async takeAlong(former: NodeCopy) {
-    await this.copy.takeAlong(former)
+  async copyDecisions(former: NodeCopy) {
+    await this.copy.copyDecisions(former)
     this.tellDecisions().catch(() => {})
   }
 
   async tellDecisions() {
-    const { untold } = this.copy
-    for (let at = 0; at < untold.length; at += toldAtOnce) {
-      const decisions = untold.slice(at, at + toldAtOnce)
+    const { unsent } = this.copy
+    for (let at = 0; at < unsent.length; at += toldAtOnce) {
+      const decisions = unsent.slice(at, at + toldAtOnce)
       const asked = questionOf(keepDecisions, { decisions })
-      const arrived = this.#expect()
+      const arrived = this.#expectAnswer()
       const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, asked)
       const refused = readAnswer(keepDecisions, reply)
       // not before the copy has them: what it was told earlier may still be on the way
       arrived(answer)
-        .then(() => this.copy.takeTold(decisions, refused))
+        .then(() => this.copy.confirmSent(decisions, refused))
         .catch(() => {})
     }
   }
 
   /** Whether the connection still answers; one that doesn't is given up, and the copy comes back on a new one. */
   async check() {
-    await this.connections.call(this.copy.address, hurry, { wanted: [] }, silenceMs).catch(() => {})
+    await this.connections.call(this.copy.address, flush, { wanted: [] }, timeoutMs).catch(() => {})
   }
 
   /** How long the node took to answer, over the last minute, in milliseconds. */
   async roundTrips() {
     const start = performance.now()
-    await this.connections.call(this.copy.address, hurry, { wanted: [] })
+    await this.connections.call(this.copy.address, flush, { wanted: [] })
     const now = performance.now()
     this.#roundTrips.push({ at: now, ms: now - start })
     while ((this.#roundTrips[0]?.at ?? now) < now - 60_000) this.#roundTrips.shift()
@@ -213,56 +213,56 @@ export class NodeClient {
   /** Copies so many messages of a channel. */
   copyBack(channel: ChannelCopy, count: number) {
     const missing = () => count - channel.latest(count).length
-    return this.#copyOlder(channel, () => channel.reach(count), missing)
+    return this.#copyOlder(channel, () => channel.loadNewest(count), missing)
   }
 
   /** Has the newest of a channel told before all the rest, where much was missed. */
   async bringFirst(channel: ChannelCopy) {
     if (!this.sync.isBehind) return
-    await this.sync.bring([{ scope: channelScope(channel.community.id, channel.channelId), older: 0, births: [] }])
+    await this.sync.fetch([{ scope: channelScope(channel.community.id, channel.channelId), older: 0, births: [] }])
   }
 
   /** Copies everything since a message. */
   copyBackTo(channel: ChannelCopy, messageId: string) {
-    return this.#copyOlder(channel, () => channel.reachMessage(messageId))
+    return this.#copyOlder(channel, () => channel.loadBackToMessage(messageId))
   }
 
   /** Copies some more on the way back to a birth; false when the copy begins there, or the channel does. */
   async copyTowards(channel: ChannelCopy, birth: number, older: number) {
-    const { from } = channel.run
+    const { from } = channel.copiedRange
     if (from <= birth) return false
     await this.#inTurn(channel, () => this.#copySome(channel, older))
-    return channel.run.from < from
+    return channel.copiedRange.from < from
   }
 
   /** What was told while this device lacked its keys was left out. */
-  copyAnew() {
-    return this.sync.beginAnew()
+  resync() {
+    return this.sync.resync()
   }
 
   /** What the copy didn't take while a community was another node's. */
-  async bringMissed(communityId: string) {
+  async fetchSkipped(communityId: string) {
     // one that began before may not bring it
-    await this.#bringing?.catch(() => {})
-    if (!this.copy.hasMissed(communityId)) return
-    this.#bringing ??= this.sync.reconnect().finally(() => {
-      this.#bringing = undefined
+    await this.#fetchingSkipped?.catch(() => {})
+    if (!this.copy.hasSkipped(communityId)) return
+    this.#fetchingSkipped ??= this.sync.reconnect().finally(() => {
+      this.#fetchingSkipped = undefined
     })
-    await this.#bringing
+    await this.#fetchingSkipped
   }
 
   /** Some at a time; ends early where the channel does. */
   #copyOlder(channel: ChannelCopy, reach: () => Promise<boolean>, missing = () => copiedAtOnce) {
     return this.#inTurn(channel, async () => {
-      for (let from = Number.POSITIVE_INFINITY; !(await reach()) && channel.run.from < from; ) {
-        from = channel.run.from
+      for (let from = Number.POSITIVE_INFINITY; !(await reach()) && channel.copiedRange.from < from; ) {
+        from = channel.copiedRange.from
         await this.#copySome(channel, Math.min(missing(), copiedAtOnce))
       }
     })
   }
 
   #copySome({ community, channelId }: ChannelCopy, older: number) {
-    return this.sync.bring([{ scope: channelScope(community.id, channelId), older, births: [] }])
+    return this.sync.fetch([{ scope: channelScope(community.id, channelId), older, births: [] }])
   }
 
   #inTurn(channel: ChannelCopy, copy: () => Promise<void>) {
@@ -276,9 +276,9 @@ export class NodeClient {
 
   /** Has single messages from before told, and their changes. */
   async copySingle(channel: ChannelCopy, births: readonly number[]) {
-    const missing = await channel.reachSingle(births)
+    const missing = await channel.loadSingle(births)
     const scope = channelScope(channel.community.id, channel.channelId)
-    if (missing.length > 0) await this.sync.bring([{ scope, older: 0, births: missing }])
+    if (missing.length > 0) await this.sync.fetch([{ scope, older: 0, births: missing }])
   }
 
   async #once<T>(asked: string, ask: (id: string) => Promise<T>) {
@@ -293,13 +293,13 @@ export class NodeClient {
   }
 
   /** What was done is done, also when the connection is lost before the copy has it. */
-  #expect() {
-    const arrived = this.sync.expect()
+  #expectAnswer() {
+    const arrived = this.sync.expectAnswer()
     return (answer: number) => arrived(answer).catch(() => {})
   }
 
   async #patiently<T>(ask: () => Promise<T>): Promise<T> {
-    const until = performance.now() + patienceMs
+    const until = performance.now() + retryForMs
     for (;;) {
       try {
         return await ask()
@@ -307,7 +307,7 @@ export class NodeClient {
         const mayReturn = !this.connections.ended && performance.now() < until
         if (!(error instanceof ConnectionLost && mayReturn)) throw error
       }
-      await new Promise((resolve) => setTimeout(resolve, pauseMs))
+      await new Promise((resolve) => setTimeout(resolve, retryMs))
     }
   }
 }

@@ -7,7 +7,7 @@ import { bytes, decode, emptyOf, encode, i64, text, u64 } from '../../src/core_b
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
-import { channelScope, decidedKinds, isHistory, type Kind, kindOf, placeOf, RowSet } from '../model/kind'
+import { channelScope, decidedKinds, isHistory, type Kind, kindOf, parseScope, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
 import { KnownProfile } from '../model/profile'
 import { channel, member, membership, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
@@ -15,7 +15,7 @@ import type { Said } from '../model/said'
 import { type Device, type KeyOffice, Sealing } from '../model/sealing'
 import { minuteMs } from '../model/times'
 import { type Copied, Decision, type NewRow, type News } from '../protocol/node_operations'
-import { ChannelCopy, Run } from './channel_copy'
+import { ChannelCopy, CopiedRange } from './channel_copy'
 import { put, remove, type Store, under } from './store'
 
 /** What a page takes from a node, whoever runs it. */
@@ -24,7 +24,7 @@ const isGenuine = ({ kind, id, value }: Decision, community?: Community) => {
   return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
 }
 
-const emptyRun: Run = { from: 0, newest: 0, ahead: false, newestAt: 0 }
+const emptyRun: CopiedRange = { from: 0, newest: 0, ahead: false, newestAt: 0 }
 
 const noMarks: ReadonlyMap<string, number> = new Map<string, number>()
 
@@ -56,12 +56,12 @@ interface Effect {
 }
 
 export class NodeCopy {
-  readonly own = new RowSet()
+  readonly accountRows = new RowSet()
   readonly communities = new Map<string, Community>()
   /** By scope. */
   readonly channels = new Map<string, ChannelCopy>()
   /** What was decided on this device and the node doesn't know yet, by the names of the rows. */
-  readonly #untold = new Map<string, Decision>()
+  readonly #unsent = new Map<string, Decision>()
   readonly sealing: Sealing
   /** The number of the latest change that the copy has. */
   latest = 0
@@ -71,13 +71,13 @@ export class NodeCopy {
   #lastTold = { now: 0, at: 0 }
   /** It keeps its former past until it was made anew to the end: broken off in between, it begins anew again. */
   #past: Past = emptyOf(Past)
-  #isAnew = true
+  #needsAll = true
   /** The starts that the node named on the present connection. */
   #starts: readonly Start[] = []
   /** Scopes of which something wasn't taken, since their community was another node's. */
-  readonly #missed = new Set<string>()
+  readonly #skipped = new Set<string>()
   /** Large communities of which members are still to come, with how many there are. */
-  readonly #growing = new Map<string, number>()
+  readonly #membersPending = new Map<string, number>()
   /** People who removed a device: no node has this page forget that by having it leave their community for a moment. */
   readonly #people = new Community('')
   /** Communities of which profiles have come since the copy had everything. */
@@ -92,43 +92,43 @@ export class NodeCopy {
     private readonly store: Store,
     office: KeyOffice,
     /** Whether a community is this node's; what it tells of others isn't taken. */
-    private readonly keeps: (communityId: string) => boolean = () => true,
+    private readonly isKeeper: (communityId: string) => boolean = () => true,
   ) {
     this.#folder = `node/${encodeURIComponent(address)}/`
-    this.sealing = new Sealing(device, this.own, office)
+    this.sealing = new Sealing(device, this.accountRows, office)
   }
 
   /** What the node has to know to go on from here; all scopes but channels are always copied whole. */
   get copied(): Copied {
     const whole = [this.device.accountId, ...this.communities.keys()].map((scope) => ({ scope, from: 0 }))
-    const channels = [...this.channels].map(([scope, { run }]) => ({ scope, from: run.from }))
+    const channels = [...this.channels].map(([scope, { copiedRange }]) => ({ scope, from: copiedRange.from }))
     return {
       after: this.latest,
       copies: [...whole, ...channels],
       past: this.#past,
-      isAnew: this.#isAnew,
-      missed: [...this.#missed, ...this.#growing.keys()],
+      needsAll: this.#needsAll,
+      skipped: [...this.#skipped, ...this.#membersPending.keys()],
       membersLater: true,
     }
   }
 
   /** Whether everybody is known who is in a community. Of one that is another node's by now nobody more is told. */
-  knowsAll({ id }: Community) {
-    return !this.keeps(id) || !(this.#growing.has(id) || this.#missed.has(id))
+  hasAllMembers({ id }: Community) {
+    return !this.isKeeper(id) || !(this.#membersPending.has(id) || this.#skipped.has(id))
   }
 
   memberCount(community: Community) {
-    return this.#growing.get(community.id) ?? community.all(member).size
+    return this.#membersPending.get(community.id) ?? community.all(member).size
   }
 
   /** Whether the copy of a community lacks what wasn't taken. */
-  hasMissed(communityId: string) {
-    return [...this.#missed].some((scope) => placeOf(scope).communityId === communityId)
+  hasSkipped(communityId: string) {
+    return [...this.#skipped].some((scope) => parseScope(scope).communityId === communityId)
   }
 
   /** Has everything told as to a page that has nothing; `sharedUpTo` is the last number that still means the same to the node. */
-  beginAnew(sharedUpTo = this.latest) {
-    this.#isAnew = true
+  resync(sharedUpTo = this.latest) {
+    this.#needsAll = true
     this.latest = Math.min(this.latest, sharedUpTo)
   }
 
@@ -140,12 +140,12 @@ export class NodeCopy {
   /** The birth up to which the person has read a channel; what was said before they came counts as read. */
   readUpTo({ community, channelId }: ChannelCopy) {
     const { since = 0 } = community.get(member, this.device.accountId) ?? {}
-    return Math.max(since, this.own.get(readMark, channelScope(community.id, channelId))?.upTo ?? 0)
+    return Math.max(since, this.accountRows.get(readMark, channelScope(community.id, channelId))?.upTo ?? 0)
   }
 
   /** How far threads were seen in which something waits, by their first messages. */
   threadMarks({ community, channelId }: ChannelCopy): ReadonlyMap<string, number> {
-    const marks = this.own.all(threadMark)
+    const marks = this.accountRows.all(threadMark)
     if (marks.size === 0) return noMarks
     const start = `${channelScope(community.id, channelId)}/`
     return new Map(
@@ -161,14 +161,14 @@ export class NodeCopy {
   /** What the person decides holds at once. It is kept until the node has taken it. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
     const decision = { kind: kind.number, id, value: value && encode(kind.codec, value) }
-    this.own.put(kind, id, value)
-    await this.store.write([this.#leaveUntold(decision)])
+    this.accountRows.put(kind, id, value)
+    await this.store.write([this.#queueUnsent(decision)])
   }
 
   /** What was decided about a community, such as how far it was read. */
   decidedIn(communityId: string): readonly Decision[] {
     return decidedKinds().flatMap((kind) =>
-      [...this.own.all(kind)].flatMap(([id, value]) =>
+      [...this.accountRows.all(kind)].flatMap(([id, value]) =>
         kind.communityOf?.(id, value) === communityId
           ? { kind: kind.number, id, value: encode(kind.codec, value) }
           : [],
@@ -177,34 +177,34 @@ export class NodeCopy {
   }
 
   /** Takes over what was decided about the account as a whole, and goes on dealing with its former home node. */
-  async takeAlong(former: NodeCopy) {
+  async copyDecisions(former: NodeCopy) {
     const rows = decidedKinds()
       .filter((kind) => !kind.communityOf)
-      .flatMap((kind) => [...former.own.all(kind)].map(([id, value]) => ({ kind, id, value })))
-    const missing = rows.filter(({ kind, id }) => this.own.get(kind, id) === undefined)
+      .flatMap((kind) => [...former.accountRows.all(kind)].map(([id, value]) => ({ kind, id, value })))
+    const missing = rows.filter(({ kind, id }) => this.accountRows.get(kind, id) === undefined)
     await Promise.all(missing.map(({ kind, id, value }) => this.decide(kind, id, value)))
     await this.decide(otherNode, former.address, { wasHome: true })
   }
 
-  get untold(): readonly Decision[] {
-    return [...this.#untold.values()]
+  get unsent(): readonly Decision[] {
+    return [...this.#unsent.values()]
   }
 
   /** The node has heard of decisions; those that it refused are as it says. */
-  async takeTold(told: readonly Decision[], refused: readonly Decision[]) {
+  async confirmSent(told: readonly Decision[], refused: readonly Decision[]) {
     // another may have been made meanwhile
-    const over = told.filter((decision) => this.#untold.get(nameOfRow(decision)) === decision)
-    for (const decision of over) this.#untold.delete(nameOfRow(decision))
+    const over = told.filter((decision) => this.#unsent.get(nameOfRow(decision)) === decision)
+    for (const decision of over) this.#unsent.delete(nameOfRow(decision))
     const genuine = await Promise.all(refused.map((row) => isGenuine(row)))
     for (const [i, { kind, id, value }] of refused.entries()) {
-      if (genuine[i] && !this.#untold.has(nameOfRow({ kind, id }))) this.own.take(kind, id, value)
+      if (genuine[i] && !this.#unsent.has(nameOfRow({ kind, id }))) this.accountRows.apply(kind, id, value)
     }
     await this.store.write(over.map((decision) => remove(`${this.#folder}untold/${nameOfRow(decision)}`)))
   }
 
-  #leaveUntold(decision: Decision) {
+  #queueUnsent(decision: Decision) {
     const name = nameOfRow(decision)
-    this.#untold.set(name, decision)
+    this.#unsent.set(name, decision)
     return put(`${this.#folder}untold/${name}`, Decision, decision)
   }
 
@@ -225,22 +225,22 @@ export class NodeCopy {
       if (!isSame && row.changed <= this.latest) again.push({ kind: row.kind, id: row.id, value })
     }
     return [...again, ...mine.values()].map((decision) => {
-      this.own.take(decision.kind, decision.id, decision.value)
-      return this.#leaveUntold(decision)
+      this.accountRows.apply(decision.kind, decision.id, decision.value)
+      return this.#queueUnsent(decision)
     })
   }
 
   /** What was told before the last number that means the same to both, and isn't there any more, was over since. */
   #leftSince(told: readonly NewRow[]) {
     const isOver = ({ kind, id, value, changed }: NewRow) =>
-      kind === membership.number && value && changed <= this.latest && !this.own.get(membership, id)
+      kind === membership.number && value && changed <= this.latest && !this.accountRows.get(membership, id)
     return told.filter(isOver).map(({ id }) => id)
   }
 
   /** All that devices decided, as far as it holds for a node whose numbers mean the same up to that of the copy. */
   get #decisions(): readonly Decision[] {
     return decidedKinds().flatMap((kind) =>
-      [...this.own.all(kind)].map(([id, value]) => {
+      [...this.accountRows.all(kind)].map(([id, value]) => {
         const shared = kind.sharedPart?.(value, this.latest) ?? value
         return { kind: kind.number, id, value: encode(kind.codec, shared) }
       }),
@@ -254,7 +254,7 @@ export class NodeCopy {
   }
 
   /** Small differences don't matter to anybody, and by whole minutes times stay as people chose them. */
-  takeTime(now: number) {
+  setClock(now: number) {
     this.#lastTold = { now, at: performance.now() }
     const ahead = now - Date.now()
     if (Math.abs(ahead - this.clockAhead) <= minuteMs) return
@@ -267,7 +267,7 @@ export class NodeCopy {
       this.store.range(under(`${this.#folder}person/`), KnownProfile),
       this.store.range(under(`${this.#folder}row/`), bytes),
       this.store.range(under(`${this.#folder}key/`), SealedKey),
-      this.store.range(under(`${this.#folder}run/`), Run),
+      this.store.range(under(`${this.#folder}run/`), CopiedRange),
       this.store.range(under(`${this.#folder}untold/`), Decision),
       this.store.range(under(`${this.#folder}missed/`), text),
       this.store.read(`${this.#folder}latest`, u64),
@@ -275,31 +275,31 @@ export class NodeCopy {
     const starts = (await this.store.read(`${this.#folder}starts`, Starts)) ?? []
     this.clockAhead = (await this.store.read(`${this.#folder}clock`, i64)) ?? 0
     const heard = (await this.store.read(`${this.#folder}heard`, u64)) ?? 0
-    this.#past = { starts, heard }
+    this.#past = { starts, highestSeen: heard }
     for (const { key, value } of people) this.#people.put(profile, key.slice(key.lastIndexOf('/') + 1), value)
     const runOf = new Map(runs.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))
     for (const { key, value } of rows) {
       const [name = '', kind, ...id] = key.slice(`${this.#folder}row/`.length).split('/')
       const scope = name.replace('.', '/')
-      this.#hold(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
+      this.#applyRow(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
     }
-    this.sealing.takeKeys(keys.map(({ key, value }) => ({ id: key.slice(key.lastIndexOf('/') + 1), key: value })))
-    for (const { value: scope } of missed) this.#missed.add(scope)
+    this.sealing.addKeys(keys.map(({ key, value }) => ({ id: key.slice(key.lastIndexOf('/') + 1), key: value })))
+    for (const { value: scope } of missed) this.#skipped.add(scope)
     for (const { value: decision } of untold) {
-      this.#untold.set(nameOfRow(decision), decision)
-      this.own.take(decision.kind, decision.id, decision.value)
+      this.#unsent.set(nameOfRow(decision), decision)
+      this.accountRows.apply(decision.kind, decision.id, decision.value)
     }
     this.latest = latest ?? 0
-    this.#isAnew = this.latest === 0
+    this.#needsAll = this.latest === 0
     // what was told of a profile before the rest had come says nothing about that
     if (heard === latest) for (const community of this.communities.values()) community.endRemoved(latest)
   }
 
-  async take({ closed, scopes, latest, complete, keys, starts }: News): Promise<Effect> {
+  async apply({ closed, scopes, latest, complete, keys, starts }: News): Promise<Effect> {
     const stored: StoredChange[] = keys.map(({ id, key }) =>
       put(`${this.#folder}key/${key.communityId}/${id}`, SealedKey, key),
     )
-    this.sealing.takeKeys(keys)
+    this.sealing.addKeys(keys)
     const erased: KeyRange[] = []
     const changed: ChangedRow[] = []
     const communities = new Set<string>()
@@ -308,27 +308,27 @@ export class NodeCopy {
     const left: string[] = []
     const forgotten: KnownProfile[] = []
     for (const scope of closed) {
-      erased.push(...this.#forget(scope))
-      this.#growing.delete(scope)
-      this.#missed.delete(scope)
-      stored.push(remove(this.#missedKey(scope)))
+      erased.push(...this.#clearScope(scope))
+      this.#membersPending.delete(scope)
+      this.#skipped.delete(scope)
+      stored.push(remove(this.#skippedKey(scope)))
       this.communities.delete(scope)
-      communities.add(placeOf(scope).communityId)
+      communities.add(parseScope(scope).communityId)
     }
-    for (const { scope, anew, from, rows, members } of scopes) {
-      const { communityId, channelId } = placeOf(scope)
-      if (scope !== this.device.accountId && !this.keeps(communityId)) {
-        if (!this.#missed.has(scope)) stored.push(put(this.#missedKey(scope), text, scope))
-        this.#missed.add(scope)
+    for (const { scope, isFull, from, rows, members } of scopes) {
+      const { communityId, channelId } = parseScope(scope)
+      if (scope !== this.device.accountId && !this.isKeeper(communityId)) {
+        if (!this.#skipped.has(scope)) stored.push(put(this.#skippedKey(scope), text, scope))
+        this.#skipped.add(scope)
         continue
       }
       const community = this.communities.get(communityId)
       const settings = rows.filter(({ kind }) => !isHistory(kind))
       const genuine = await Promise.all(settings.map((row) => isGenuine(row, this.#knowing(row, community))))
-      const decisions = anew && scope === this.device.accountId ? this.#decisions : undefined
+      const decisions = isFull && scope === this.device.accountId ? this.#decisions : undefined
       if (decisions) left.push(...this.#leftSince(settings))
-      const former = anew ? this.channels.get(scope) : undefined
-      if (anew) erased.push(...this.#forget(scope))
+      const former = isFull ? this.channels.get(scope) : undefined
+      if (isFull) erased.push(...this.#clearScope(scope))
       for (const [i, { kind, id, value: told }] of settings.entries()) {
         // without their present profile nothing opens that somebody wrote
         const isProfile = kind === profile.number
@@ -338,44 +338,44 @@ export class NodeCopy {
         const value = present ? encode(profile.codec, present) : told
         const key = `${this.#rowsOf(scope)}${kind}/${id}`
         stored.push(value ? put(key, bytes, value) : remove(key))
-        if (this.#hold(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
+        if (this.#applyRow(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
         if (!isProfile) continue
         this.#withProfiles.add(scope)
         stored.push(...this.#remember(id, this.communities.get(scope)?.get(profile, id)))
       }
-      stored.push(...this.#noteLacking(scope, anew, members))
+      stored.push(...this.#noteIncomplete(scope, isFull, members))
       if (decisions) stored.push(...this.#decideAgain(decisions, settings))
       const copy = this.channels.get(scope)
       if (copy && channelId !== undefined) {
         const before = this.latest
         if (former) await copy.goOnFrom(former)
-        const taken = await copy.take(
+        const taken = await copy.apply(
           rows.filter(({ kind }) => isHistory(kind)),
           from,
         )
-        stored.push(...taken.stored, put(`${this.#folder}run/${nameOf(scope)}`, Run, copy.run))
-        if (taken.arrived.length > 0) copy.letGo(this.unreadFrom(copy))
+        stored.push(...taken.stored, put(`${this.#folder}run/${nameOf(scope)}`, CopiedRange, copy.copiedRange))
+        if (taken.arrived.length > 0) copy.unloadRead(this.unreadFrom(copy))
         for (const said of taken.arrived) {
           newer.push({ channel: copy, said })
           if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
         }
       }
       // of thousands who come in many parts the application hears at the end
-      const isPart = channelId === undefined && members > 0 && !anew
+      const isPart = channelId === undefined && members > 0 && !isFull
       if (scope !== this.device.accountId && !isPart) communities.add(communityId)
     }
     if (complete) {
       this.latest = latest
-      this.#isAnew = false
+      this.#needsAll = false
       for (const scope of this.#withProfiles) {
-        if (this.#growing.has(scope)) continue
+        if (this.#membersPending.has(scope)) continue
         this.communities.get(scope)?.endRemoved(latest)
         this.#withProfiles.delete(scope)
       }
     }
     if (starts.length > 0) this.#starts = starts
-    if (!this.#isAnew) stored.push(...this.#hear(latest))
-    this.#keep(stored, erased, complete)
+    if (!this.#needsAll) stored.push(...this.#notePast(latest))
+    this.#store(stored, erased, complete)
     return { changed, communities, arrived, newer, left, forgotten }
   }
 
@@ -393,26 +393,26 @@ export class NodeCopy {
   }
 
   /** A copy that is broken off before all members have come begins anew, like one of which something wasn't taken. */
-  #noteLacking(scope: string, anew: boolean, members: number): readonly StoredChange[] {
-    const isLacking = () => this.#missed.has(scope) || this.#growing.has(scope)
+  #noteIncomplete(scope: string, anew: boolean, members: number): readonly StoredChange[] {
+    const isLacking = () => this.#skipped.has(scope) || this.#membersPending.has(scope)
     const before = isLacking()
-    if (anew) this.#missed.delete(scope)
-    if (members > 0) this.#growing.set(scope, members)
-    else this.#growing.delete(scope)
+    if (anew) this.#skipped.delete(scope)
+    if (members > 0) this.#membersPending.set(scope, members)
+    else this.#membersPending.delete(scope)
     if (isLacking() === before) return []
-    return [before ? remove(this.#missedKey(scope)) : put(this.#missedKey(scope), text, scope)]
+    return [before ? remove(this.#skippedKey(scope)) : put(this.#skippedKey(scope), text, scope)]
   }
 
   /** The copy's numbers are those of the present connection. */
-  #hear(heard: number): readonly StoredChange[] {
+  #notePast(heard: number): readonly StoredChange[] {
     const starts = this.#starts
     const isKnown = starts === this.#past.starts
-    this.#past = { starts, heard }
+    this.#past = { starts, highestSeen: heard }
     return [put(`${this.#folder}heard`, u64, heard), ...(isKnown ? [] : [put(`${this.#folder}starts`, Starts, starts)])]
   }
 
   /** Nobody waits for the disk: the node has everything that is lost with it. */
-  #keep(stored: StoredChange[], erased: KeyRange[], complete: boolean) {
+  #store(stored: StoredChange[], erased: KeyRange[], complete: boolean) {
     if (complete && this.#storeIsWhole) stored.push(put(`${this.#folder}latest`, u64, this.latest))
     this.store.write(stored, erased).catch(() => {
       this.#storeIsWhole = false
@@ -420,11 +420,11 @@ export class NodeCopy {
   }
 
   /** Holds a row in memory; false when nothing is different with it. */
-  #hold(scope: string, kind: number, id: string, value: Uint8Array | undefined, run: Run) {
-    const { communityId, channelId } = placeOf(scope)
+  #applyRow(scope: string, kind: number, id: string, value: Uint8Array | undefined, run: CopiedRange) {
+    const { communityId, channelId } = parseScope(scope)
     if (scope === this.device.accountId) {
-      const isDecided = this.#untold.has(nameOfRow({ kind, id }))
-      if (!isDecided) this.own.take(kind, id, value)
+      const isDecided = this.#unsent.has(nameOfRow({ kind, id }))
+      if (!isDecided) this.accountRows.apply(kind, id, value)
       return !isDecided
     }
     let community = this.communities.get(communityId)
@@ -433,7 +433,7 @@ export class NodeCopy {
       this.communities.set(communityId, community)
     }
     if (channelId === undefined) {
-      community.take(kind, id, value)
+      community.apply(kind, id, value)
       return true
     }
     let copy = this.channels.get(scope)
@@ -441,14 +441,14 @@ export class NodeCopy {
       copy = new ChannelCopy(community, channelId, this.sealing, this.store, this.#historyOf(scope), run)
       this.channels.set(scope, copy)
     }
-    if (kind === channel.number) community.take(kind, id, value)
-    else copy.rows.take(kind, id, value)
+    if (kind === channel.number) community.apply(kind, id, value)
+    else copy.rows.apply(kind, id, value)
     return true
   }
 
-  #forget(scope: string): readonly KeyRange[] {
-    const { communityId, channelId } = placeOf(scope)
-    if (scope === this.device.accountId) this.own.clear()
+  #clearScope(scope: string): readonly KeyRange[] {
+    const { communityId, channelId } = parseScope(scope)
+    if (scope === this.device.accountId) this.accountRows.clear()
     // the rows of its channels are in the channels' own scopes, and of somebody's profiles the newest counts, whoever told it
     else if (channelId === undefined) this.communities.get(scope)?.clear(channel, profile)
     else {
@@ -459,7 +459,7 @@ export class NodeCopy {
     return [under(this.#rowsOf(scope)), under(this.#historyOf(scope)), { from: run, to: `${run}\0` }]
   }
 
-  #missedKey(scope: string) {
+  #skippedKey(scope: string) {
     return `${this.#folder}missed/${nameOf(scope)}`
   }
 

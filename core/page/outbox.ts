@@ -40,13 +40,13 @@ const Queued = growing({
 })
 type Queued = Value<typeof Queued>
 
-const againMs = 2000
+const retryMs = 2000
 /** Somebody has to make room at the node first. */
-const roomAgainMs = 30_000
+const diskFullRetryMs = 30_000
 /** What was written after a file waits for it so long, and then goes ahead. */
 const filesFirstMs = 3000
 /** A node that is there answers sooner. */
-const silenceMs = 2000
+const timeoutMs = 2000
 
 const folder = 'outbox/'
 const keyOf = ({ queuedAt, localId }: Queued) => `${folder}${String(queuedAt).padStart(16, '0')}/${localId}`
@@ -84,7 +84,7 @@ export class Outbox {
   whyWaiting(entry: Queued) {
     if (!goesByItself(entry)) return entry.error && afterWaiting(entry.error, Date.now() - entry.refusedAt)
     const scope = scopeOf(entry)
-    const isSilent = performance.now() - (this.#askedAt.get(scope) ?? Number.POSITIVE_INFINITY) > silenceMs
+    const isSilent = performance.now() - (this.#askedAt.get(scope) ?? Number.POSITIVE_INFINITY) > timeoutMs
     if (isSilent || !this.session.nodeOf(entry.communityId)?.sync.isCurrent) return ''
     // those behind one that waits for somebody wait for the same
     return this.queued.find((one) => goesByItself(one) && scopeOf(one) === scope && one.error !== undefined)?.error
@@ -136,7 +136,7 @@ export class Outbox {
   #readersOf({ communityId, channelId }: Pick<Queued, 'communityId' | 'channelId'>) {
     const { node, community } = this.session.community(communityId)
     // no conversation is a crowd: whoever runs its node can't say so, and then let somebody in unseen
-    const isKnown = community.about?.kind !== 'community' || node.copy.knowsAll(community)
+    const isKnown = community.about?.kind !== 'community' || node.copy.hasAllMembers(community)
     return isKnown ? [...peopleReading(community, channelId)] : []
   }
 
@@ -206,7 +206,7 @@ export class Outbox {
       if (!goesByItself(entry) || scopeOf(entry) !== scope || this.#lacksFiles(entry)) continue
       if (!this.#queued.has(localId)) return
       try {
-        await this.session.atItsNode(entry.communityId, entry.channelId, (place) => this.#write(entry, place))
+        await this.session.retryWhileMoving(entry.communityId, entry.channelId, (place) => this.#write(entry, place))
       } catch (error) {
         const waits = await this.#keepReason(entry, error)
         // a refused message doesn't hold up those behind it
@@ -226,11 +226,11 @@ export class Outbox {
     const lacksRoom = isRefusal(error, nodeDiskFull)
     const waits = isAway || lacksRoom || error instanceof Waits
     // the connection may be back already, and a community that is on its way somewhere is there in a moment
-    if (isAway) this.session.after(againMs, () => this.flush())
+    if (isAway) this.session.after(retryMs, () => this.flush())
     if (lacksRoom) {
       // once for all that wait
       this.#stopWaitingForRoom()
-      this.#stopWaitingForRoom = this.session.after(roomAgainMs, () => this.flush())
+      this.#stopWaitingForRoom = this.session.after(diskFullRetryMs, () => this.flush())
     }
     const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
     const waitMs = told === undefined ? 0 : waitIn(told)
@@ -248,7 +248,7 @@ export class Outbox {
     if (known || filesIn(content).length === 0) return known
     const bring = async () => {
       try {
-        await this.session.atItsNode(entry.communityId, entry.channelId, (place) => this.#prepare(entry, place))
+        await this.session.retryWhileMoving(entry.communityId, entry.channelId, (place) => this.#prepare(entry, place))
         this.#brought.add(localId)
       } catch (error) {
         await this.#keepReason(entry, error)

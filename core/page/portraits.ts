@@ -7,9 +7,9 @@ import { largestOwnPicture, type OwnPicture, ownPictureId, ownPictures } from '.
 import type { Profile } from '../model/profile'
 import { profile } from '../model/rows'
 import { readPiece, storeOwnPicture } from '../protocol/file_operations'
+import { DeliveryQueue, isPassing } from './delivery_queue'
 import { fitPicture, type PictureNeeds, pictureRefusals } from './fit_picture'
 import type { NodeClient } from './node_client'
-import { isPassing, Owed } from './owed'
 import type { Session } from './session'
 import { download } from './transfers'
 
@@ -36,11 +36,11 @@ type OwedPicture = Value<typeof OwedPicture>
 export class Portraits {
   readonly #atHand = new Map<string, Uint8Array>()
 
-  readonly #owed: Owed<OwedPicture>
+  readonly #owed: DeliveryQueue<OwedPicture>
 
   constructor(private readonly session: Session) {
     const nameOf = ({ address, of }: OwedPicture) => `${of} ${address}`
-    this.#owed = new Owed(session, 'pictures-owed/', OwedPicture, nameOf, (owed) => this.#bring(owed))
+    this.#owed = new DeliveryQueue(session, 'pictures-owed/', OwedPicture, nameOf, (owed) => this.#bring(owed))
   }
 
   /** Somebody's picture, as far as the person knows them. A node to which they have just come may lack it for a while. */
@@ -86,12 +86,12 @@ export class Portraits {
     }
     const id = picture ? await ownPictureId(of, me, content) : ''
     await account.present({ ...told, ...(of === 'portrait' ? { picture: id } : { banner: id }) })
-    await this.#owed.owe(...lacking)
+    await this.#owed.add(...lacking)
   }
 
   /** To a node that may lack them: the account has just come there, or the node came back from a backup. */
   bringTo(address: string) {
-    return this.#owed.owe(...ownPictures.map((of) => ({ address, of })))
+    return this.#owed.add(...ownPictures.map((of) => ({ address, of })))
   }
 
   async #bring({ address, of }: OwedPicture) {

@@ -5,7 +5,7 @@ import type { News } from '../protocol/node_operations'
 /** Typing is told again and again; without more it ends. */
 const typingMs = 6000
 
-export class Presence {
+export class PeopleOnline {
   /** By the node that told it, since each knows its own communities. */
   readonly #statuses = new Map<string, Map<string, Status>>()
   /** By channel: who types, and until when without hearing more. */
@@ -14,7 +14,7 @@ export class Presence {
   constructor(private readonly me: string) {}
 
   /** Takes what a node told; true when somebody is shown as something else. */
-  take(address: string, statuses: News['statuses']) {
+  apply(address: string, statuses: News['statuses']) {
     let isNews = false
     let known = this.#statuses.get(address)
     if (!known) {

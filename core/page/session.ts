@@ -6,7 +6,7 @@ import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import { isOnThisMachine } from '../../src/platform/this_machine'
 import { type Community, theTwo } from '../model/community'
-import { channelScope, type Kind, kindOf, placeOf } from '../model/kind'
+import { channelScope, type Kind, kindOf, parseScope } from '../model/kind'
 import { nameIn } from '../model/names'
 import {
   blocked,
@@ -35,7 +35,7 @@ import { NodeClient } from './node_client'
 import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
 import { Portraits } from './portraits'
-import { Presence } from './presence'
+import { PeopleOnline } from './presence'
 import { SealedFiles } from './sealed_files'
 import { Signals } from './signals'
 import type { Store } from './store'
@@ -59,16 +59,16 @@ export interface Changed<T> {
   readonly value: T | undefined
 }
 
-const patienceMs = 1000
+const briefMs = 1000
 /** A community is on its way for a moment. */
-const movingMs = 10_000
-const pauseMs = 300
+const retryForMs = 10_000
+const retryMs = 300
 
 export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
   readonly #onReturned: ((node: NodeClient) => void)[] = []
   readonly outbox: Outbox
-  readonly presence: Presence
+  readonly presence: PeopleOnline
   readonly signals = new Signals()
   readonly unread = new Unread(this)
   readonly kept: KeptFiles
@@ -83,7 +83,7 @@ export class Session extends Owner {
   readonly #upToDate = new Set<string>()
   /** Where what the account's devices decide is kept for all of them. */
   #home: NodeClient | undefined
-  readonly #met = new Map<string, Promise<NodeClient>>()
+  readonly #openNodes = new Map<string, Promise<NodeClient>>()
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
   private constructor(
@@ -100,8 +100,8 @@ export class Session extends Owner {
     this.kept = new KeptFiles(store)
     this.files = new SealedFiles(store, this.kept)
     this.outbox = new Outbox(this)
-    this.presence = new Presence(account.device.accountId)
-    this.onChanged(sealedKey, ({ node, id, value }) => this.#care(node, keyOfRow(id), value))
+    this.presence = new PeopleOnline(account.device.accountId)
+    this.onChanged(sealedKey, ({ node, id, value }) => this.#replaceBrokenKey(node, keyOfRow(id), value))
     // somebody may have come for whom messages wait; in communities, where thousands come at once, none does
     this.onChanged(member, ({ node, scope }) => {
       if (node.copy.communities.get(scope)?.about?.kind === 'community') return
@@ -110,31 +110,31 @@ export class Session extends Owner {
     // another device may have entered it elsewhere
     this.onChanged(enteredAt, ({ id }) => {
       for (const node of this.nodes.values())
-        if (this.#keeps(node.copy.address, id)) node.bringMissed(id).catch(() => {})
+        if (this.#isKeeper(node.copy.address, id)) node.fetchSkipped(id).catch(() => {})
     })
     // the account's devices and home node may be others by now
     this.onChanged(profile, (changed) => {
       if (changed.id === this.me && changed.value) account.takeProfile(changed.value).catch(() => {})
     })
     this.signals.on(typing, ({ node, scope, from }) => {
-      if (from === this.me || this.nodeOf(placeOf(scope).communityId) !== node) return
+      if (from === this.me || this.nodeOf(parseScope(scope).communityId) !== node) return
       this.presence.types(scope, from)
       events.emit(`typing:${scope}`)
     })
   }
 
-  /** Starts with what the device has; the nodes may be away. `attend` is called before anything comes. */
+  /** Starts with what the device has; the nodes may be away. `startFeatures` is called before anything comes. */
   static async start(
     account: Account,
     store: Store,
     events: Events,
     ownNode: string,
-    attend: (session: Session) => void,
+    startFeatures: (session: Session) => void,
   ) {
     const session = new Session(account, store, events, ownNode)
-    attend(session)
+    startFeatures(session)
     await session.#goHome()
-    await Promise.all(session.#others.map((address) => session.#meet(address)))
+    await Promise.all(session.#others.map((address) => session.#openNode(address)))
     account.onNewer = () => {
       events.emit('profile')
       session.#goHome().catch(console.error)
@@ -160,7 +160,7 @@ export class Session extends Owner {
 
   /** The home node and the former ones. */
   get homes(): readonly NodeClient[] {
-    const former = [...this.home.copy.own.all(otherNode)].flatMap(([address, { wasHome }]) =>
+    const former = [...this.home.copy.accountRows.all(otherNode)].flatMap(([address, { wasHome }]) =>
       wasHome ? (this.nodes.get(address) ?? []) : [],
     )
     return [this.home, ...former.filter((node) => node !== this.home)]
@@ -173,18 +173,18 @@ export class Session extends Owner {
   }
 
   get #others() {
-    return [...this.home.copy.own.all(otherNode).keys()].filter((address) => !this.#isOutOfReach(address))
+    return [...this.home.copy.accountRows.all(otherNode).keys()].filter((address) => !this.#isOutOfReach(address))
   }
 
   /** Goes where the account lives by now. What its devices decided at the former home node goes along. */
   async #goHome() {
     const { account } = this
-    const home = await this.#meet(account.view.serverAddress)
+    const home = await this.#openNode(account.view.serverAddress)
     const { formerHome } = account
-    const former = formerHome && !this.#isOutOfReach(formerHome) ? await this.#meet(formerHome) : undefined
+    const former = formerHome && !this.#isOutOfReach(formerHome) ? await this.#openNode(formerHome) : undefined
     // a device that has just come has still to hear what was there
     if (former && former.copy.latest > 0) {
-      await home.takeAlong(former.copy)
+      await home.copyDecisions(former.copy)
       await this.portraits.bringTo(home.copy.address)
       await account.settle()
       account.sealWords().catch(() => {})
@@ -207,7 +207,7 @@ export class Session extends Owner {
    * the conversation of two people is called, and a node may have its people in whatever it likes.
    */
   nodeOf(communityId: string) {
-    const address = this.home.copy.own.get(enteredAt, communityId)?.node
+    const address = this.home.copy.accountRows.get(enteredAt, communityId)?.node
     // left, though its node hasn't heard of it
     if (address === '') return undefined
     const entered = this.nodes.get(address ?? '')
@@ -229,27 +229,27 @@ export class Session extends Owner {
   async enter(node: NodeClient, communityId: string) {
     const before = this.nodeOf(communityId)
     if (before && before !== node) throw new CoreError('community exists')
-    await this.believe(node, communityId)
+    await this.setKeeper(node, communityId)
   }
 
   /** From now on what happens in a community is taken from this node alone. */
-  async believe(node: NodeClient, communityId: string) {
+  async setKeeper(node: NodeClient, communityId: string) {
     const { address } = node.copy
-    if (this.home.copy.own.get(enteredAt, communityId)?.node !== address) {
+    if (this.home.copy.accountRows.get(enteredAt, communityId)?.node !== address) {
       await this.decide(enteredAt, communityId, { node: address })
     }
-    await node.bringMissed(communityId)
+    await node.fetchSkipped(communityId)
   }
 
   /** Whatever a node tells of a community that was entered elsewhere stays there. */
-  #keeps(address: string, communityId: string) {
-    const entered = this.home.copy.own.get(enteredAt, communityId)?.node
+  #isKeeper(address: string, communityId: string) {
+    const entered = this.home.copy.accountRows.get(enteredAt, communityId)?.node
     return (entered ?? this.nodeOf(communityId)?.copy.address ?? address) === address
   }
 
   /** Whether the account is in a community no more, by the word of the node that keeps it. */
-  #isOver(address: string, communityId: string) {
-    const { node = address } = this.home.copy.own.get(enteredAt, communityId) ?? {}
+  #hasLeft(address: string, communityId: string) {
+    const { node = address } = this.home.copy.accountRows.get(enteredAt, communityId) ?? {}
     return node === address && !this.nodeOf(communityId)
   }
 
@@ -268,8 +268,8 @@ export class Session extends Owner {
   }
 
   /** Does something where a channel is: while its community moves that waits a moment, and goes on at the node it has come to. */
-  async atItsNode(communityId: string, channelId: string, act: (place: ChannelPlace) => Promise<unknown>) {
-    const until = performance.now() + movingMs
+  async retryWhileMoving(communityId: string, channelId: string, act: (place: ChannelPlace) => Promise<unknown>) {
+    const until = performance.now() + retryForMs
     const scope = channelScope(communityId, channelId)
     for (;;) {
       const node = this.nodeOf(communityId)
@@ -282,7 +282,7 @@ export class Session extends Owner {
         const isElsewhere = this.nodeOf(communityId) !== node
         const mayCome = isRefusal(error, hasMoved) && performance.now() < until
         if (!isElsewhere && !mayCome) throw error
-        if (!isElsewhere) await this.wait(pauseMs)
+        if (!isElsewhere) await this.wait(retryMs)
       }
     }
   }
@@ -297,7 +297,7 @@ export class Session extends Owner {
   }
 
   isBlocked(userId: string) {
-    return this.home.copy.own.get(blocked, userId) !== undefined
+    return this.home.copy.accountRows.get(blocked, userId) !== undefined
   }
 
   /** A time of the node that keeps a community, on this page's clock. */
@@ -318,14 +318,14 @@ export class Session extends Owner {
   /**
    * Waits a moment for what a read lacks; the read then answers with what is there, and an event tells when more has come.
    */
-  async inTime(communityId: string, work: Promise<void>) {
-    const late = new Promise<'late'>((resolve) => setTimeout(resolve, patienceMs, 'late'))
+  async waitBriefly(communityId: string, work: Promise<void>) {
+    const late = new Promise<'late'>((resolve) => setTimeout(resolve, briefMs, 'late'))
     if ((await Promise.race([work.catch(() => {}), late])) !== 'late') return
     work.then(() => this.events.emit(communityId)).catch(() => {})
   }
 
   /** A node that the account deals with from now on, on all its devices. */
-  async deal(named: string) {
+  async addNode(named: string) {
     const address = nodeAddress(named)
     const known = this.nodes.get(address)
     if (known === this.home) return known
@@ -339,15 +339,15 @@ export class Session extends Owner {
     // asked first, so that no address is kept at which nobody answers
     await connections.to(address)
     await this.decide(otherNode, address, { wasHome: false })
-    const node = await this.#meet(address)
-    const status = this.home.copy.own.get(chosenStatus, '')
+    const node = await this.#openNode(address)
+    const status = this.home.copy.accountRows.get(chosenStatus, '')
     if (status) await node.decide(chosenStatus, '', status)
     await this.portraits.bringTo(address)
     return node
   }
 
   /** Asks a node something in passing. A change is made once for its id. */
-  async visit<A, R>(address: string, operation: Asked<A, R>, args: A, id?: string) {
+  async askAnyNode<A, R>(address: string, operation: Asked<A, R>, args: A, id?: string) {
     try {
       return await this.account.connections.ask(address, operation, args, id)
     } finally {
@@ -355,19 +355,19 @@ export class Session extends Owner {
     }
   }
 
-  #meet(address: string) {
-    const meeting = this.#met.get(address) ?? this.#begin(address)
-    this.#met.set(address, meeting)
+  #openNode(address: string) {
+    const meeting = this.#openNodes.get(address) ?? this.#createNode(address)
+    this.#openNodes.set(address, meeting)
     return meeting
   }
 
-  async #begin(address: string) {
+  async #createNode(address: string) {
     const copy = new NodeCopy(
       address,
       this.account.device,
       this.store,
       keyOffice(this.account.connections, address),
-      (communityId) => this.#keeps(address, communityId),
+      (communityId) => this.#isKeeper(address, communityId),
     )
     const node = new NodeClient(copy, this.account.connections, {
       arrives: async () => {
@@ -375,7 +375,7 @@ export class Session extends Owner {
         if (this.#isIdle) await this.#tellIdle(address)
         await node.tellDecisions().catch(() => {})
       },
-      take: (news) => this.#take(node, news),
+      apply: (news) => this.#applyNews(node, news),
       restored: async () => {
         this.portraits.bringTo(address).catch(() => {})
         await this.verdicts.restored(node).catch(() => {})
@@ -389,7 +389,7 @@ export class Session extends Owner {
       },
       returned: () => {
         this.events.emit('')
-        for (const channel of copy.channels.values()) channel.forgetSought()
+        for (const channel of copy.channels.values()) channel.forgetRequestedSingles()
         // what the copy knew better than a restored node
         node.tellDecisions().catch(() => {})
         this.sendWaiting()
@@ -406,7 +406,7 @@ export class Session extends Owner {
 
   #forget(address: string) {
     this.nodes.delete(address)
-    this.#met.delete(address)
+    this.#openNodes.delete(address)
   }
 
   /** What was written meanwhile goes now; the application is told, also of what is refused. */
@@ -416,37 +416,37 @@ export class Session extends Owner {
     for (const communityId of waiting) this.events.emit(communityId)
   }
 
-  async #take(node: NodeClient, news: News) {
+  async #applyNews(node: NodeClient, news: News) {
     const { copy } = node
-    copy.takeTime(news.now)
-    const { changed, communities, arrived, newer, left, forgotten } = await copy.take(news)
+    copy.setClock(news.now)
+    const { changed, communities, arrived, newer, left, forgotten } = await copy.apply(news)
     for (const person of forgotten) node.change(bringProfile, { person }).catch(() => {})
-    this.unread.take(node, newer)
+    this.unread.count(node, newer)
     this.arrived.add(arrived.filter((one) => !this.#isKnown(one, copy)))
-    if (this.presence.take(copy.address, news.statuses)) this.events.emit('status')
-    await this.signals.take(node, news.signals)
-    for (const { id, key } of news.keys) this.#care(node, id, key)
+    if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')
+    await this.signals.deliver(node, news.signals)
+    for (const { id, key } of news.keys) this.#replaceBrokenKey(node, id, key)
     for (const { channel, said } of arrived) {
       const scope = channelScope(channel.community.id, channel.channelId)
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
     for (const address of this.#others)
-      if (!this.nodes.has(address)) this.#meet(address).catch(() => this.#forget(address))
+      if (!this.nodes.has(address)) this.#openNode(address).catch(() => this.#forget(address))
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)
       this.events.emit(communityId)
-      if (this.#isOver(copy.address, communityId)) this.#end(node, communityId).catch(() => {})
+      if (this.#hasLeft(copy.address, communityId)) this.#followOrDiscard(node, communityId).catch(() => {})
     }
     this.#tellChanged(node, changed)
-    this.following.look(node)
+    this.following.followMoved(node)
     for (const communityId of left) this.following.leaveAgain(node, communityId).catch(() => {})
   }
 
   /** Where another device of the account came after a community first, its old node keeps it no longer for this one either. */
-  async #end(node: NodeClient, communityId: string) {
+  async #followOrDiscard(node: NodeClient, communityId: string) {
     // nobody is led after what they never entered
-    const hasEntered = this.home.copy.own.get(enteredAt, communityId) !== undefined
+    const hasEntered = this.home.copy.accountRows.get(enteredAt, communityId) !== undefined
     const { address } = hasEntered ? await node.ask(findKeeper, { communityId }) : { address: '' }
     if (address !== '') await this.following.follow(node, communityId)
     if (!this.nodeOf(communityId)) await this.outbox.end(communityId)
@@ -505,12 +505,12 @@ export class Session extends Owner {
   }
 
   /** A key in which somebody sealed rubbish for this device is replaced at once: nobody waits until it writes. */
-  async #care(node: NodeClient, keyId: string, key: SealedKey | undefined) {
+  async #replaceBrokenKey(node: NodeClient, keyId: string, key: SealedKey | undefined) {
     const { copy } = node
     // who made it may still be on the way
     await node.sync.caughtUp().catch(() => {})
     const community = copy.communities.get(key?.communityId ?? '')
-    if (community) await node.sync.everybody(community).catch(() => {})
+    if (community) await node.sync.allMembers(community).catch(() => {})
     if (!community || !(await copy.sealing.isSpoilt(community, keyId))) return
     for (const channelId of community.all(channel).keys()) {
       const key = await copy.sealing.replaceSpoilt(community, channelId, keyId).catch(() => undefined)
@@ -524,7 +524,7 @@ export class Session extends Owner {
   #isKnown({ channel: { community, channelId }, said }: Arrived, copy: NodeCopy) {
     const scope = channelScope(community.id, channelId)
     return [...this.nodes.values()].some(
-      (other) => other.copy !== copy && (other.copy.channels.get(scope)?.run.newest ?? 0) >= said.born,
+      (other) => other.copy !== copy && (other.copy.channels.get(scope)?.copiedRange.newest ?? 0) >= said.born,
     )
   }
 }

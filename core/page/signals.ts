@@ -4,14 +4,14 @@ import { bytes, decode, encode, list, text, u64 } from '../../src/core_bridge/wi
 import { Owner } from '../../src/platform/owner'
 import { mayInChannel } from '../model/community'
 import { field, growing } from '../model/growing'
-import { placeOf } from '../model/kind'
+import { parseScope } from '../model/kind'
 import { channel } from '../model/rows'
 import { locked } from '../model/sealing'
 import { passSignals, type Signal } from '../protocol/node_operations'
 import { areYouThere, hereIAm, type SignalKind, signalOf } from '../protocol/signals'
-import { AtPace } from './at_pace'
 import { type Moment, Moments } from './moments'
 import type { NodeClient } from './node_client'
+import { Throttle } from './throttle'
 
 /** Where the rows of a channel have their kinds, signals have numbers beyond them: no box fits in another's place. */
 export const firstSignalKind = 1000
@@ -47,7 +47,7 @@ interface Waiting {
 
 export class Signals extends Owner {
   readonly #moments = new Moments()
-  readonly #atPace = new AtPace(this, pauseMs)
+  readonly #throttle = new Throttle(this, pauseMs)
   readonly #listeners = new Map<number, Set<(received: Received<unknown>) => void>>()
   readonly #waiting = new Map<NodeClient, Waiting[]>()
   /** What is sent first arrives first, however long sealing takes. */
@@ -56,7 +56,7 @@ export class Signals extends Owner {
   constructor() {
     super()
     this.on(areYouThere, ({ node, scope, device, value }) =>
-      this.#atPace.ask(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device)),
+      this.#throttle.ask(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device)),
     )
   }
 
@@ -90,7 +90,7 @@ export class Signals extends Owner {
   }
 
   /** Takes what a node passed on. */
-  async take(node: NodeClient, signals: readonly Signal[]) {
+  async deliver(node: NodeClient, signals: readonly Signal[]) {
     for (const signal of signals) {
       const { number, scope, from, device } = signal
       const kind = signalOf(number)
@@ -110,7 +110,7 @@ export class Signals extends Owner {
         }
         const question = moment ? this.#moments.hear(device, { scope, moment, act }) : act()
         if (question) {
-          this.#atPace.ask(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
+          this.#throttle.ask(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
         }
       } catch (error) {
         // whoever sent rubbish keeps nobody from the next signal
@@ -142,7 +142,7 @@ export class Signals extends Owner {
 
   /** The encrypted channel of a scope in which a signal is sealed. */
   #sealedIn(node: NodeClient, kind: SignalKind<unknown>, scope: string) {
-    const { communityId, channelId } = placeOf(scope)
+    const { communityId, channelId } = parseScope(scope)
     if (!kind.sealed || channelId === undefined) return undefined
     const community = node.copy.communities.get(communityId)
     const known = community?.get(channel, channelId)
@@ -152,21 +152,21 @@ export class Signals extends Owner {
   }
 
   async #seal(node: NodeClient, { kind, scope, content }: Waiting) {
-    const place = this.#sealedIn(node, kind, scope)
-    if (!place) return content
+    const identity = this.#sealedIn(node, kind, scope)
+    if (!identity) return content
     const moment = this.#moments.next()
-    const sealed = await node.sealInPassing({ ...place, id: moment.page, edition: moment.at }, content)
+    const sealed = await node.sealInPassing({ ...identity, id: moment.page, edition: moment.at }, content)
     return encode(SealedSignal, { ...sealed, ...moment })
   }
 
   async #open(node: NodeClient, kind: SignalKind<unknown>, { scope, from, device, content }: Signal) {
-    const place = this.#sealedIn(node, kind, scope)
-    if (!place) return { content }
+    const identity = this.#sealedIn(node, kind, scope)
+    if (!identity) return { content }
     // a node may pass on what somebody says who has left, or may not say it
-    const { community, channelId } = place
+    const { community, channelId } = identity
     if (!community.speaksFor(from, device) || !mayInChannel(community, channelId, from, kind.right)) return undefined
     const { page, at, ...sealed } = decode(SealedSignal, content)
-    const opened = await node.copy.sealing.open({ ...place, id: page, edition: at }, from, device, sealed)
+    const opened = await node.copy.sealing.open({ ...identity, id: page, edition: at }, from, device, sealed)
     const moment: Moment = { page, at }
     return opened && opened !== locked ? { content: opened, moment } : undefined
   }

@@ -1,18 +1,18 @@
 /** Keeps the copy of one node up to date: asks for news again and again, and comes back by itself after a lost connection. */
 import type { Link } from '../../src/core_bridge/link'
 import type { Community } from '../model/community'
-import { type Copied, hurry, type News, news, type Wanted } from '../protocol/node_operations'
+import { type Copied, flush, type News, news, type Wanted } from '../protocol/node_operations'
 import type { Connections } from './connections'
 import { giveKeys } from './giving_keys'
 import type { NodeCopy } from './node_copy'
 
-const firstPauseMs = 200
-const longestPauseMs = 10_000
+const firstRetryMs = 200
+const longestRetryMs = 10_000
 
 interface Listener {
   /** The node can be reached again. What it has to know comes first: with the question for news others see the person come. */
   arrives(): Promise<void>
-  take(news: News): Promise<void>
+  apply(news: News): Promise<void>
   /** The node came back from a backup. The copy still has what it knew before. */
   restored?(): Promise<void>
   /** The node can't be reached any more. */
@@ -36,7 +36,7 @@ export class Sync {
   #complete = false
   #isTaking = false
   #waiting: Waiting[] = []
-  #pause = firstPauseMs
+  #pause = firstRetryMs
   /** Ends the pause before the next attempt. */
   #wake = () => {}
   /** What this connection tells; over once all that it told is taken. */
@@ -65,7 +65,7 @@ export class Sync {
         this.#wake = resolve
         this.connections.after(this.#pause, resolve)
       })
-      this.#pause = Math.min(this.#pause * 2, longestPauseMs)
+      this.#pause = Math.min(this.#pause * 2, longestRetryMs)
     }
   }
 
@@ -85,8 +85,8 @@ export class Sync {
   }
 
   /** Has everything told again, as to a page that has nothing. */
-  async beginAnew() {
-    this.copy.beginAnew()
+  async resync() {
+    this.copy.resync()
     await this.reconnect()
   }
 
@@ -100,30 +100,30 @@ export class Sync {
   /** Ends when the copy has everything up to now, what was wanted beyond it too; fails without the node. */
   async caughtUp(wanted: readonly Wanted[] = []) {
     this.#wake()
-    const taken = this.expect()
-    await taken(await this.connections.call(this.copy.address, hurry, { wanted }))
+    const taken = this.expectAnswer()
+    await taken(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /** Ends when the copy has what is wanted, however much else is still to come. */
-  async bring(wanted: readonly Wanted[]) {
+  async fetch(wanted: readonly Wanted[]) {
     this.#wake()
-    const taken = this.expect(false)
-    await taken(await this.connections.call(this.copy.address, hurry, { wanted }))
+    const taken = this.expectAnswer(false)
+    await taken(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /**
    * Called before something is asked. With the number that the node then names, the result ends when the copy has taken that
    * answer; a whole one only when there is nothing more to come.
    */
-  expect(whole = true) {
+  expectAnswer(whole = true) {
     const lost = this.#lost
     return (answer: number) =>
       this.#until(() => (this.#taken >= answer || this.#lost > lost) && (this.#complete || !whole))
   }
 
   /** Ends when everybody is known who is in a community. */
-  everybody(community: Community) {
-    return this.#until(() => this.copy.knowsAll(community))
+  allMembers(community: Community) {
+    return this.#until(() => this.copy.hasAllMembers(community))
   }
 
   async #until(isOver: () => boolean) {
@@ -136,8 +136,8 @@ export class Sync {
     await this.listener.arrives()
     const ask = (start?: Copied) => this.connections.askOn(link, news, { start })
     let answer = await ask(this.copy.copied)
-    if (answer.partedAt !== undefined) {
-      this.copy.beginAnew(answer.partedAt)
+    if (answer.divergedAt !== undefined) {
+      this.copy.resync(answer.divergedAt)
       await this.listener.restored?.()
       // the node leaves out what it has no key for, and may have lost those that this device was given
       await giveKeys(this.copy, this.connections, this.copy.deviceKeys)
@@ -148,10 +148,10 @@ export class Sync {
       const next = ask()
       next.catch(() => {})
       this.#isTaking = true
-      await this.listener.take(answer)
+      await this.listener.apply(answer)
       this.#isTaking = false
       this.#taken++
-      this.#pause = firstPauseMs
+      this.#pause = firstRetryMs
       this.#complete = answer.complete
       const over = this.#waiting.filter(({ isOver }) => isOver())
       this.#waiting = this.#waiting.filter((one) => !over.includes(one))

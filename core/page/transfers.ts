@@ -17,7 +17,7 @@ const shortestPiece = 4 * 1024
 const pieceMs = 500
 
 /** How much goes at once. */
-export class Pace {
+export class PieceSize {
   length = 2 * shortestPiece
 
   async measure<T>(send: (length: number) => Promise<T>) {
@@ -29,7 +29,7 @@ export class Pace {
   }
 }
 
-interface Place {
+interface UploadTarget {
   readonly communityId: string
   readonly channelId: string
 }
@@ -55,22 +55,22 @@ export class Upload {
     private readonly sealed: Uint8Array,
   ) {}
 
-  async bring(node: NodeClient, place: Place) {
-    const isThere = this.#at === this.sealed.length && (await this.#sendPiece(node, place, 0))
-    if (!isThere) await inTurn(node, () => this.#sendRest(node, place))
+  async bring(node: NodeClient, target: UploadTarget) {
+    const isThere = this.#at === this.sealed.length && (await this.#sendPiece(node, target, 0))
+    if (!isThere) await inTurn(node, () => this.#sendRest(node, target))
   }
 
-  async #sendRest(node: NodeClient, place: Place) {
-    const pace = new Pace()
+  async #sendRest(node: NodeClient, target: UploadTarget) {
+    const pace = new PieceSize()
     for (let setbacks = 0; ; ) {
       const before = this.#at
-      if (await pace.measure((length) => this.#sendPiece(node, place, length))) return
+      if (await pace.measure((length) => this.#sendPiece(node, target, length))) return
       if (this.#at <= before && ++setbacks > mostSetbacks) throw new CoreError('cut off')
     }
   }
 
   /** Whether the node then has all of it. */
-  async #sendPiece(node: NodeClient, { communityId, channelId }: Place, length: number) {
+  async #sendPiece(node: NodeClient, { communityId, channelId }: UploadTarget, length: number) {
     const { fileId, sealed } = this
     const from = this.#at
     const piece = sealed.subarray(from, from + length)
@@ -82,7 +82,7 @@ export class Upload {
 /** `read` asks for what begins somewhere, and how much of it. */
 export const download = async (read: (from: number, most: number) => Promise<Value<typeof Piece>>) => {
   const pieces: Uint8Array[] = []
-  const pace = new Pace()
+  const pace = new PieceSize()
   let length = 0
   for (let whole = 1; length < whole; ) {
     const from = length

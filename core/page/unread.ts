@@ -83,20 +83,20 @@ export class Unread {
       this.#tallies.set(key, value)
     }
     const uncounted = [...node.copy.channels.values()].filter(
-      (channel) => channel.run.newest > node.copy.unreadFrom(channel) && !this.#counted(node, channel),
+      (channel) => channel.copiedRange.newest > node.copy.unreadFrom(channel) && !this.#counted(node, channel),
     )
-    await Promise.all(uncounted.map((channel) => channel.reachBirth(node.copy.unreadFrom(channel))))
+    await Promise.all(uncounted.map((channel) => channel.loadSince(node.copy.unreadFrom(channel))))
   }
 
   of(node: NodeClient, channel: ChannelCopy): Omit<Tally, 'readUpTo' | 'upTo'> {
     const from = node.copy.unreadFrom(channel)
-    if (channel.run.newest <= from) return { unread: 0, calls: 0, callingThread: '' }
+    if (channel.copiedRange.newest <= from) return { unread: 0, calls: 0, callingThread: '' }
     const counted = this.#counted(node, channel)
     if (counted && counted.unread > mostShown) return counted
     if (!channel.holdsAllAfter(from)) {
       if (counted) return counted
       // another device has read a part of it
-      const read = channel.reachBirth(from)
+      const read = channel.loadSince(from)
       read.then(() => this.session.events.emit(channel.community.id)).catch(() => {})
     }
     const unread = unreadIn(this.session, node, channel)
@@ -105,7 +105,7 @@ export class Unread {
   }
 
   /** Counts what has just come. */
-  take(node: NodeClient, arrived: readonly Arrived[]) {
+  count(node: NodeClient, arrived: readonly Arrived[]) {
     const channels = new Map<ChannelCopy, Said[]>()
     for (const { channel, said } of arrived) {
       const known = channels.get(channel)
@@ -124,7 +124,7 @@ export class Unread {
 
   #with(node: NodeClient, channel: ChannelCopy, said: readonly Said[]): Tally {
     const readUpTo = node.copy.readUpTo(channel)
-    const upTo = channel.run.newest
+    const upTo = channel.copiedRange.newest
     const first = said[0]?.born ?? 0
     const known = this.#tallies.get(this.#folder(node) + scopeOf(channel))
     const isKnown = known?.readUpTo === readUpTo && known.upTo < first
@@ -143,7 +143,7 @@ export class Unread {
 
   #counted(node: NodeClient, channel: ChannelCopy) {
     const tally = this.#tallies.get(this.#folder(node) + scopeOf(channel))
-    const isRight = tally?.readUpTo === node.copy.readUpTo(channel) && tally.upTo === channel.run.newest
+    const isRight = tally?.readUpTo === node.copy.readUpTo(channel) && tally.upTo === channel.copiedRange.newest
     // what waits in threads is counted one by one
     return isRight && node.copy.threadMarks(channel).size === 0 ? tally : undefined
   }

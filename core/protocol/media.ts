@@ -110,9 +110,9 @@ export class OnceEach {
   readonly #latest = new Uint32Array(64)
 
   take(number: number) {
-    const place = number % this.#latest.length
-    if (number <= (this.#latest[place] ?? 0)) return false
-    this.#latest[place] = number
+    const slot = number % this.#latest.length
+    if (number <= (this.#latest[slot] ?? 0)) return false
+    this.#latest[slot] = number
     return true
   }
 }

@@ -70,7 +70,7 @@ export const listBelongings = nodeOperation(
   {
     communityId: field(1, text),
     /** Who carries the last of it has nobody change anything meanwhile. */
-    hold: field(2, bool),
+    pause: field(2, bool),
   },
   growing({ files: field(2, list(CarriedFile)), latest: field(3, u64) }),
 )

@@ -91,7 +91,7 @@ const ToldRows: typeof NewRows = {
 const ScopeNews = growing({
   scope: field(1, text),
   /** The copy begins here, whatever the page had before. */
-  anew: field(2, bool),
+  isFull: field(2, bool),
   from: field(3, u64),
   rows: field(4, ToldRows),
   /** How many members the community has while most of them are still to come, behind everything else; 0 once all were told. */
@@ -151,7 +151,7 @@ const News = growing({
   /** The first answer on a connection names the node's latest starts. */
   starts: field(9, Starts),
   /** The copy is of another past since this number: the page has to begin it anew, and is told nothing else. */
-  partedAt: field(10, optional(u64)),
+  divergedAt: field(10, optional(u64)),
 })
 export type News = Value<typeof News>
 export const noNews = emptyOf(News)
@@ -163,9 +163,9 @@ const Copied = growing({
   copies: field(2, list(CopyStart)),
   past: field(3, optional(Past)),
   /** Everything is to be told as to a page that has nothing. */
-  isAnew: field(4, bool),
+  needsAll: field(4, bool),
   /** Scopes of which the page didn't take everything that it was told: they begin anew. */
-  missed: field(5, list(text)),
+  skipped: field(5, list(text)),
   /** The members of large communities may come later than everything else. */
   membersLater: field(6, optional(bool)),
 })
@@ -194,7 +194,7 @@ const Wanted = growing({
 export type Wanted = Value<typeof Wanted>
 
 /** Has the open question answered at once, with what is wanted. */
-export const hurry = nodeOperation(1005, 'hurry', { wanted: field(1, list(Wanted)) }, answer)
+export const flush = nodeOperation(1005, 'flush', { wanted: field(1, list(Wanted)) }, answer)
 
 /**
  * One of the core's own operations, passed on as it came. One that changes something is done once however often it is sent

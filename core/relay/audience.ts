@@ -7,7 +7,7 @@ export type Watched = Pick<Flow, 'from' | 'stream'>
 
 export const nameOf = ({ from, stream }: Watched) => `${from}.${stream}`
 
-export class Audience {
+export class Routes {
   readonly #talks = new Map<string, Talk>()
   readonly #seats = new Set<number>()
   readonly #flows = new Map<string, Flow>()

@@ -5,7 +5,7 @@
 import { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
-import { Audience } from './audience'
+import { Routes } from './audience'
 import { PictureRelay } from './picture_relay'
 import { SoundRelay } from './sound_relay'
 import type { Said, Told, Way } from './told'
@@ -19,7 +19,7 @@ const say = (said: Said) => process.send?.(said, undefined, undefined, () => {})
 
 const portNumber = Number(process.argv[2])
 const voicePort = portNumber ? await VoicePort.open(portNumber) : undefined
-const audience = new Audience()
+const audience = new Routes()
 const relays = {
   sound: new SoundRelay(audience, (seat, state) => say({ says: 'socket', way: 'sound', seat, state }), voicePort),
   pictures: new PictureRelay(audience, (seat, state) => say({ says: 'socket', way: 'pictures', seat, state })),

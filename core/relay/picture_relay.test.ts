@@ -3,12 +3,12 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
-import { Audience } from './audience'
+import { Routes } from './audience'
 import { PictureRelay } from './picture_relay'
 
-let audience: Audience
+let audience: Routes
 let relay: PictureRelay
-let people: Person[]
+let people: TestViewer[]
 let server: WebSocketServer
 
 beforeAll(async () => {
@@ -24,7 +24,7 @@ beforeAll(async () => {
 })
 beforeEach(() => {
   people = []
-  audience = new Audience()
+  audience = new Routes()
   relay = new PictureRelay(audience, () => {})
 })
 afterAll(() => {
@@ -32,7 +32,7 @@ afterAll(() => {
   server.close()
 })
 
-class Person {
+class TestViewer {
   readonly watchers: number[] = []
   readonly got: PassedPacket[] = []
   /** So many bytes wait for them. */
@@ -51,7 +51,7 @@ class Person {
     return this
   }
 
-  watch(from: Person) {
+  watch(from: TestViewer) {
     from.watchers.push(this.number)
     const flows = people.map(({ number, watchers }) => ({ from: number, stream: Stream.screen, to: watchers }))
     audience.take({ room: 'kitchen', seats: people.map(({ number }) => number), flows })
@@ -74,7 +74,11 @@ class Person {
 }
 
 test('whoever comes late begins with a key picture, for which the node asks', async () => {
-  const [ada, ben, eve] = [await new Person(1).come(), await new Person(2).come(), await new Person(3).come()]
+  const [ada, ben, eve] = [
+    await new TestViewer(1).come(),
+    await new TestViewer(2).come(),
+    await new TestViewer(3).come(),
+  ]
   ben.watch(ada)
   await expect.poll(() => ada.asked).toBe(1)
   ada.show(1, true)
@@ -94,7 +98,11 @@ test('whoever comes late begins with a key picture, for which the node asks', as
 })
 
 test('whoever reads slowly misses pictures, and nobody else does', async () => {
-  const [ada, ben, eve] = [await new Person(1).come(), await new Person(2).come(), await new Person(3).come()]
+  const [ada, ben, eve] = [
+    await new TestViewer(1).come(),
+    await new TestViewer(2).come(),
+    await new TestViewer(3).come(),
+  ]
   ben.watch(ada)
   eve.watch(ada)
   ada.show(1, true)

@@ -4,7 +4,7 @@
  */
 import type { RawData, WebSocket } from 'ws'
 import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
-import { type Audience, nameOf, type Watched } from './audience'
+import { nameOf, type Routes, type Watched } from './audience'
 import { Intakes } from './intake'
 import type { SocketState } from './told'
 
@@ -18,7 +18,7 @@ const pulseMs = 10_000
 
 const hasPictures = (stream: number) => stream === Stream.screen || stream === Stream.camera
 
-class Line {
+class Viewer {
   readonly intakes = new Intakes()
   /** What waits for a key picture, and when one was asked for. */
   readonly #waiting = new Map<string, number>()
@@ -62,16 +62,16 @@ class Line {
 
 export class PictureRelay {
   /** By the seats of their people. */
-  readonly #lines = new Map<number, Line>()
+  readonly #lines = new Map<number, Viewer>()
 
   constructor(
-    private readonly audience: Audience,
+    private readonly audience: Routes,
     private readonly tell: (seat: number, state: SocketState) => void,
   ) {}
 
   /** Takes somebody's socket; their earlier one has to go. */
   connect(socket: WebSocket, seat: number) {
-    const line = new Line(seat, socket, (watched) => this.tellWatchers(watched))
+    const line = new Viewer(seat, socket, (watched) => this.tellWatchers(watched))
     this.#lines.get(seat)?.socket.terminate()
     this.#lines.set(seat, line)
     let answered = true
@@ -113,7 +113,7 @@ export class PictureRelay {
     this.#lines.get(seat)?.socket.terminate()
   }
 
-  #receive({ seat, intakes }: Line, message: RawData) {
+  #receive({ seat, intakes }: Viewer, message: RawData) {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet: Packet = readPacket(message)
     if (!intakes.takes(packet)) return

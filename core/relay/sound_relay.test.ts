@@ -3,14 +3,14 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
-import { Audience } from './audience'
+import { Routes } from './audience'
 import { SoundRelay } from './sound_relay'
 import type { SocketState } from './told'
 
-let audience: Audience
+let audience: Routes
 let relay: SoundRelay
 let server: WebSocketServer
-let guests: Guest[]
+let guests: TestHearer[]
 
 beforeAll(async () => {
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 beforeEach(() => {
   guests = []
-  audience = new Audience()
+  audience = new Routes()
   relay = new SoundRelay(audience, (seat, state) => guests.find((guest) => guest.number === seat)?.states.push(state))
 })
 afterAll(() => {
@@ -28,7 +28,7 @@ afterAll(() => {
 })
 
 /** From now on only these are heard, by only these others. */
-const tell = (speakers: readonly Guest[] = guests, hearers: readonly Guest[] = guests) => {
+const tell = (speakers: readonly TestHearer[] = guests, hearers: readonly TestHearer[] = guests) => {
   const flows = speakers.map(({ number: from }) => ({
     from,
     stream: Stream.voice,
@@ -37,7 +37,7 @@ const tell = (speakers: readonly Guest[] = guests, hearers: readonly Guest[] = g
   return audience.take({ room: 'kitchen', seats: guests.map(({ number }) => number), flows })
 }
 
-class Guest {
+class TestHearer {
   readonly states: SocketState[] = []
   readonly heard: PassedPacket[] = []
   readonly messages: number[] = []
@@ -74,10 +74,10 @@ class Guest {
 }
 
 const gather = async (count: number) => {
-  guests = Array.from({ length: count }, (_, i) => new Guest(i + 1))
+  guests = Array.from({ length: count }, (_, i) => new TestHearer(i + 1))
   tell()
   for (const guest of guests) await guest.come()
-  return guests as [Guest, Guest, Guest]
+  return guests as [TestHearer, TestHearer, TestHearer]
 }
 
 test('everybody hears the others and not themselves, several of them in one message', async () => {

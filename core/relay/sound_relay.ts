@@ -5,7 +5,7 @@
 import type { RawData, WebSocket } from 'ws'
 import { type Bytes, joined } from '../model/keys'
 import { fromNode, type Packet, passedBytes, readPacket, Stream } from '../protocol/media'
-import type { Audience } from './audience'
+import type { Routes } from './audience'
 import { Intakes } from './intake'
 import type { SocketState } from './told'
 import type { LineToPage, VoicePort } from './voice_port'
@@ -14,11 +14,11 @@ import type { LineToPage, VoicePort } from './voice_port'
 const goingAway = 1001
 const betweenMessagesMs = 5
 /** Pages measure the way every few seconds: one that doesn't has lost the connection, whatever the system says. */
-const silenceMs = 15_000
+const timeoutMs = 15_000
 /** A page that reads too slowly misses sound, rather than hearing it late. */
 const mostUnread = 64 * 1024
 
-class Listener {
+class Hearer {
   readonly intakes = new Intakes()
   /** The other way to the same page. */
   #line: LineToPage | undefined
@@ -41,13 +41,13 @@ class Listener {
 
 export class SoundRelay {
   /** By their seats. */
-  readonly #listeners = new Map<number, Listener>()
+  readonly #listeners = new Map<number, Hearer>()
   #waiting: { readonly to: readonly number[]; readonly bytes: Bytes }[] = []
   #timer: NodeJS.Timeout | undefined
   #lastSent = 0
 
   constructor(
-    private readonly audience: Audience,
+    private readonly audience: Routes,
     private readonly tell: (seat: number, state: SocketState) => void,
     /** Where the node has one, pages are told of it and may come that way too. */
     private readonly voicePort?: VoicePort,
@@ -55,10 +55,10 @@ export class SoundRelay {
 
   /** Takes somebody's socket; their earlier one has to go. */
   connect(socket: WebSocket, seat: number) {
-    const listener = new Listener(seat, socket)
+    const listener = new Hearer(seat, socket)
     this.#listeners.get(seat)?.socket.terminate()
     this.#listeners.set(seat, listener)
-    const patience = setTimeout(() => socket.terminate(), silenceMs)
+    const patience = setTimeout(() => socket.terminate(), timeoutMs)
     socket.on('error', () => socket.terminate())
     socket.on('message', (message) => {
       patience.refresh()
@@ -84,7 +84,7 @@ export class SoundRelay {
     this.#listeners.get(seat)?.socket.terminate()
   }
 
-  #receive(listener: Listener, message: RawData) {
+  #receive(listener: Hearer, message: RawData) {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet = readPacket(message)
     if (packet.stream === Stream.line) this.#openLine(listener, packet)
@@ -92,7 +92,7 @@ export class SoundRelay {
   }
 
   /** The socket says whose line it is; one that is closing opens none. */
-  #openLine(listener: Listener, offer: Packet) {
+  #openLine(listener: Hearer, offer: Packet) {
     const { socket, intakes } = listener
     if (!this.voicePort || socket.readyState !== socket.OPEN || !intakes.takes(offer)) return
     const accepted = this.voicePort.accept(offer.box, (packet) => this.#take(listener, packet))
@@ -103,7 +103,7 @@ export class SoundRelay {
   }
 
   /** A packet counts once, by whichever way it came. */
-  #take(listener: Listener, packet: Packet) {
+  #take(listener: Hearer, packet: Packet) {
     if (!listener.intakes.takes(packet)) return
     const passed = { ...packet, from: listener.seat }
     if (packet.stream === Stream.echo) return listener.send(passedBytes(passed))

@@ -13,7 +13,7 @@ import { Intakes } from './intake'
 type Library = typeof import('node-datachannel')
 
 /** Pages ask far more often. */
-const patienceMs = 500
+const timeoutMs = 500
 /** A relay that is just ending has the port until then. */
 const takenMs = 2000
 /** The latest packet and the one before it. */
@@ -81,7 +81,7 @@ export class LineToPage {
 
   #answer(question: Packet) {
     if (!this.#questions.takes(question)) return
-    this.#carriesUntil = question.stream === Stream.lineUsed ? performance.now() + patienceMs : 0
+    this.#carriesUntil = question.stream === Stream.lineUsed ? performance.now() + timeoutMs : 0
     this.#send(passedBytes({ ...question, from: fromNode }))
   }
 

@@ -47,7 +47,7 @@ export const addressHere = (directory: string) => {
   return port && localAddress(port)
 }
 
-const patienceMs = 15_000
+const timeoutMs = 15_000
 const checkEveryMs = 2_000
 
 /** A full disk may have no room for a log. What the last node said, maybe why it ended, stays beside it. */
@@ -82,7 +82,7 @@ export const findHomeNode = async (program: string) => {
   started.on('exit', (code) => {
     if (code !== 0) failedAt = Date.now()
   })
-  for (const end = Date.now() + patienceMs; Date.now() < end; await wait(20)) {
+  for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(20)) {
     // another host may have started one at the same moment, which then took this one's port: whichever serves is it
     const serving = whoServes(directory)
     if (serving) return serving.address

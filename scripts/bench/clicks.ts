@@ -63,7 +63,7 @@ const gather = async (people: number, channels: number) => {
     return { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
   })
   const follow = async (connection: Connection) => {
-    const start = { after: 0, copies: [], past: undefined, isAnew: true, missed: [] }
+    const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] }
     for (let first = true; ; first = false) {
       const asked = encode(news.args, { start: first ? start : undefined })
       await node.table.answer(news.number, asked, connection)

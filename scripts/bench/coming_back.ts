@@ -6,7 +6,7 @@ import { channelScope } from '../../core/model/kind'
 import { channel } from '../../core/model/rows'
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { People } from '../../tests/people'
+import { TestPeople } from '../../tests/people'
 import { writeMany } from './shared/history'
 import { atMost, doing, measure } from './shared/measure'
 
@@ -51,7 +51,7 @@ const longestTask = async (browser: Browser) => {
 }
 
 const node = await TestNode.start()
-const people = await People.gather()
+const people = await TestPeople.gather()
 
 /** Somebody who was away while so many messages were written. */
 const awayDuring = async (count: number) => {

@@ -1,10 +1,10 @@
 /** How long the first screen takes against an empty page, and what is loaded for it. */
-import { People } from '../../tests/people'
+import { TestPeople } from '../../tests/people'
 import { atMost, doing, measure, median } from './shared/measure'
 
 const rounds = 5
 doing('the program to start')
-const people = await People.gather()
+const people = await TestPeople.gather()
 const newcomer = people.person('Newcomer')
 await newcomer.open()
 const address = newcomer.address

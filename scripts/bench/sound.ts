@@ -13,7 +13,7 @@ import { channelScope } from '../../core/model/kind'
 import { Content, channel, message, newChannel, textContent } from '../../core/model/rows'
 import { MediaLink } from '../../core/page/media/media_link'
 import { mediaPath, Stream } from '../../core/protocol/media'
-import { hurry, news, write } from '../../core/protocol/node_operations'
+import { flush, news, write } from '../../core/protocol/node_operations'
 import { whoServes } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
@@ -98,7 +98,9 @@ const online = await Promise.all(Array.from({ length: members }, come))
 let following = true
 for (const { links } of online) {
   const follow = async () => {
-    await links.call(node.address, news, { start: { after: 0, copies: [], past: undefined, isAnew: true, missed: [] } })
+    await links.call(node.address, news, {
+      start: { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] },
+    })
     while (following) await links.call(node.address, news, { start: undefined })
   }
   follow().catch(() => {})
@@ -125,7 +127,7 @@ await during(`a new device copies ${messages.toLocaleString('en')} messages`, as
   const scope = channelScope(old.communityId, old.channelId)
   await device.look()
   for (let i = 0; i < messages / 2000; i++) {
-    await device.links.call(node.address, hurry, { wanted: [{ scope, older: 2000, births: [] }] })
+    await device.links.call(node.address, flush, { wanted: [{ scope, older: 2000, births: [] }] })
     await device.links.call(node.address, news, { start: undefined })
   }
 })

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { WebSocket, WebSocketServer } from 'ws'
 import { packetBytes, Stream } from '../../core/protocol/media'
-import { Audience } from '../../core/relay/audience'
+import { Routes } from '../../core/relay/audience'
 import { PictureRelay } from '../../core/relay/picture_relay'
 import { windowSwitches } from '../../host/browser'
 import { processTimeOf } from './browser/process_time'
@@ -30,7 +30,7 @@ await close()
 /** Milliseconds that the node needs to pass on a thousand pictures. */
 const costOfPassing = async (count: number) => {
   const watchers = Array.from({ length: count }, (_, i) => i + 2)
-  const audience = new Audience()
+  const audience = new Routes()
   audience.take({ room: 'cinema', seats: [1, ...watchers], flows: [{ from: 1, stream: Stream.screen, to: watchers }] })
   const relay = new PictureRelay(audience, () => {})
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })

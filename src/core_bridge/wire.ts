@@ -28,9 +28,10 @@ type MayBeAbsent<F extends Fields> = {
   [K in Exclude<keyof F, NobodyNeeds<F>>]: undefined extends Value<F[K]> ? K : never
 }[Exclude<keyof F, NobodyNeeds<F>>]
 
+/** `keyof Omit` and `keyof Pick` let editors find a field's declaration, and rename it everywhere. */
 export type FieldValues<F extends Fields> = {
-  readonly [K in Exclude<keyof F, MayBeAbsent<F> | NobodyNeeds<F>>]: Value<F[K]>
-} & { readonly [K in MayBeAbsent<F>]?: Value<F[K]> }
+  readonly [K in keyof Omit<F, MayBeAbsent<F> | NobodyNeeds<F>>]: Value<F[K]>
+} & { readonly [K in keyof Pick<F, MayBeAbsent<F>>]?: Value<F[K]> }
 
 const encoder = new TextEncoder()
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })

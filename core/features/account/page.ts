@@ -6,14 +6,15 @@ import type { Session } from '../../page/session'
 import { bringAlong } from '../invitations/direct'
 
 /** Words that were written down without the home node are sealed when it is there; a former one may have to open them first. */
-export const attendAccount = (session: Session) => session.onReturned(() => session.account.sealWords().catch(() => {}))
+export const listenForAccount = (session: Session) =>
+  session.onReturned(() => session.account.sealWords().catch(() => {}))
 
 export const serveAccount = (table: OperationTable<Session>) => {
   table.serve(core.recoveryWords, async (_args, { account }) => wordsOf(await account.entropy()))
   table.serve(core.giveWords, ({ recoveryWords }, { account }) => account.giveWords(recoveryWords))
   table.serve(core.moveAccount, async ({ serverAddress }, session) => {
     const { home } = session
-    const next = await session.deal(serverAddress)
+    const next = await session.addNode(serverAddress)
     if (next === home) return
     const isHomeThere = await home.sync.caughtUp().then(
       () => true,

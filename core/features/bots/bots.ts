@@ -2,7 +2,7 @@
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
-import { type Kind, placeOf } from '../../model/kind'
+import { type Kind, parseScope } from '../../model/kind'
 import {
   about,
   Content,
@@ -34,7 +34,7 @@ import { ServerBot } from './server_bot'
 
 const nowhere = { channelId: '', messageId: '', text: '' }
 /** For a program to come into a conversation. */
-const patienceMs = 30_000
+const timeoutMs = 30_000
 
 /** What it hears of; it reads what happened itself, where it may. */
 export interface Listener {
@@ -175,10 +175,10 @@ class Bots {
 
   #heardMessage(kind: Kind<Message>, { scope, id, value, former }: Committed<Message>) {
     if (!value || former || value.withdrawn) return
-    const { communityId, channelId = '' } = placeOf(scope)
+    const { communityId, channelId = '' } = parseScope(scope)
     this.#tell(communityId, 'message', value.authorId, async (listener, community) => {
-      const place = { community, channelId, kind: kind.number, id, belongsTo: value.threadId }
-      const content = await listener.bot.open(place, value)
+      const identity = { community, channelId, kind: kind.number, id, belongsTo: value.threadId }
+      const content = await listener.bot.open(identity, value)
       if (!content) return undefined
       // a changed page may have sealed more than anybody reads
       const text = decode(Content, content).text.slice(0, longestText)
@@ -189,13 +189,13 @@ class Bots {
   #heardReaction({ scope, id, value, former }: Committed<Reaction>) {
     const row = value ?? former
     if (!row || (value && former)) return
-    const { communityId, channelId = '' } = placeOf(scope)
+    const { communityId, channelId = '' } = parseScope(scope)
     const { authorId, messageId } = row
     this.#tell(communityId, 'reaction', authorId, async (listener, community) => {
       // with a deleted message its reactions go, and nobody has taken them back
       if (!value && findMessage(this.node, scope, messageId)?.content.withdrawn) return undefined
-      const place = { community, channelId, kind: reaction.number, id, belongsTo: messageId }
-      const content = await listener.bot.open(place, row)
+      const identity = { community, channelId, kind: reaction.number, id, belongsTo: messageId }
+      const content = await listener.bot.open(identity, row)
       return content && { channelId, messageId, text: emojiIn(content), removed: !value }
     })
   }
@@ -227,7 +227,7 @@ class Bots {
         })
         .catch(console.error)
     const isThere = () => [...this.node.present].some(({ signedIn }) => signedIn?.accountId === id)
-    if (known.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : patienceMs).unref()
+    if (known.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : timeoutMs).unref()
     else if (known.kind === 'api') answer(known.takesMessages, 'no_dms')
     else answer(this.#running.has(id))
   }

@@ -54,7 +54,7 @@ export class EventsOut extends Owner {
     this.#memory = bot.node.memory.share(holder, () => {
       this.#waiting = []
     })
-    this.own(() => this.#memory.hold(0))
+    this.own(() => this.#memory.resize(0))
     if (!before || !sameBytes(before.bot.known.secretDigest, bot.known.secretDigest)) return
     this.#waiting = before.#waiting
     this.#last = before.#last
@@ -79,7 +79,7 @@ export class EventsOut extends Owner {
     const event = { number: ++this.#last, kind, conversation, channel, message, member, name, text, removed }
     const old = Date.now() - keptMs
     this.#waiting = [...this.#waiting, { event, at: Date.now() }].filter(({ at }) => at > old).slice(-mostKept)
-    this.#memory.hold(this.#waiting.reduce((all, waiting) => all + 2 * waiting.event.text.length, 0))
+    this.#memory.resize(this.#waiting.reduce((all, waiting) => all + 2 * waiting.event.text.length, 0))
     for (const wake of this.#wake.splice(0)) wake()
     this.#send()
   }

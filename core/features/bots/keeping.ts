@@ -116,8 +116,8 @@ const checkRunning = (community: Community, botId: string, rules: string) => {
   demand(problems.length === 0, `its definition has problems: ${problems.map(({ message }) => message).join(' ')}`)
   const { flow } = readRules(rules)
   for (const channelId of flow ? named(flow) : []) {
-    const place = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
-    const isReadable = !place.encrypted || place.serverReaders.includes(botId)
+    const row = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
+    const isReadable = !row.encrypted || row.serverReaders.includes(botId)
     demand(isReadable, 'Only the owner can let a bot on the server read an encrypted channel.')
   }
 }

@@ -96,10 +96,10 @@ export const serveBots = (node: HomeNode) => {
     allowed: boolean,
     { accountId }: SignedIn,
   ) => {
-    const place = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
-    const others = place.serverReaders.filter((id) => id !== botId)
+    const row = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
+    const others = row.serverReaders.filter((id) => id !== botId)
     const serverReaders = allowed ? [...others, botId] : others
-    node.rows.put(channelScope(community.id, channelId), channel, channelId, { ...place, serverReaders })
+    node.rows.put(channelScope(community.id, channelId), channel, channelId, { ...row, serverReaders })
     const entry = { action: 'bot_access' as const, memberId: botId, channelId, number: allowed ? 1 : 0 }
     node.log(community.id, accountId, entry)
   }
@@ -156,8 +156,8 @@ export const serveBots = (node: HomeNode) => {
       changeBot(node, community, botId, { secretDigest, holderId: who.accountId })
       return botId
     }
-    const place = community.get(channel, channelId)
-    if (!place || place.encrypted || place.isVoice) return refuse('That channel no longer exists.')
+    const row = community.get(channel, channelId)
+    if (!row || row.encrypted || row.isVoice) return refuse('That channel no longer exists.')
     demand(
       mayInChannel(community, channelId, who.accountId, ChannelRight.send),
       "You can't send messages in this channel.",
@@ -166,7 +166,7 @@ export const serveBots = (node: HomeNode) => {
     // whoever writes there has it write there too, also where members can't
     if (!mayInChannel(community, channelId, id, ChannelRight.send)) {
       const allow = ChannelRight.view | ChannelRight.send
-      const opened = withOverwrite(place, { kind: 'member', targetId: id, allow, deny: 0 })
+      const opened = withOverwrite(row, { kind: 'member', targetId: id, allow, deny: 0 })
       node.rows.put(channelScope(community.id, channelId), channel, channelId, opened)
     }
     return id
@@ -218,8 +218,14 @@ export const serveBots = (node: HomeNode) => {
       const known = findMessage(node, scope, messageId) ?? refuse('no such message')
       const listener = atWork.find(known.content.authorId)
       if (!listener) return refuse('This bot is busy; try again later.')
-      const place = { community, channelId, kind: known.kind.number, id: messageId, belongsTo: known.content.threadId }
-      const content = await listener.bot.open(place, known.content)
+      const identity = {
+        community,
+        channelId,
+        kind: known.kind.number,
+        id: messageId,
+        belongsTo: known.content.threadId,
+      }
+      const content = await listener.bot.open(identity, known.content)
       // nobody presses what they weren't shown
       if (!content || !decode(Content, content).buttons.includes(buttonId)) return
       const isConversation = community.about?.kind !== 'community'

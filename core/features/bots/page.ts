@@ -25,7 +25,7 @@ import { botsChanged, pressed } from './model'
 const tries = part((_session: Session) => ({ rehearsal: new Rehearsal() }))
 
 /** Whoever shows bots or offers their commands asks anew. */
-export const attendBots = (session: Session) => {
+export const listenForBots = (session: Session) => {
   session.signals.on(botsChanged, ({ scope }) => session.events.emit(`bots:${scope}`))
 }
 

@@ -7,7 +7,7 @@ import { joined, Receiver, Signer } from '../../model/keys'
 import { RowSet } from '../../model/kind'
 import { Content, channel, type Message, member, message, profile, reaction, reply, sealedKey } from '../../model/rows'
 import { reactionContent } from '../../model/said'
-import { type KeyOffice, locked, type Place, Sealing } from '../../model/sealing'
+import { type KeyOffice, locked, type RowIdentity, Sealing } from '../../model/sealing'
 import type { SignedIn } from '../../node/connection'
 import { whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
@@ -21,7 +21,7 @@ const mostSealings = 20
 type Sealed = Pick<Message, 'authorId' | 'device' | 'keys' | 'box' | 'signature' | 'edition'>
 
 /** Where it is. */
-type Written = Omit<Place, 'edition'>
+type Written = Omit<RowIdentity, 'edition'>
 
 export class ServerBot {
   readonly #keys = new RowSet()
@@ -49,37 +49,37 @@ export class ServerBot {
   }
 
   /** What somebody wrote, where the bot may read it. */
-  async open(place: Written, { authorId, device, edition, ...sealed }: Sealed) {
-    const { community, channelId } = place
+  async open(identity: Written, { authorId, device, edition, ...sealed }: Sealed) {
+    const { community, channelId } = identity
     if (!mayInChannel(community, channelId, this.id, ChannelRight.view)) return undefined
     if (!community.get(channel, channelId)?.encrypted) return sealed.box
     const sealing = await this.#ready()
     const isHeld = (keyId: string) => this.#keys.get(sealedKey, keyId) !== undefined
-    sealing.takeKeys(sealed.keys.flatMap((id) => this.node.groupedKeys.find(community.id, id, isHeld) ?? []))
-    const content = await sealing.open({ ...place, edition }, authorId, device, sealed)
+    sealing.addKeys(sealed.keys.flatMap((id) => this.node.groupedKeys.find(community.id, id, isHeld) ?? []))
+    const content = await sealing.open({ ...identity, edition }, authorId, device, sealed)
     return content === locked ? undefined : content
   }
 
   /** Writes a message, in a thread or in the main list. */
   say(community: Community, channelId: string, content: Content, { threadId = '', id = randomId() } = {}) {
     const { number } = threadId === '' ? message : reply
-    const place = { community, channelId, kind: number, id, belongsTo: threadId }
-    return this.#write(place, encode(Content, content))
+    const identity = { community, channelId, kind: number, id, belongsTo: threadId }
+    return this.#write(identity, encode(Content, content))
   }
 
   /** A reaction is sealed with the first key of its message. */
   react(community: Community, channelId: string, messageId: string, messageKey: string | undefined, emoji: string) {
-    const place = { community, channelId, kind: reaction.number, id: randomId(), belongsTo: messageId }
-    return this.#write(place, reactionContent(emoji), messageKey)
+    const identity = { community, channelId, kind: reaction.number, id: randomId(), belongsTo: messageId }
+    return this.#write(identity, reactionContent(emoji), messageKey)
   }
 
   /** Sealed for exactly those who may read there when it arrives. */
   async #write(written: Written, content: Uint8Array, messageKey?: string) {
-    const place = { ...written, edition: 0 }
+    const identity = { ...written, edition: 0 }
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
-      const sealed = await (await this.#ready()).seal(place, content, messageKey, refused)
-      const { community, ...about } = place
+      const sealed = await (await this.#ready()).seal(identity, content, messageKey, refused)
+      const { community, ...about } = identity
       const writing = { ...about, ...sealed, communityId: community.id, edits: false, files: [] }
       if (await this.node.changes.make(() => writings(this.node).put(writing, this.who))) return
       refused.add(sealed.keys.at(-1) ?? '')
@@ -90,7 +90,7 @@ export class ServerBot {
   /** With every key that the bot has been given by now. */
   async #ready() {
     for (const { id, kind, value } of this.node.rows.stored(this.id, sealedKey)) {
-      if (value && !this.#keys.get(sealedKey, id)) this.#keys.take(kind, id, value)
+      if (value && !this.#keys.get(sealedKey, id)) this.#keys.apply(kind, id, value)
     }
     this.#sealing ??= this.#open()
     return this.#sealing

@@ -2,10 +2,10 @@
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
-import { channelScope, placeOf } from '../../model/kind'
+import { channelScope, parseScope } from '../../model/kind'
 import { member } from '../../model/rows'
-import { AtPace } from '../../page/at_pace'
 import type { CommunityPlace, Session } from '../../page/session'
+import { Throttle } from '../../page/throttle'
 import { equipmentOf } from '../voice/equipment'
 import { callSignal } from '../voice/model'
 
@@ -20,12 +20,12 @@ class Calls {
   /** The call that this page made last: who is there to answer it and hasn't refused. */
   #made: { readonly callId: string; readonly rung: Set<string> } | undefined
   #ringing: ReturnType<typeof setInterval> | undefined
-  readonly #callers: AtPace
+  readonly #callers: Throttle
 
   constructor(private readonly session: Session) {
-    this.#callers = new AtPace(session, betweenCallsMs)
+    this.#callers = new Throttle(session, betweenCallsMs)
     session.signals.on(callSignal, ({ node, scope, from, value: { what, callId } }) => {
-      const { communityId, channelId } = placeOf(scope)
+      const { communityId, channelId } = parseScope(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
       // people call each other in conversations; nobody rings at a whole community
       if (node.copy.communities.get(communityId)?.about?.kind === 'community') return

@@ -37,7 +37,7 @@ export const serveChannels = (node: HomeNode) => {
 
   node.change(core.createCommunity, anybody, ({ name }, who) => {
     const { accountId } = who
-    node.countInMind(who)
+    node.countMemory(who)
     const known = { kind: 'community' as const, seed: `${accountId} ${randomId()}`, ownerId: accountId }
     const communityId = people.begin(
       { ...known, name: checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`) },
@@ -64,10 +64,10 @@ export const serveChannels = (node: HomeNode) => {
     demand(areThere, 'That role no longer exists.')
     demand(community.all(channel).size < mostChannels, 'too large')
     const channelId = wanted.encrypted === false ? openChannelId() : randomId()
-    const places = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
+    const uncategorized = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
     const made: Channel = {
       ...newChannel,
-      position: Math.max(-1, ...places.map(({ position }) => position)) + 1,
+      position: Math.max(-1, ...uncategorized.map(({ position }) => position)) + 1,
       overwrites: roleIds ? privateTo(roleIds) : [],
       ...wanted,
     }
@@ -100,12 +100,12 @@ export const serveChannels = (node: HomeNode) => {
   })
 
   const changeChannel = (
-    { community, channelId, place, scope }: SeenChannel,
+    { community, channelId, row, scope }: SeenChannel,
     who: SignedIn,
     changes: Partial<Channel>,
     entry: Partial<LogEntry>,
   ) => {
-    rows.put(scope, channel, channelId, { ...place, ...changes })
+    rows.put(scope, channel, channelId, { ...row, ...changes })
     node.log(community.id, who.accountId, { channelId, ...entry })
   }
 
@@ -127,21 +127,21 @@ export const serveChannels = (node: HomeNode) => {
     changeChannel(seen, who, { slowModeSeconds }, { action: 'slow_mode', number: slowModeSeconds })
   })
 
-  node.change(core.moveChannel, whoManagesChannel, ({ categoryId, position }, { community, place: moved }, who) => {
+  node.change(core.moveChannel, whoManagesChannel, ({ categoryId, position }, { community, row: moved }, who) => {
     const sees = (id: string) => mayInChannel(community, id, who.accountId, ChannelRight.view)
     demand(
       categoryId === undefined || community.get(category, String(categoryId)) !== undefined,
       'That category no longer exists.',
     )
-    const ids = new Map([...community.all(channel)].map(([id, place]) => [place, id]))
+    const ids = new Map([...community.all(channel)].map(([id, row]) => [row, id]))
     const others = [...ids.keys()]
-      .filter((place) => place !== moved && place.categoryId === categoryId)
+      .filter((row) => row !== moved && row.categoryId === categoryId)
       .sort((a, b) => a.position - b.position)
     // the position counts the channels that the person sees
-    const next = others.filter((place) => sees(ids.get(place) ?? ''))[position]
-    for (const [place, position] of movedBefore(others, moved, next)) {
-      const id = ids.get(place) ?? ''
-      rows.put(channelScope(community.id, id), channel, id, { ...place, categoryId, position })
+    const next = others.filter((row) => sees(ids.get(row) ?? ''))[position]
+    for (const [row, position] of movedBefore(others, moved, next)) {
+      const id = ids.get(row) ?? ''
+      rows.put(channelScope(community.id, id), channel, id, { ...row, categoryId, position })
     }
     node.log(community.id, who.accountId, { action: 'layout' })
   })
@@ -166,18 +166,18 @@ export const serveChannels = (node: HomeNode) => {
     const moved = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
     const ids = new Map(categoriesInOrder(community).map(([id, known]) => [known, id]))
     const others = [...ids.keys()].filter((known) => known !== moved)
-    for (const [known, place] of movedBefore(others, moved, others[position])) {
-      rows.put(community.id, category, ids.get(known) ?? '', { ...known, position: place })
+    for (const [known, next] of movedBefore(others, moved, others[position])) {
+      rows.put(community.id, category, ids.get(known) ?? '', { ...known, position: next })
     }
     node.log(community.id, who.accountId, { action: 'layout' })
   })
 
   node.remove(core.deleteCategory, whoArranges, ({ categoryId }, { community }, who) => {
-    const top = [...community.all(channel).values()].filter((place) => place.categoryId === undefined)
-    let position = Math.max(-1, ...top.map((place) => place.position)) + 1
-    for (const [id, place] of [...community.all(channel)].sort(([, a], [, b]) => a.position - b.position)) {
-      if (place.categoryId !== categoryId) continue
-      rows.put(channelScope(community.id, id), channel, id, { ...place, categoryId: undefined, position: position++ })
+    const top = [...community.all(channel).values()].filter((row) => row.categoryId === undefined)
+    let position = Math.max(-1, ...top.map((row) => row.position)) + 1
+    for (const [id, row] of [...community.all(channel)].sort(([, a], [, b]) => a.position - b.position)) {
+      if (row.categoryId !== categoryId) continue
+      rows.put(channelScope(community.id, id), channel, id, { ...row, categoryId: undefined, position: position++ })
     }
     rows.remove(community.id, category, String(categoryId))
     node.log(community.id, who.accountId, { action: 'layout' })

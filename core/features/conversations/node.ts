@@ -28,12 +28,12 @@ const openConversation = (
   const { communities, people, rows } = node
   const id = communityIdOf(begun)
   if (communities.find(id)) return id
-  if (who) node.countInMind(who)
+  if (who) node.countMemory(who)
   const isGroup = begun.kind === 'group'
   people.begin(begun, { send: true, invite: isGroup, mentionEveryone: isGroup })
-  for (const place of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
+  for (const first of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
     const channelId = randomId()
-    rows.put(channelScope(id, channelId), channel, channelId, { ...newChannel, ...place })
+    rows.put(channelScope(id, channelId), channel, channelId, { ...newChannel, ...first })
   }
   return id
 }

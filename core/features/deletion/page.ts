@@ -21,7 +21,7 @@ const noteReached = (session: Session, nodes: readonly NodeClient[]) =>
   session.store.write(nodes.map(({ copy }) => put(reachedKey(copy.address), u64, Date.now())))
 
 /** Notes which nodes are there. */
-export const attendDeletion = (session: Session) => {
+export const listenForDeletion = (session: Session) => {
   session.onReturned((node) => noteReached(session, [node]).catch(() => {}))
   session.every(hourMs, () =>
     noteReached(
@@ -77,7 +77,7 @@ export const deleteEverywhere = async (session: Session) => {
   const { account, home } = session
   const { address: homeAddress } = home.copy
   if (await isDeletedAt(session, homeAddress)) return []
-  await session.following.arrived()
+  await session.following.caughtUp()
   const blockers = blockersOf(session)
   if (blockers.length > 0) {
     const names = blockers.join(', ')

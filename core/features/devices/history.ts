@@ -8,11 +8,11 @@ import { messageOf } from '../../../src/core_bridge/native_core'
 import { bool, text, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import type { Device } from '../../model/profile'
+import { DeliveryQueue } from '../../page/delivery_queue'
 import { giveKeys } from '../../page/giving_keys'
 import type { NodeClient } from '../../page/node_client'
-import { Owed } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
 import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
@@ -51,11 +51,11 @@ class History {
   /** What this page knows of its own work before the node has told it. */
   #done = 0
 
-  readonly #owed: Owed<OwedHistory>
+  readonly #owed: DeliveryQueue<OwedHistory>
 
   constructor(private readonly session: Session) {
     const nameOf = ({ deviceId, address }: OwedHistory) => `${deviceId} ${address}`
-    this.#owed = new Owed(session, 'history-owed/', OwedHistory, nameOf, (owed) => this.#giveLate(owed))
+    this.#owed = new DeliveryQueue(session, 'history-owed/', OwedHistory, nameOf, (owed) => this.#giveLate(owed))
     session.store.read(dismissedKey, text).then(
       (name = '') => {
         this.#dismissed ||= name
@@ -94,7 +94,7 @@ class History {
       for (const [scope, channel] of copy.channels) {
         const { count, bytes } = await channel.size()
         if (count === 0) continue
-        channels.push({ scope, from: channel.run.from, upTo: channel.run.newest, count })
+        channels.push({ scope, from: channel.copiedRange.from, upTo: channel.copiedRange.newest, count })
         messageBytes += bytes
       }
     }
@@ -128,14 +128,14 @@ class History {
     await this.session.home.change(offerHistory, { deviceId, copy })
     if (lateNode !== '') return
     const away = [...this.session.nodes.values()].filter((node) => !nodes.includes(node))
-    await this.#owed.owe(...away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures })))
+    await this.#owed.add(...away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures })))
   }
 
   async #giveLate(owed: OwedHistory) {
     const { account, home, nodes } = this.session
     // it may have been added by another one since: only the home node knows that it is there, or gone
     await account.connections.renew(home.copy.address)
-    const known = home.copy.own.get(historyCopy, owed.deviceId)
+    const known = home.copy.accountRows.get(historyCopy, owed.deviceId)
     if (known && isActive(known)) throw new Error('it still copies something else')
     const device = account.devices.find(({ id }) => id === owed.deviceId)
     const node = nodes.get(owed.address)
@@ -179,7 +179,7 @@ class History {
   }
 
   get #own() {
-    return this.session.home.copy.own.get(historyCopy, this.#me)
+    return this.session.home.copy.accountRows.get(historyCopy, this.#me)
   }
 
   get #isWanted() {
@@ -189,7 +189,7 @@ class History {
 
   /** The copy that concerns this device and began last. */
   get #latest() {
-    const concerned = [...this.session.home.copy.own.all(historyCopy)].filter(
+    const concerned = [...this.session.home.copy.accountRows.all(historyCopy)].filter(
       ([deviceId, { from }]) => deviceId === this.#me || from === this.#me,
     )
     return concerned.sort(([, a], [, b]) => b.startedAt - a.startedAt)[0]
@@ -206,7 +206,7 @@ class History {
     if (!wanted) return
     this.#done = 0
     const late = wanted.state === 'waiting' ? session.nodes.get(wanted.lateNode) : undefined
-    if (late) await late.copyAnew()
+    if (late) await late.resync()
     let toldAt = 0
     for (const wantedChannel of wanted.channels) {
       const found = await this.#find(wantedChannel.scope)
@@ -214,7 +214,7 @@ class History {
       if (!found) continue
       const { node, channel } = found
       for (let upTo = wantedChannel.upTo; ; ) {
-        const { from } = channel.run
+        const { from } = channel.copiedRange
         this.#done += (await channel.size(Math.max(from, wantedChannel.from), upTo)).count
         upTo = from - 1
         if (Date.now() - toldAt > tellEveryMs) {
@@ -231,7 +231,7 @@ class History {
 
   /** A channel whose node has told of it; other nodes may take longer. */
   async #find(scope: string) {
-    const { communityId } = placeOf(scope)
+    const { communityId } = parseScope(scope)
     const find = () => {
       const node = this.session.nodeOf(communityId)
       const channel = node?.copy.channels.get(scope)
@@ -248,13 +248,13 @@ class History {
       const found = await this.#find(scope)
       if (!found) continue
       const { node, channel } = found
-      const place = { communityId: channel.community.id, channelId: channel.channelId }
+      const ids = { communityId: channel.community.id, channelId: channel.channelId }
       for await (const some of channel.stored()) {
         for (const { id: messageId, content } of some) {
           if (!content.picture) continue
           if ((await kept.sizes()).picture >= pictureBytes || !this.#isWanted) return
           // one that has gone from its node is missed by nobody
-          await files.open(node, { ...place, messageId }, content.picture, 'picture').catch(() => {})
+          await files.open(node, { ...ids, messageId }, content.picture, 'picture').catch(() => {})
         }
       }
     }

@@ -14,7 +14,7 @@ const largestWelcome = 64 * 1024
 
 interface Box {
   readonly accountId: string
-  readonly place: Share
+  readonly share: Share
   readonly until: number
   newcomer: Bytes | undefined
   /** When the new device asked last whether there is an answer. */
@@ -28,7 +28,7 @@ interface Box {
 
 export class LinkBoxes {
   readonly #boxes = new Map<string, Box>()
-  readonly #places = new Shares({ whole: mostBoxes })
+  readonly #shares = new Shares({ whole: mostBoxes })
 
   /** An account shows one code at a time. */
   open(name: string, who: SignedIn) {
@@ -36,10 +36,10 @@ export class LinkBoxes {
     const { accountId } = who
     for (const [known, box] of this.#boxes) if (box.accountId === accountId || box.until < now) this.#close(known, box)
     demand(!this.#boxes.has(name), 'another device is using this code; start again with a new code')
-    const place = this.#places.share(who, () => this.#close(name, box))
+    const share = this.#shares.share(who, () => this.#close(name, box))
     const box: Box = {
       accountId,
-      place,
+      share,
       until: now + linkLastsMs,
       newcomer: undefined,
       askedAt: 0,
@@ -48,7 +48,7 @@ export class LinkBoxes {
       waiting: new Set(),
     }
     this.#boxes.set(name, box)
-    place.hold(1)
+    share.resize(1)
   }
 
   close(name: string, accountId: string) {
@@ -104,7 +104,7 @@ export class LinkBoxes {
 
   #close(name: string, box: Box) {
     this.#boxes.delete(name)
-    box.place.hold(0)
+    box.share.resize(0)
     this.#tell(box)
   }
 

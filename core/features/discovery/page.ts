@@ -9,7 +9,7 @@ import type { Session } from '../../page/session'
 import { isSound, mostFound, searchListings } from './model'
 
 /** Once a node has answered, those that seem to be there have this long. One that is away holds up nobody. */
-const patienceMs = 1000
+const timeoutMs = 1000
 
 export const serveDiscovery = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.myListing, core.setListing, core.setShortLink)
@@ -47,7 +47,7 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
     await Promise.any(asked).catch(({ errors: [error] }: AggregateError) => {
       throw error
     })
-    await Promise.race([Promise.allSettled(expected), session.wait(patienceMs)])
+    await Promise.race([Promise.allSettled(expected), session.wait(timeoutMs)])
     return found.sort((one, other) => other.members - one.members || one.name.localeCompare(other.name))
   })
 

@@ -7,8 +7,8 @@ import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { member } from '../../model/rows'
-import { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
+import { StoredSetting } from '../../page/stored_setting'
 import { endOf, interestId, isLive, ofChannel, ofCommunity, type PlannedEvent } from './model'
 
 export interface KnownEvent {
@@ -25,7 +25,7 @@ const longestSleepMs = 30_000
 
 class Calendar {
   /** What this device has reminded of, as long as that goes on. */
-  readonly #reminded: Kept<Value<typeof Reminded>>
+  readonly #reminded: StoredSetting<Value<typeof Reminded>>
   #lookedAt = Date.now()
   #sleep = () => {}
 
@@ -37,15 +37,15 @@ class Calendar {
       })
       session.onChanged(interest, ({ scope }) => session.events.emit(`events:${scope.split('/')[0]}`))
     }
-    this.#reminded = new Kept(session.store, 'reminded', Reminded, { events: [] })
+    this.#reminded = new StoredSetting(session.store, 'reminded', Reminded, { events: [] })
     this.#look()
   }
 
   of(community: Community): readonly KnownEvent[] {
     const { node } = this.session.community(community.id)
     const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
-    const places = [{ rows: community, ...ofCommunity }, ...channels.map(({ rows }) => ({ rows, ...ofChannel }))]
-    return places
+    const sources = [{ rows: community, ...ofCommunity }, ...channels.map(({ rows }) => ({ rows, ...ofChannel }))]
+    return sources
       .flatMap(({ rows, event, interest }) => {
         const known = [...rows.all(event)]
         if (known.length === 0) return []

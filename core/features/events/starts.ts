@@ -4,7 +4,7 @@ import { field, growing } from '../../model/growing'
 import { kind, officeScope } from '../../model/kind'
 import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
-import { nowAndAgain } from '../../node/now_and_again'
+import { repeatEvery } from '../../node/repeat_every'
 import { bots } from '../bots/bots'
 import { ofChannel, ofCommunity } from './model'
 
@@ -21,7 +21,7 @@ export const tellBotsOfStarts = (node: HomeNode) => {
   let kept = rows.read(scope, looked, '')?.at ?? Date.now()
   let lookedAt = Math.max(kept, Date.now() - latestMs)
 
-  nowAndAgain(lookEveryMs, () => {
+  repeatEvery(lookEveryMs, () => {
     const now = Date.now()
     const { communityIds } = bots(node)
     const begun = communityIds.flatMap((communityId) => {

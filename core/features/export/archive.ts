@@ -7,7 +7,7 @@ import type { CallHost } from '../../page/store'
 
 const utf8 = new TextEncoder()
 
-export class Archive {
+export class ZipExport {
   readonly #taken = new Set<string>()
   #waiting: Uint8Array[] = []
   readonly #zip = new Zip((error, piece) => {
@@ -18,9 +18,9 @@ export class Archive {
   private constructor(private readonly host: CallHost) {}
 
   /** Leaves nothing behind when `write` fails. */
-  static async write(host: CallHost, path: string, write: (archive: Archive) => Promise<void>) {
+  static async write(host: CallHost, path: string, write: (archive: ZipExport) => Promise<void>) {
     await host(beginArchive, { path })
-    const archive = new Archive(host)
+    const archive = new ZipExport(host)
     try {
       await write(archive)
       archive.#zip.end()
@@ -33,7 +33,7 @@ export class Archive {
   }
 
   /** A path that nothing else in the archive has, each part of it safe on every system. */
-  place(...parts: readonly string[]) {
+  uniquePath(...parts: readonly string[]) {
     const safe = parts.map((part) => safeFileName(part.replaceAll('/', ' '))).join('/')
     const { stem, ending } = splitFileName(safe)
     let path = safe

@@ -19,10 +19,10 @@ import { communityName, inOrder } from '../feeds/communities'
 import { friend } from '../friends/model'
 import { blockedPeople } from '../people/blocked'
 import { acquaintance, nameOfPerson } from '../people/finding'
-import { Archive } from './archive'
+import { ZipExport } from './archive'
 import { asText, asWebPage, linkList, type WrittenMessage, webPage } from './written'
 
-interface Place {
+interface ExportedChannel {
   readonly node: NodeClient
   readonly channel: ChannelCopy
   /** The community's name and the channel's. */
@@ -30,7 +30,7 @@ interface Place {
 }
 
 interface OwnFile {
-  readonly place: Place
+  readonly source: ExportedChannel
   readonly messageId: string
   readonly file: SealedFile
   readonly kind: KeptKind
@@ -40,10 +40,10 @@ interface OwnFile {
 const json = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
 
 /** What somebody posted with a message; a picture is named when it is seen which kind it is. */
-const filesOf = (place: Place, { id: messageId, content }: Said): readonly OwnFile[] => {
+const filesOf = (source: ExportedChannel, { id: messageId, content }: Said): readonly OwnFile[] => {
   const { picture, files, gif, voice } = content
   const own = (kind: KeptKind, file: SealedFile | undefined, name: string) =>
-    file ? [{ place, messageId, file, kind, name }] : []
+    file ? [{ source, messageId, file, kind, name }] : []
   return [
     ...own('picture', picture, 'picture'),
     ...own('gif', gif, gif?.title || 'gif'),
@@ -69,19 +69,19 @@ class Export {
   async #write(path: string) {
     this.progress = { done: 0, total: 0, stage: 'preparing' }
     let count = 0
-    await Archive.write(this.session.host, path, async (archive) => {
+    await ZipExport.write(this.session.host, path, async (archive) => {
       count = await this.#fill(archive)
     })
     return count
   }
 
-  async #fill(archive: Archive) {
-    const places = this.#places()
+  async #fill(archive: ZipExport) {
+    const sources = this.#sources()
     const own: OwnFile[] = []
-    for (const place of places) {
-      for await (const some of place.channel.stored()) {
+    for (const source of sources) {
+      for await (const some of source.channel.stored()) {
         const mine = some.filter(({ authorId, withdrawn }) => authorId === this.session.me && !withdrawn)
-        own.push(...mine.flatMap((said) => filesOf(place, said)))
+        own.push(...mine.flatMap((said) => filesOf(source, said)))
       }
     }
     const paths = await this.#addFiles(archive, own)
@@ -89,12 +89,12 @@ class Export {
     await this.#addAccount(archive)
     let count = 0
     const pages = []
-    for (const place of places) {
-      const messages = await this.#messages(place, paths)
+    for (const source of sources) {
+      const messages = await this.#messages(source, paths)
       if (messages.length === 0) continue
       count += messages.length
-      const title = [...new Set(place.names)].join(' – ')
-      const at = archive.place('messages', title)
+      const title = [...new Set(source.names)].join(' – ')
+      const at = archive.uniquePath('messages', title)
       await archive.addText(`${at}.json`, json(messages))
       await archive.addText(`${at}.txt`, asText(messages))
       await archive.addText(`${at}.html`, asWebPage(title, messages, '../'))
@@ -104,7 +104,7 @@ class Export {
     return count
   }
 
-  #places(): readonly Place[] {
+  #sources(): readonly ExportedChannel[] {
     return inOrder(this.session, this.session.communities).flatMap(({ node, community }) =>
       channelsInOrder(community).flatMap(([channelId, { name }]) => {
         const channel = node.copy.channels.get(channelScope(community.id, channelId))
@@ -114,21 +114,21 @@ class Export {
   }
 
   /** Answers where each file lies, by its id. Those that nobody has any more are listed. */
-  async #addFiles(archive: Archive, own: readonly OwnFile[]) {
+  async #addFiles(archive: ZipExport, own: readonly OwnFile[]) {
     const paths = new Map<string, string>()
     const gone: string[] = []
     this.progress = { done: 0, total: own.length, stage: 'files' }
-    for (const { place, messageId, file, kind, name } of own) {
-      const { community, channelId } = place.channel
+    for (const { source, messageId, file, kind, name } of own) {
+      const { community, channelId } = source.channel
       const message = { communityId: community.id, channelId, messageId }
-      const content = await this.session.files.open(place.node, message, file, kind).catch(() => undefined)
+      const content = await this.session.files.open(source.node, message, file, kind).catch(() => undefined)
       if (content) {
         const picture = kind === 'file' ? undefined : readPictureHeader(content)
-        const path = archive.place('files', picture ? `${name}.${picture.kind}` : name)
+        const path = archive.uniquePath('files', picture ? `${name}.${picture.kind}` : name)
         await archive.addFile(path, content)
         paths.set(file.fileId, path)
       } else {
-        gone.push(`${place.names.join(' – ')}: ${name}`)
+        gone.push(`${source.names.join(' – ')}: ${name}`)
       }
       this.progress = { ...this.progress, done: this.progress.done + 1 }
     }
@@ -136,7 +136,7 @@ class Export {
     return paths
   }
 
-  async #addAccount(archive: Archive) {
+  async #addAccount(archive: ZipExport) {
     const { account, home } = this.session
     const { id, name, serverAddress } = account.view
     const { about, createdAt } = account.presented
@@ -150,7 +150,7 @@ class Export {
         about,
         createdAt: new Date(createdAt).toISOString(),
         devices: account.devices.map((device) => device.name),
-        friends: [...home.copy.own.all(friend)].flatMap(([userId, { relation }]) =>
+        friends: [...home.copy.accountRows.all(friend)].flatMap(([userId, { relation }]) =>
           relation === 'none' ? [] : { ...named(userId), relation },
         ),
         blocked: await blockedPeople(this.session),
@@ -166,14 +166,14 @@ class Export {
   }
 
   /** All of a channel that the device has, oldest first. */
-  async #messages(place: Place, paths: ReadonlyMap<string, string>) {
-    const { community } = place.channel
+  async #messages(source: ExportedChannel, paths: ReadonlyMap<string, string>) {
+    const { community } = source.channel
     const found: WrittenMessage[] = []
-    for await (const some of place.channel.stored()) {
+    for await (const some of source.channel.stored()) {
       for (const said of some) {
         const { id, authorId, sentAt, withdrawn, unreadable, threadId, content } = said
         if (withdrawn || unreadable) continue
-        const files = filesOf(place, said).map(({ file, name }) => paths.get(file.fileId) ?? name)
+        const files = filesOf(source, said).map(({ file, name }) => paths.get(file.fileId) ?? name)
         found.push({
           id,
           author: nameIn(community, authorId),

@@ -41,7 +41,7 @@ const awaitsServer = (session: Session, community: Community) =>
     return bot !== undefined && isOnServer(bot)
   })
 
-const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, place: Channel): ChannelView => {
+const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, row: Channel): ChannelView => {
   const { community, channelId } = channel
   const { me } = session
   const rights = presentRights(community, channelId, me, session.now(community.id))
@@ -49,12 +49,12 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
   const { unread, calls, callingThread } = session.unread.of(node, channel)
   const isSlowed = !isSparedSlowMode(community, channelId, me)
   const raidPause = isSlowed ? raidPauseSeconds(community, me, session.now(community.id)) : 0
-  const slowModeSeconds = Math.max(place.slowModeSeconds, raidPause)
+  const slowModeSeconds = Math.max(row.slowModeSeconds, raidPause)
   return {
     channelId,
-    name: place.name,
-    encrypted: place.encrypted,
-    isPrivate: isPrivate(place),
+    name: row.name,
+    encrypted: row.encrypted,
+    isPrivate: isPrivate(row),
     canView: true,
     hasKeys: true,
     slowModeSeconds,
@@ -62,9 +62,9 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     canManage: mayManageChannel(community, channelId, me),
     unreadCount: unread,
     mentionCount: calls,
-    isVoice: place.isVoice,
-    topic: place.topic,
-    categoryId: place.categoryId,
+    isVoice: row.isVoice,
+    topic: row.topic,
+    categoryId: row.categoryId,
     pinCount: channel.rows.all(pin).size,
     canSend: has(ChannelRight.send),
     canReact: has(ChannelRight.react),
@@ -73,7 +73,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, p
     canSpeak: has(ChannelRight.speak),
     isAfk: isAwayChannel(community, channelId),
     serverCanRead: serverCanRead(community, channelId) || awaitsServer(session, community),
-    kind: place.kind,
+    kind: row.kind,
     callingThread,
     canMentionEveryone: has(ChannelRight.mentionEveryone),
   }
@@ -109,7 +109,7 @@ export const inOrder = ({ me }: Session, places: readonly CommunityPlace[]) => {
   const liveliness = (place: CommunityPlace) => {
     const { node, community } = place
     const channels = [...community.all(channel).keys()].map((id) => channelScope(community.id, id))
-    return Math.max(since(place), ...channels.map((scope) => node.copy.channels.get(scope)?.run.newestAt ?? 0))
+    return Math.max(since(place), ...channels.map((scope) => node.copy.channels.get(scope)?.copiedRange.newestAt ?? 0))
   }
   const order = (place: CommunityPlace) =>
     place.community.about?.kind === 'community' ? since(place) - Number.MAX_SAFE_INTEGER : -liveliness(place)

@@ -159,7 +159,9 @@ class Lines {
     // bots are marked as what they are
     if (isThere || isCopied || author?.botKind || community.about?.kind === 'direct') return false
     // of a large community they may still be told
-    return community.about?.kind === 'group' || this.session.nodeOf(community.id)?.copy.knowsAll(community) === true
+    return (
+      community.about?.kind === 'group' || this.session.nodeOf(community.id)?.copy.hasAllMembers(community) === true
+    )
   }
 
   /** Emoji in the order in which they were first used, each person once. */

@@ -54,11 +54,11 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     async ({ communityId, channelId, limit, token }, session) => {
       const { node, channel } = session.channel(communityId, channelId)
       const count = limit ?? Number.POSITIVE_INFINITY
-      await session.inTime(communityId, node.bringFirst(channel))
-      await session.inTime(communityId, node.copyBack(channel, count))
+      await session.waitBriefly(communityId, node.bringFirst(channel))
+      await session.waitBriefly(communityId, node.copyBack(channel, count))
       const said = channel.latest(count)
       const answered = said.map(({ content }) => content.replyBorn)
-      await session.inTime(communityId, node.copySingle(channel, answered))
+      await session.waitBriefly(communityId, node.copySingle(channel, answered))
       return linesAnswer(linesOf(session).build(channel, said), token)
     },
   )
@@ -68,10 +68,10 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     const { node, community, channel } = session.channel(communityId, channelId)
     // over a slow line the screen had its answer before the copy had come
     await node.copyBack(channel, 1)
-    if (channel.run.from > 0) return 'nothing'
+    if (channel.copiedRange.from > 0) return 'nothing'
     // what the device has, but hasn't read from its store yet, is nothing that it lacks
-    await channel.reachBirth(0)
-    const before = channel.latest()[0]?.born ?? channel.run.newest + node.copy.latest + 1
+    await channel.loadSince(0)
+    const before = channel.latest()[0]?.born ?? channel.copiedRange.newest + node.copy.latest + 1
     const hidden = await node.ask(newestBefore, { communityId, channelId, before })
     if (hidden === 0) return 'nothing'
     // a channel may have opened to the person long after they came
@@ -83,7 +83,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     { ...core.threadLines, result: EncodedLines },
     async ({ communityId, channelId, threadId, token }, session) => {
       const { node, channel } = session.channel(communityId, channelId)
-      await session.inTime(communityId, node.copyBackTo(channel, threadId))
+      await session.waitBriefly(communityId, node.copyBackTo(channel, threadId))
       const root = channel.get(threadId)
       const said = [...(root ? [root] : []), ...channel.thread(threadId)]
       return linesAnswer(linesOf(session).build(channel, said), token)
@@ -107,20 +107,23 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     return { token: fresh, moderation: fresh === token ? undefined : moderation }
   })
 
-  table.serve(core.blockedIds, (_args, session) => [...session.home.copy.own.all(blocked).keys()])
+  table.serve(core.blockedIds, (_args, session) => [...session.home.copy.accountRows.all(blocked).keys()])
 
   table.serve(core.sync, async (_args, session) => {
     const others = [...session.nodes.values()].filter((node) => node !== session.home)
     // another node that is away keeps nobody from the rest
-    await Promise.all([session.home.sync.caughtUp(), ...others.map(({ sync }) => session.inTime('', sync.caughtUp()))])
+    await Promise.all([
+      session.home.sync.caughtUp(),
+      ...others.map(({ sync }) => session.waitBriefly('', sync.caughtUp())),
+    ])
   })
 
   table.serve(core.syncCommunity, ({ communityId }, session) => session.sync(communityId))
 
   table.serve(core.prefetchRecent, async ({ amount }, session) => {
     const copying = [...session.nodes.values()].map(async ({ copy, sync }) => {
-      const behind = [...copy.channels].filter(([, { run }]) => run.from > 0 && !run.ahead)
-      for (const [, channel] of behind) channel.run = { ...channel.run, ahead: true }
+      const behind = [...copy.channels].filter(([, { copiedRange }]) => copiedRange.from > 0 && !copiedRange.ahead)
+      for (const [, channel] of behind) channel.copiedRange = { ...channel.copiedRange, ahead: true }
       if (behind.length > 0) await sync.caughtUp(behind.map(([scope]) => ({ scope, older: amount, births: [] })))
       return behind.length
     })
@@ -134,7 +137,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.ensureCommunity, () => false)
 
   table.serve(core.newMessages, (_args, session) =>
-    session.arrived.take().flatMap(({ channel, said: first }) => {
+    session.arrived.drain().flatMap(({ channel, said: first }) => {
       const said = channel.get(first.id) ?? first
       const { community, channelId } = channel
       const node = session.nodeOf(community.id)

@@ -7,8 +7,8 @@ import { hourMs, minuteMs } from '../../model/times'
 import type { StoredFile } from '../../node/files'
 import { type Guard, members, type OfCommunity } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { nowAndAgain } from '../../node/now_and_again'
 import { countStored } from '../../node/rates'
+import { repeatEvery } from '../../node/repeat_every'
 import { demand, refuse } from '../../node/rules'
 import { lengthOf, noFile, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
 import { findMessage } from '../messages/writing'
@@ -55,7 +55,7 @@ export const serveFiles = (node: HomeNode) => {
     }
     if (from !== upload.received) return upload.received
     countStored(rates, accountId, piece.length)
-    node.countBrought(who, piece.length)
+    node.countReceived(who, piece.length)
     const content = upload.add(piece)
     if (!content) return upload.received
     uploads.end(upload)
@@ -73,5 +73,5 @@ export const serveFiles = (node: HomeNode) => {
     return { size: file.size, piece: files.read(file, from, lengthOf(most)) }
   })
 
-  nowAndAgain(hourMs, () => files.clean())
+  repeatEvery(hourMs, () => files.clean())
 }

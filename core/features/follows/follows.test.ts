@@ -5,7 +5,7 @@ import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
 import { randomId } from '../../model/ids'
-import { channelScope, placeOf } from '../../model/kind'
+import { channelScope, parseScope } from '../../model/kind'
 import { followPurpose, followText, profile } from '../../model/rows'
 import { digestId } from '../../node/signatures'
 import { follow as followRow, lendChannel, mostFollowersOfOne, receive } from './model'
@@ -170,9 +170,9 @@ test('nobody has channels followed in the name of somebody else, whom their own 
   })
   const [from, into] = [channelScope(randomId(), randomId()), channelScope(communityId, channelId)]
   const signature = await eve.device.signer.sign(followPurpose, followText(from, into))
-  const origin = { ...placeOf(from), messageId: '', followedBy: anna.id, device: eve.device.deviceId, signature }
+  const origin = { ...parseScope(from), messageId: '', followedBy: anna.id, device: eve.device.deviceId, signature }
   const source = { communityId, channelId, address: other.address, secret: randomId(), after: 0, starts: [] }
-  const wanted = { ...source, origin: { ...origin, channelId: placeOf(from).channelId ?? '' } }
+  const wanted = { ...source, origin: { ...origin, channelId: parseScope(from).channelId ?? '' } }
   const asked = eve.links.ask(eve.node, receive, { followId: randomId(), title: 'x', source: wanted })
   await expect(asked).rejects.toThrow('a follow must be signed by this device')
 })

@@ -42,8 +42,8 @@ const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }
   const community = communities.find(communityId)
   if (!known || !community) return undefined
   if (!timingSafeEqual(Buffer.from(digestId(secret)), Buffer.from(known.secretDigest))) return undefined
-  const place = community.get(channel, known.channelId)
-  const isOpen = place?.kind === 'announcement' && !place.encrypted && !place.isVoice
+  const row = community.get(channel, known.channelId)
+  const isOpen = row?.kind === 'announcement' && !row.encrypted && !row.isVoice
   const isThere = mayInChannel(community, known.channelId, known.by, ChannelRight.view)
   return isOpen && isThere ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
 }
@@ -52,7 +52,7 @@ const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }
 export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts }: Copied): Posts | undefined => {
   const { rows } = node
   // restored from a backup, the node has given some numbers anew
-  const after = Math.min(heard, node.past.partedAt({ starts, heard }) ?? heard)
+  const after = Math.min(heard, node.past.divergedAt({ starts, highestSeen: heard }) ?? heard)
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
   const movedTo = node.communities.goneTo(asked.communityId)
   if (movedTo !== '') return { ...nothing, movedTo }

@@ -45,9 +45,9 @@ export const serveFollows = (node: HomeNode) => {
   const { rows } = node
   const copying = copyingOf(node)
 
-  node.change(lendChannel, whoSeesChannel, ({ followId, secretDigest }, { community, channelId, place }, who) => {
-    demand(place.kind === 'announcement' && !place.isVoice, 'Only announcement channels can be followed.')
-    demand(!place.encrypted, "Only announcement channels that aren't end-to-end encrypted can be followed.")
+  node.change(lendChannel, whoSeesChannel, ({ followId, secretDigest }, { community, channelId, row }, who) => {
+    demand(row.kind === 'announcement' && !row.isVoice, 'Only announcement channels can be followed.')
+    demand(!row.encrypted, "Only announcement channels that aren't end-to-end encrypted can be followed.")
     const scope = officeScope(community.id)
     demand(isId(followId) && isId(secretDigest) && !rows.find(scope, follower, followId), 'bad follow')
     const own = rows.list(scope, follower).filter(([, { by }]) => by === who.accountId)
@@ -71,9 +71,9 @@ export const serveFollows = (node: HomeNode) => {
   })
 
   node.change(receive, unlessInTimeout(whoReceives), ({ followId, title, source: wanted }, seen, who) => {
-    const { community, channelId, place, scope } = seen
+    const { community, channelId, row, scope } = seen
     const { origin } = wanted
-    demand(place.kind !== 'forum' && !place.isVoice, 'announcements can only go into a text or announcement channel')
+    demand(row.kind !== 'forum' && !row.isVoice, 'announcements can only go into a text or announcement channel')
     // a community that was brought here may say anything of its people
     const known = community.get(profile, origin.followedBy)
     const isGenuine = known && openProfile(known).id === origin.followedBy

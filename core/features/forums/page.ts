@@ -78,7 +78,7 @@ export const serveForums = (table: OperationTable<Session>) => {
 
   table.serve(core.forumPosts, async ({ communityId, channelId, tagId, query }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
-    await session.inTime(communityId, node.copyBack(channel, Number.POSITIVE_INFINITY))
+    await session.waitBriefly(communityId, node.copyBack(channel, Number.POSITIVE_INFINITY))
     const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
     const isWanted = ({ title, text, tags }: Post) => {
       const searched = `${title}\n${text}`.toLocaleLowerCase()

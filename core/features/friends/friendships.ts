@@ -6,13 +6,13 @@ import type { FriendNewsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { withContent } from '../../model/profile'
 import { profile } from '../../model/rows'
-import { isPassing } from '../../page/owed'
+import { isPassing } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 import { openDirect } from '../invitations/direct'
 import { acquaintance, nameOfPerson } from '../people/finding'
 import { type Friend, type FriendWord, friend, friendMet, friendTold, tellFriend } from './model'
 
-const againMs = 60_000
+const retryMs = 60_000
 
 const wordFor = ({ relation }: Friend): FriendWord => {
   if (relation === 'outgoing') return 'ask'
@@ -28,7 +28,7 @@ class Friendships {
       if (!value || !session.homes.includes(node)) return
       if (node !== session.home) {
         // who doesn't know yet that the account lives elsewhere by now asks and answers there
-        const known = session.home.copy.own.get(friend, id)
+        const known = session.home.copy.accountRows.get(friend, id)
         if (value.since > (known?.since ?? 0)) session.decide(friend, id, value).catch(() => {})
         return
       }
@@ -39,9 +39,9 @@ class Friendships {
       this.#settleSoon(id)
     })
     // whoever has moved may be reached now
-    session.onChanged(profile, ({ id }) => session.home.copy.own.get(friend, id) && this.#settleSoon(id))
+    session.onChanged(profile, ({ id }) => session.home.copy.accountRows.get(friend, id) && this.#settleSoon(id))
     session.onHomeReturned(() => this.#settleAll())
-    session.every(againMs, () => this.#settleAll())
+    session.every(retryMs, () => this.#settleAll())
   }
 
   takeNews() {
@@ -66,7 +66,7 @@ class Friendships {
   }
 
   #settleAll() {
-    for (const userId of this.session.home.copy.own.all(friend).keys()) this.#settleSoon(userId)
+    for (const userId of this.session.home.copy.accountRows.all(friend).keys()) this.#settleSoon(userId)
   }
 
   #settleSoon(userId: string) {
@@ -76,7 +76,7 @@ class Friendships {
   async #settle(userId: string) {
     const { home } = this.session
     for (;;) {
-      const known = home.copy.own.get(friend, userId)
+      const known = home.copy.accountRows.get(friend, userId)
       if (known && known.toTell !== '') await this.#tell(userId, known)
       else if (known?.toMeet) await this.#meet(userId, known)
       else return
@@ -88,7 +88,7 @@ class Friendships {
     const told = { userId, told: known.toTell }
     const { homeServer } = acquaintance(session, userId).known.profile
     try {
-      await session.visit(homeServer, tellFriend, { accountId: userId, word: wordFor(known) }, known.toTell)
+      await session.askAnyNode(homeServer, tellFriend, { accountId: userId, word: wordFor(known) }, known.toTell)
     } catch (error) {
       if (!isPassing(error)) await session.home.change(friendTold, { ...told, refused: true })
       throw error

@@ -1,7 +1,7 @@
 /** Friends, and those who want to be. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { isPassing } from '../../page/owed'
+import { isPassing } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 import { blockedPeople } from '../people/blocked'
 import { acquaintance, atAddress, nameOfPerson } from '../people/finding'
@@ -10,7 +10,7 @@ import { askFriend, friend } from './model'
 
 export const serveFriends = (table: OperationTable<Session>) => {
   table.serve(core.friends, async (_args, session) => {
-    const friends = [...session.home.copy.own.all(friend)]
+    const friends = [...session.home.copy.accountRows.all(friend)]
       // the home node ends a friendship with somebody blocked as soon as it hears of it
       .filter(([id, { relation }]) => relation !== 'none' && !session.isBlocked(id))
       .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), relation }))

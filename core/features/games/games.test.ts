@@ -275,9 +275,9 @@ test('whatever is lost or comes twice on the way, everybody ends with the same t
   const table = await ada.start('free_dice')
   await ben.sit(table)
   await eve.sit(table)
-  const take = Signals.prototype.take
+  const take = Signals.prototype.deliver
   let count = 0
-  const unreliable = vi.spyOn(Signals.prototype, 'take').mockImplementation(function (this: Signals, node, signals) {
+  const unreliable = vi.spyOn(Signals.prototype, 'deliver').mockImplementation(function (this: Signals, node, signals) {
     const arriving = signals.flatMap((signal) => {
       if (signal.number !== fromTable.number && signal.number !== toTable.number) return signal
       return count++ % 3 === 0 ? [] : [signal, signal]

@@ -1,6 +1,6 @@
 /** Tells the games' screens which room or table they should read again, and what they should say there. */
 import { part } from '../../../src/platform/part'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import { Events } from '../../page/events'
 import type { Session } from '../../page/session'
 
@@ -8,7 +8,7 @@ import type { Session } from '../../page/session'
 export const hintsOf = part((_events: Events) => new Events())
 
 export const hint = ({ events }: Session, what: 'room' | 'table' | 'notice', scope: string, id = 0, text = '') => {
-  const { communityId, channelId } = placeOf(scope)
+  const { communityId, channelId } = parseScope(scope)
   // whoever talks there is shown with their tables
   if (what === 'room') events.emit(`voice:${communityId}`)
   hintsOf(events).emit([what, communityId, channelId, id, text].join(':'))

@@ -12,7 +12,7 @@ import { Owner } from '../../../src/platform/owner'
 import { peopleReading } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
@@ -95,7 +95,7 @@ export class HostedTable extends Owner {
   }
 
   get key(): TableKey {
-    const { communityId, channelId = '' } = placeOf(this.kept.scope)
+    const { communityId, channelId = '' } = parseScope(this.kept.scope)
     return { id: this.kept.id, room: { community: communityId, channel: channelId } }
   }
 
@@ -216,7 +216,7 @@ export class HostedTable extends Owner {
 
   /** Nothing while the community isn't known yet. */
   get #readers() {
-    const { communityId, channelId = '' } = placeOf(this.scope)
+    const { communityId, channelId = '' } = parseScope(this.scope)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
     return community?.about && peopleReading(community, channelId)
   }
@@ -233,7 +233,7 @@ export class HostedTable extends Owner {
   }
 
   #player(accountId: string) {
-    const { communityId } = placeOf(this.kept.scope)
+    const { communityId } = parseScope(this.kept.scope)
     return { slot: this.#slotOf(accountId), account: accountId, name: this.session.nameOf(communityId, accountId) }
   }
 

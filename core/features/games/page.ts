@@ -14,23 +14,23 @@ import { packTable, unpackTable } from './saved_table'
 import { tableGuestOf } from './table_guest'
 import { tableHostOf } from './table_host'
 
-interface Place {
+interface TableChannel {
   readonly communityId: string
   readonly channelId: string
 }
 
-const scopeOf = ({ communityId, channelId }: Place) => channelScope(communityId, channelId)
+const scopeOf = ({ communityId, channelId }: TableChannel) => channelScope(communityId, channelId)
 
-const hostedAt = (session: Session, place: Place & { readonly tableId: number }) =>
+const hostedAt = (session: Session, place: TableChannel & { readonly tableId: number }) =>
   tableHostOf(session).find(scopeOf(place), place.tableId)
 
-const guestAt = (session: Session, place: Place & { readonly tableId: number }) => {
+const guestAt = (session: Session, place: TableChannel & { readonly tableId: number }) => {
   const table = tableGuestOf(session).find(scopeOf(place), place.tableId)
   if (!table) throw new CoreError('the game connection is closed')
   return table
 }
 
-const roomText = (session: Session, place: Place) => {
+const roomText = (session: Session, place: TableChannel) => {
   // a channel's list is read whole or not at all
   const known = tablesKnownIn(session, scopeOf(place)).slice(0, mostItems)
   const tables = known.map(({ id, kind, name, seats, sitting, watching, starter }) => ({
@@ -131,7 +131,7 @@ export const serveGames = (table: OperationTable<Session>) => {
   serveShelf(table)
 }
 
-export const attendGames = (session: Session) => {
+export const listenForGames = (session: Session) => {
   tableHostOf(session)
   tableGuestOf(session)
 }

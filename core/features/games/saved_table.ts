@@ -8,7 +8,7 @@ import { mostSeats } from '../../../src/games/model/games'
 import { longestText } from '../../../src/games/model/json'
 import { field, growing } from '../../model/growing'
 import { randomBytes, seal, unseal } from '../../model/keys'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import { activeDevices } from '../../model/profile'
 import { profile } from '../../model/rows'
 import { openSealedTo, SealedTo, sealTo } from '../../model/sealed_to'
@@ -34,7 +34,7 @@ const purpose = 'velwyn saved table'
 export const packTable = async (session: Session, { table, owners }: ReturnType<HostedTable['saveForFile']>) => {
   const shelf = gameShelfOf(session)
   const pictures = await Promise.all(table.game.pictures.map(({ digest }) => shelf.picture(digest)))
-  const { community } = session.community(placeOf(table.scope).communityId)
+  const { community } = session.community(parseScope(table.scope).communityId)
   const devices = [...owners].flatMap((accountId) => {
     const known = community.get(profile, accountId)?.profile
     return known ? activeDevices(known) : []

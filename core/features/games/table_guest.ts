@@ -4,7 +4,7 @@ import { moveNotAllowed } from '../../../src/games/model/intents'
 import { encodeTableView } from '../../../src/games/model/table_view'
 import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import { inLine } from '../../model/names'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
@@ -247,7 +247,7 @@ class GuestTable {
     if (!this.#hasChanged) return
     this.#hasChanged = false
     const from = performance.now()
-    const { communityId, channelId = '' } = placeOf(this.scope)
+    const { communityId, channelId = '' } = parseScope(this.scope)
     try {
       const told = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
       const view = this.#awaySince === undefined ? told : paused(told, this.#awaySince)
@@ -263,7 +263,7 @@ class GuestTable {
 
   async #say(asked: Asked) {
     const { session, scope, account, device } = this
-    const { communityId } = placeOf(scope)
+    const { communityId } = parseScope(scope)
     const place = session.community(communityId)
     if (!this.#line) {
       this.#visit = randomId()

@@ -2,11 +2,11 @@
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { type GameInfo, kindToWire } from '../../../src/games/model/games'
 import { part } from '../../../src/platform/part'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import { channel, member } from '../../model/rows'
-import { AtPace } from '../../page/at_pace'
 import type { Session } from '../../page/session'
 import { under } from '../../page/store'
+import { Throttle } from '../../page/throttle'
 import { voiceRoom } from '../voice/model'
 import { gameShelfOf, type KeptDoc } from './game_shelf'
 import { hint } from './hints'
@@ -20,11 +20,11 @@ class TableHost {
   readonly loaded: Promise<void>
   /** What each channel was last told, without the count of changes. */
   readonly #listed = new Map<string, string>()
-  readonly #lists: AtPace
+  readonly #lists: Throttle
   #lastStart = 0
 
   constructor(private readonly session: Session) {
-    this.#lists = new AtPace(session, betweenListsMs)
+    this.#lists = new Throttle(session, betweenListsMs)
     this.loaded = this.#takeUp()
     session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
     session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tellSoon(scope))
@@ -116,12 +116,12 @@ class TableHost {
   }
 
   #isEncrypted(scope: string) {
-    const { communityId, channelId = '' } = placeOf(scope)
+    const { communityId, channelId = '' } = parseScope(scope)
     return this.session.community(communityId).community.get(channel, channelId)?.encrypted ?? true
   }
 
   #letGo(communityId: string) {
-    for (const table of this.#tables.values()) if (placeOf(table.scope).communityId === communityId) table.letGo()
+    for (const table of this.#tables.values()) if (parseScope(table.scope).communityId === communityId) table.letGo()
   }
 
   async #closeDeserted(table: HostedTable) {
@@ -165,7 +165,7 @@ class TableHost {
     if (tables.length === 0 && !this.#listed.has(scope)) return
     if (tables.length === 0) this.#listed.delete(scope)
     else if (!this.#listed.has(scope)) this.#listed.set(scope, '')
-    const node = this.session.nodeOf(placeOf(scope).communityId)
+    const node = this.session.nodeOf(parseScope(scope).communityId)
     if (node) this.session.signals.send(node, tablesHere, scope, { tables, asks: false })
   }
 }

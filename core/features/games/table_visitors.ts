@@ -4,7 +4,7 @@
  */
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { type Answer, Asked, fromTable, longestSilenceMs, signEveryMs, type TableBox, Told } from './model'
@@ -140,7 +140,7 @@ export class TableVisitors extends Owner {
     const visits = this.#visits.get(accountId) ?? 0
     if (visits >= mostVisits || visit.length > longestVisit) return undefined
     const { scope, id, run } = this.table
-    const place = this.session.community(placeOf(scope).communityId)
+    const place = this.session.community(parseScope(scope).communityId)
     const ends = { scope, id, run, visit, atTable: true }
     const line = TableLine.to(this.session.account, place, accountId, deviceId, ends)
     if (!line) return undefined
@@ -295,7 +295,7 @@ export class TableVisitors extends Owner {
   }
 
   get #node() {
-    return this.session.nodeOf(placeOf(this.table.scope).communityId)
+    return this.session.nodeOf(parseScope(this.table.scope).communityId)
   }
 
   async #send(visitor: Visitor, box: TableBox) {

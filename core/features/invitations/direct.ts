@@ -17,7 +17,7 @@ export const placeFor = async (session: Session, people: readonly Person[]) => {
   const { home } = session
   const elsewhere = people.find(({ known }) => !isOnThisMachine(known.profile.homeServer))
   if (!elsewhere || !isOnThisMachine(home.copy.address)) return home
-  return session.deal(elsewhere.known.profile.homeServer)
+  return session.addNode(elsewhere.known.profile.homeServer)
 }
 
 /**
@@ -31,7 +31,7 @@ const nodeOfTwo = async (session: Session, person: Person, conversationId: strin
   const waiting = invitationsOf(session).find(
     ({ communityId, found }) => communityId === conversationId && found.inviterId === id,
   )
-  if (waiting) return session.deal(waiting.found.node)
+  if (waiting) return session.addNode(waiting.found.node)
   if (session.me < id && !isBot) return placeFor(session, [person])
   const { homeServer } = known.profile
   try {
@@ -40,7 +40,7 @@ const nodeOfTwo = async (session: Session, person: Person, conversationId: strin
     if (isBot || !(error instanceof ConnectionLost)) throw error
     return session.home
   }
-  return session.deal(homeServer)
+  return session.addNode(homeServer)
 }
 
 export const openDirect = async (session: Session, person: Person, { invites = true } = {}) => {
@@ -67,14 +67,14 @@ export const comeOver = async (session: Session, conversationId: string, { kind,
   const from = session.community(conversationId)
   const isElsewhere = nodeAddress(node) !== from.node.copy.address
   if (kind !== 'direct' || !isElsewhere || session.me < inviterId || from.community.all(member).size > 1) return
-  await goOver(session, from, await session.deal(node))
+  await goOver(session, from, await session.addNode(node))
 }
 
 /** The conversation goes on at another node, with what waits to be sent. */
 const goOver = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
   const conversationId = community.id
   // in this order what they wrote doesn't end with the place where they were
-  await session.believe(there, conversationId)
+  await session.setKeeper(there, conversationId)
   await there.change(joinInvited, { communityId: conversationId })
   // a node that has just come back may not have told of its channels yet
   await there.sync.caughtUp()

@@ -37,7 +37,7 @@ const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(c
 
 const mostMoves = 10
 
-export const attendInvitations = (session: Session) => {
+export const listenForInvitations = (session: Session) => {
   owedInvitations(session)
   session.outbox.askBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
@@ -55,7 +55,7 @@ const readLink = async (typed: string, session: Session) => {
   const link = URL.canParse(whole) ? new URL(whole) : undefined
   const [, name] = /^\/join(?:\/([\w-]+)\/?)?$/.exec(link?.pathname ?? '') ?? []
   if (name) {
-    const node = await session.deal(nodeAddress(link?.origin ?? ''))
+    const node = await session.addNode(nodeAddress(link?.origin ?? ''))
     return { address: node.copy.address, code: await node.ask(openShortLink, { name }) }
   }
   if (!link?.pathname.endsWith('/join')) throw new CoreError("That isn't a Velwyn invite link.")
@@ -66,11 +66,11 @@ const readLink = async (typed: string, session: Session) => {
 
 /** A community may have moved since its link was made, more than once. */
 const followTo = async (session: Session, first: string, code: string) => {
-  let node = await session.deal(first)
+  let node = await session.addNode(first)
   for (let moves = 0; moves < mostMoves; moves++) {
     const address = await node.ask(followLink, { code })
     if (address === '') break
-    node = await session.deal(nodeAddress(address))
+    node = await session.addNode(nodeAddress(address))
   }
   return node
 }
@@ -137,7 +137,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const { communityId, found } = first
     // a node that is away is told when they are looked at again
     const drop = () => Promise.allSettled(invitations.map(({ at }) => at.change(dropInvitation, { communityId })))
-    const node = await session.deal(found.node)
+    const node = await session.addNode(found.node)
     try {
       await session.enter(node, communityId)
       await node.change(joinInvited, { communityId })
@@ -151,7 +151,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     }
     drop()
     // nothing is written to a device that was removed
-    await session.inTime(communityId, newestOf(session).meet(session.community(communityId)))
+    await session.waitBriefly(communityId, newestOf(session).bringNewest(session.community(communityId)))
     return communityId
   })
 

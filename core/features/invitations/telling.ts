@@ -6,7 +6,7 @@ import { part } from '../../../src/platform/part'
 import { serverCanRead } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { channel, invitation, member } from '../../model/rows'
-import { isPassing, Owed } from '../../page/owed'
+import { DeliveryQueue, isPassing } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 import { leaveInvitation } from '../../protocol/node_operations'
 import { findAcquaintance, type Person } from '../people/finding'
@@ -32,17 +32,23 @@ type OwedInvitation = Value<typeof OwedInvitation>
 
 export const owedInvitations = part((session: Session) => {
   const nameOf = ({ accountId, communityId }: OwedInvitation) => `${accountId} ${communityId}`
-  return new Owed(session, 'invitations-owed/', OwedInvitation, nameOf, async ({ address, at, ...invitation }) => {
-    if (Date.now() > at + invitationsLastMs) return
-    // both the person and the conversation may be elsewhere by now
-    const { accountId, communityId } = invitation
-    const { homeServer = address } = findAcquaintance(session, accountId)?.known.profile ?? {}
-    const node = session.nodeOf(communityId)?.copy.address ?? invitation.node
-    await session.visit(homeServer, leaveInvitation, { ...invitation, node }).catch((error) => {
-      // one that is refused for good is over
-      if (isPassing(error)) throw error
-    })
-  })
+  return new DeliveryQueue(
+    session,
+    'invitations-owed/',
+    OwedInvitation,
+    nameOf,
+    async ({ address, at, ...invitation }) => {
+      if (Date.now() > at + invitationsLastMs) return
+      // both the person and the conversation may be elsewhere by now
+      const { accountId, communityId } = invitation
+      const { homeServer = address } = findAcquaintance(session, accountId)?.known.profile ?? {}
+      const node = session.nodeOf(communityId)?.copy.address ?? invitation.node
+      await session.askAnyNode(homeServer, leaveInvitation, { ...invitation, node }).catch((error) => {
+        // one that is refused for good is over
+        if (isPassing(error)) throw error
+      })
+    },
+  )
 })
 
 const invitationFor = (
@@ -78,10 +84,10 @@ export const tell = async (
   const owed = invitationFor(person, session, communityId, kind, node)
   const { address, at, ...invitation } = owed
   try {
-    await session.visit(address, leaveInvitation, invitation)
+    await session.askAnyNode(address, leaveInvitation, invitation)
   } catch (error) {
     if (!(error instanceof ConnectionLost)) throw error
-    await owedInvitations(session).owe(owed)
+    await owedInvitations(session).add(owed)
   }
 }
 
@@ -92,11 +98,11 @@ export const tell = async (
 export const tellMoved = async (session: Session, communityId: string, people: readonly Person[]) => {
   const { node } = session.community(communityId)
   const all = people.map((person) => invitationFor(person, session, communityId, 'community', node.copy.address))
-  await owedInvitations(session).owe(...all)
+  await owedInvitations(session).add(...all)
 }
 
 /** Those that wait at the home node, and at former ones, where people who don't know better leave them. */
 export const invitationsOf = (session: Session) =>
   session.homes.flatMap((at) =>
-    [...at.copy.own.all(invitation)].map(([communityId, found]) => ({ at, communityId, found })),
+    [...at.copy.accountRows.all(invitation)].map(([communityId, found]) => ({ at, communityId, found })),
   )

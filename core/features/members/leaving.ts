@@ -7,8 +7,8 @@ import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
 import { enteredAt } from '../../model/rows'
+import { DeliveryQueue } from '../../page/delivery_queue'
 import type { NodeClient } from '../../page/node_client'
-import { Owed } from '../../page/owed'
 import type { Session } from '../../page/session'
 import { hasMoved, leaveBehind } from '../../protocol/moving_operations'
 
@@ -16,11 +16,11 @@ const OwedLeaving = growing({ address: field(1, text), communityId: field(2, tex
 type OwedLeaving = Value<typeof OwedLeaving>
 
 class Leaving {
-  readonly #owed: Owed<OwedLeaving>
+  readonly #owed: DeliveryQueue<OwedLeaving>
 
   constructor(private readonly session: Session) {
     const nameOf = ({ communityId }: OwedLeaving) => communityId
-    this.#owed = new Owed(session, 'leaving-owed/', OwedLeaving, nameOf, (owed) => this.#leaveLate(owed))
+    this.#owed = new DeliveryQueue(session, 'leaving-owed/', OwedLeaving, nameOf, (owed) => this.#leaveLate(owed))
   }
 
   async leave(communityId: string) {
@@ -29,7 +29,7 @@ class Leaving {
     if (await this.#isTold(node, communityId)) return session.decide(enteredAt, communityId, undefined)
     // gone from all devices at once
     await session.decide(enteredAt, communityId, { node: '' })
-    await this.#owed.owe({ address: node.copy.address, communityId })
+    await this.#owed.add({ address: node.copy.address, communityId })
   }
 
   async #isTold(node: NodeClient, communityId: string) {
@@ -47,7 +47,7 @@ class Leaving {
     const { session } = this
     const node = session.nodes.get(address)
     // they may have come in again
-    if (!node || session.home.copy.own.get(enteredAt, communityId)?.node !== '') return
+    if (!node || session.home.copy.accountRows.get(enteredAt, communityId)?.node !== '') return
     try {
       if (node.copy.communities.has(communityId)) await this.#leaveItsKeeper(node, communityId)
       await session.decide(enteredAt, communityId, undefined)
@@ -64,7 +64,7 @@ class Leaving {
     const { session } = this
     const keeper = await session.following.keeperOf(node.copy.address, communityId)
     if (keeper === node.copy.address) return node.change(core.leaveCommunity, { communityId })
-    await session.visit(keeper, core.leaveCommunity, { communityId }, randomId())
+    await session.askAnyNode(keeper, core.leaveCommunity, { communityId }, randomId())
     await node.change(leaveBehind, { communityId })
   }
 }

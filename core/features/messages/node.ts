@@ -16,7 +16,7 @@ export const serveMessages = (node: HomeNode) => {
   // a message's own id makes it once: its answer needn't be kept
   node.serve(write, async (writing, connection, who) => {
     const taken = await node.changes.make(() => written.put(writing, who), false, who)
-    return { taken, answer: node.hurry(connection) }
+    return { taken, answer: node.flush(connection) }
   })
   node.remove(takeBack, whoSeesChannel, ({ ids }, { scope }, { accountId }) => {
     demand(ids.length <= mostReactions, 'too large')

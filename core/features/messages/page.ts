@@ -91,7 +91,7 @@ export const serveSending = (table: OperationTable<Session>) => {
     const { node, community } = session.community(communityId)
     node.makeKeyReady(community, channelId).catch(() => {})
     // whoever is shown as offline isn't given away by a message that they begin
-    if (session.home.copy.own.get(chosenStatus, '')?.status === 'invisible') return
+    if (session.home.copy.accountRows.get(chosenStatus, '')?.status === 'invisible') return
     await session.signals.send(node, typing, channelScope(communityId, channelId), undefined)
   })
 
@@ -149,7 +149,7 @@ export const serveSending = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, { text })
     const content = encode(Content, { ...textContent(text), ...answerIn(place, threadId) })
-    await session.atItsNode(communityId, channelId, ({ node, community }) => {
+    await session.retryWhileMoving(communityId, channelId, ({ node, community }) => {
       const about = { community, channelId, belongsTo: threadId, kind: reply.number, content }
       return node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
     })

@@ -79,7 +79,7 @@ export const whoMayDelete: typeof whoSeesMessage = (node, asked, who) => {
 /** Empties a message with everything that belongs to it. */
 export const withdraw = (
   node: HomeNode,
-  { community, channelId, messageId, known }: Omit<SeenMessage, 'place' | 'scope'>,
+  { community, channelId, messageId, known }: Omit<SeenMessage, 'row' | 'scope'>,
 ) => {
   const { rows, files } = node
   const scope = channelScope(community.id, channelId)
@@ -108,8 +108,8 @@ const demandRight = (
 }
 
 /** Checks what the node can read, the content of open channels, and answers how many people it mentions. */
-const checkOpen = ({ community, channelId, place }: SeenChannel, { accountId }: SignedIn, box: Uint8Array) => {
-  if (place.encrypted) return 0
+const checkOpen = ({ community, channelId, row }: SeenChannel, { accountId }: SignedIn, box: Uint8Array) => {
+  if (row.encrypted) return 0
   const content = readOpen(box)
   const { text } = content
   const author = authorNow(community, channelId, accountId)
@@ -155,14 +155,14 @@ class Writings {
     demand(box.length <= (isAnswer ? largestAnswer : largestBox), 'message too big')
     const tooFast = isAnswer ? "you're reacting too fast" : "you're sending messages too fast"
     this.node.rates.demand(`${who.accountId} writes`, writingsAMinute, minuteMs, tooFast)
-    this.node.countBrought(who, box.length)
+    this.node.countReceived(who, box.length)
     if (isAnswer) return this.#putAnswer(seen, writing, who)
     return writing.edits ? this.#putEdit(seen, writing, who) : this.#putMessage(seen, writing, who)
   }
 
   /** Keeps a key for the present readers of a channel, unless they have one. */
-  offerKey({ community, channelId, place }: SeenChannel, key: NewKey | undefined, who: SignedIn) {
-    if (place.encrypted && key) this.#keys.offer(community, channelId, key, who)
+  offerKey({ community, channelId, row }: SeenChannel, key: NewKey | undefined, who: SignedIn) {
+    if (row.encrypted && key) this.#keys.offer(community, channelId, key, who)
   }
 
   findKeys({ community, channelId }: SeenChannel, who: SignedIn) {
@@ -171,17 +171,17 @@ class Writings {
     return this.#keys.find(community, channelId, who)
   }
 
-  #checkSlowMode({ community, channelId, scope, place }: SeenChannel, { accountId }: SignedIn, messageId: string) {
-    const seconds = Math.max(place.slowModeSeconds, raidPauseSeconds(community, accountId, Date.now()))
+  #checkSlowMode({ community, channelId, scope, row }: SeenChannel, { accountId }: SignedIn, messageId: string) {
+    const seconds = Math.max(row.slowModeSeconds, raidPauseSeconds(community, accountId, Date.now()))
     if (seconds === 0 || isSparedSlowMode(community, channelId, accountId)) return
     const wait = this.#slowMode.take(`${scope}/${accountId}`, messageId, seconds * 1000)
     demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
   }
 
   /** Whether it is sealed for exactly the present readers, and first of all with the key of the message it belongs to. */
-  #isSealedRight({ community, channelId, place }: SeenChannel, writing: Writing, who: SignedIn, firstKey?: string) {
-    const present = place.encrypted ? this.#keys.present(community, channelId, writing.newKey, who) : undefined
-    if (place.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
+  #isSealedRight({ community, channelId, row }: SeenChannel, writing: Writing, who: SignedIn, firstKey?: string) {
+    const present = row.encrypted ? this.#keys.present(community, channelId, writing.newKey, who) : undefined
+    if (row.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
     const right = new Set([firstKey, present].filter((key) => key !== undefined))
     demand(writing.keys.join() === [...right].join(), 'payload does not match the channel mode')
     return true

@@ -5,7 +5,7 @@ import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { Community } from '../../model/community'
 import { founderOf, profile } from '../../model/rows'
 import type { NodeClient } from '../../page/node_client'
-import { Pace } from '../../page/transfers'
+import { PieceSize } from '../../page/transfers'
 import { noFile, readPiece } from '../../protocol/file_operations'
 import {
   bringFile,
@@ -36,7 +36,7 @@ const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, 
 
 const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, file: CarriedFile) => {
   try {
-    const pace = new Pace()
+    const pace = new PieceSize()
     for (let at = 0; at < file.size; ) {
       const asked = { communityId, fileId: file.id, from: at, messageId: '' }
       at += await pace.measure(async (most) => {
@@ -56,7 +56,7 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
   try {
     await carryAll(from, to, community)
   } catch (error) {
-    await from.ask(listBelongings, { communityId: community.id, hold: false }).catch(() => {})
+    await from.ask(listBelongings, { communityId: community.id, pause: false }).catch(() => {})
     throw error
   }
 }
@@ -71,7 +71,7 @@ const carryAll = async (from: NodeClient, to: NodeClient, community: Community) 
   const carriedFiles = new Set<string>()
   let carriedUpTo = 0
   for (let round = 0; round < mostRounds; round++) {
-    const { files, latest } = await from.ask(listBelongings, { communityId, hold: round >= quietAfter })
+    const { files, latest } = await from.ask(listBelongings, { communityId, pause: round >= quietAfter })
     for (const file of files) {
       if (!carriedFiles.has(file.id)) await carryFile(from, to, communityId, file)
       carriedFiles.add(file.id)

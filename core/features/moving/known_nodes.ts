@@ -6,7 +6,7 @@ import type { Session } from '../../page/session'
 import { hello, protocolVersion } from '../../protocol/node_operations'
 
 const mostNodes = 20
-const patienceMs = 3000
+const timeoutMs = 3000
 
 /** Without signing in: a node needn't know who asks. */
 const latencyOf = async (address: string) => {
@@ -17,7 +17,7 @@ const latencyOf = async (address: string) => {
 }
 
 const timed = async (address: string): Promise<NodeLatencyView> => {
-  const late = new Promise<undefined>((resolve) => setTimeout(resolve, patienceMs))
+  const late = new Promise<undefined>((resolve) => setTimeout(resolve, timeoutMs))
   return { address, latencyMs: await Promise.race([latencyOf(address).catch(() => undefined), late]) }
 }
 
@@ -31,7 +31,7 @@ export const nodesTimed = async (addresses: Iterable<string>) => {
 /** Those that keep communities of the account and don't answer now: a new device has these later. */
 export const awayNodes = async ({ home }: Session) => {
   await home.sync.caughtUp().catch(() => {})
-  const nodes = await nodesTimed([...home.copy.own.all(enteredAt).values()].flatMap(({ node }) => node || []))
+  const nodes = await nodesTimed([...home.copy.accountRows.all(enteredAt).values()].flatMap(({ node }) => node || []))
   return nodes.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? new URL(address).host : []))
 }
 

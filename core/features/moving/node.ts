@@ -10,7 +10,7 @@ import {
   linksScope,
   movesScope,
   officeScope,
-  placeOf,
+  parseScope,
   waitingScope,
 } from '../../model/kind'
 import { isCodeOf } from '../../model/protection'
@@ -135,9 +135,9 @@ export const serveMoving = (node: HomeNode) => {
     })),
   ]
 
-  node.answer(listBelongings, whoMoves, ({ hold }, { communityId }) => {
-    if (hold) communities.hold(communityId)
-    else communities.release(communityId)
+  node.answer(listBelongings, whoMoves, ({ pause }, { communityId }) => {
+    if (pause) communities.pauseChanges(communityId)
+    else communities.resumeChanges(communityId)
     // a file without its message is brought again to wherever that goes
     const carried = files.list(communityId).filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
     return { files: carried, latest: rows.latest }
@@ -169,7 +169,7 @@ export const serveMoving = (node: HomeNode) => {
     // another device of its owner took it elsewhere: it would live there twice
     demand(known.keptBy === '' || known.isComing, hasMoved)
     if (rows.scopesOf(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
-    communities.release(communityId)
+    communities.resumeChanges(communityId)
     rows.put(communityId, about, communityId, { ...known, keptBy: address, isComing: false })
     rows.put(movesScope, goneTo, communityId, { address })
     for (const { code, link } of linksTo(communityId))
@@ -247,7 +247,7 @@ export const serveMoving = (node: HomeNode) => {
   const countInMind = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
     if (scope.startsWith(officeScope(''))) return
     const size = brought.reduce((all, { kind, value }) => (isHistory(kind) ? all : all + (value?.length ?? 0)), 0)
-    node.countInMind(who, size)
+    node.countMemory(who, size)
   }
 
   node.change(bringRows, whoBrings, ({ carried }, { communityId, known: { keptBy } }, who) => {
@@ -264,7 +264,7 @@ export const serveMoving = (node: HomeNode) => {
           rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })
         } else rows.bring(scope, row)
         // its files may have come before it was deleted
-        if (isDeleted(row)) files.detach(communityId, placeOf(scope).channelId ?? '', id)
+        if (isDeleted(row)) files.detach(communityId, parseScope(scope).channelId ?? '', id)
       }
     }
     demand((communities.find(communityId)?.all(channel).size ?? 0) <= mostChannels, 'too large')
@@ -272,7 +272,7 @@ export const serveMoving = (node: HomeNode) => {
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
     whoBrings(node, { communityId }, who)
-    node.countBrought(who, piece.length)
+    node.countReceived(who, piece.length)
     demand(file.size <= largestFile, 'bad file reference')
     const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
     // a piece whose answer was lost comes again

@@ -35,7 +35,7 @@ export const serveMoving = (table: OperationTable<Session>) => {
     if (address === from.copy.address) throw new CoreError('The community is already on that node.')
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
     const packed = await Promise.all(goesAlong.map((pack) => pack(from, communityId)))
-    const to = await session.deal(address)
+    const to = await session.addNode(address)
     const away = awayFrom(session, place)
     await move(from, to, community)
     await session.following.follow(from, communityId)

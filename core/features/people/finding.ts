@@ -43,7 +43,7 @@ export const findBot = (session: Session, userId: string) => {
 
 /** Somebody as they are now, if the person shares anything with them, is their friend or was asked to be. */
 export const findAcquaintance = (session: Session, userId: string): Person | undefined => {
-  const ofFriend = session.home.copy.own.get(friend, userId)
+  const ofFriend = session.home.copy.accountRows.get(friend, userId)
   let known = ofFriend && withContent(ofFriend.person)
   for (const { community } of session.communities) {
     const here = community.get(profile, userId)

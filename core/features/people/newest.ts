@@ -38,14 +38,14 @@ class Newest {
   }
 
   /** Ends when the node of a conversation knows its people as their home nodes do. */
-  async meet(place: CommunityPlace, isMet = (_id: string) => true) {
+  async bringNewest(place: CommunityPlace, isMet = (_id: string) => true) {
     if (!isConversation(place)) return
     const people = [...place.community.all(profile).keys()].filter((id) => id !== this.session.me && isMet(id))
     await Promise.all(people.map((id) => this.#bring(place, id)))
   }
 
   async #meetAll() {
-    for (const place of this.session.communities) await this.meet(place).catch(() => {})
+    for (const place of this.session.communities) await this.bringNewest(place).catch(() => {})
   }
 
   #look() {
@@ -54,7 +54,7 @@ class Newest {
     // whoever has moved may be reached now
     owedInvitations(this.session).tryAgain(({ accountId }) => changed.has(accountId))
     for (const place of this.session.communities) {
-      if (isConversation(place)) this.meet(place, (id) => changed.has(id)).catch(() => {})
+      if (isConversation(place)) this.bringNewest(place, (id) => changed.has(id)).catch(() => {})
       else if (changed.size <= mostAtOnce) {
         // the person's own page does it at once where they are known, and one of all members is enough
         for (const id of changed)

@@ -1,7 +1,7 @@
 /** What an account's devices keep for each other: whom the person doesn't want to hear from, and how far they have read. */
 
 import { isId } from '../../model/ids'
-import { channelScope, placeOf } from '../../model/kind'
+import { channelScope, parseScope } from '../../model/kind'
 import { blocked, channel, invitation, membership, readMark } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
@@ -23,7 +23,7 @@ export const serveOwnRows = (node: HomeNode) => {
   })
 
   node.decisions.take(readMark, Number.POSITIVE_INFINITY, (scope, mark, { accountId }) => {
-    const { communityId, channelId = '' } = placeOf(scope)
+    const { communityId, channelId = '' } = parseScope(scope)
     demand(scope === channelScope(communityId, channelId), 'bad id')
     demand(communities.find(communityId)?.get(channel, channelId) !== undefined, 'That channel no longer exists.')
     demand(rows.read(accountId, membership, communityId) !== undefined, 'unknown community')

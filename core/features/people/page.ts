@@ -6,7 +6,7 @@ import { chosenStatus, member } from '../../model/rows'
 import type { Session } from '../../page/session'
 import { setBlocked } from './blocked'
 
-const chosenBy = ({ home }: Session) => home.copy.own.get(chosenStatus, '')?.status ?? 'online'
+const chosenBy = ({ home }: Session) => home.copy.accountRows.get(chosenStatus, '')?.status ?? 'online'
 
 /** What somebody chose holds at once on their own device, also while their node is away. */
 const shownBy = (session: Session, told: core.Status) => {

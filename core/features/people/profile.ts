@@ -51,9 +51,9 @@ const profileView = async (
     about: profile.about,
     color: profile.color,
     hasBanner: profile.banner !== '',
-    status: home.copy.own.get(chosenStatus, '')?.status ?? 'online',
+    status: home.copy.accountRows.get(chosenStatus, '')?.status ?? 'online',
     accountCreatedAt: profile.createdAt,
-    relation: session.isBlocked(userId) ? 'blocked' : (home.copy.own.get(friend, userId)?.relation ?? 'none'),
+    relation: session.isBlocked(userId) ? 'blocked' : (home.copy.accountRows.get(friend, userId)?.relation ?? 'none'),
     isSelf,
     verification: isSelf ? 'no' : await verificationOf(session, userId, profile.accountKey),
   }

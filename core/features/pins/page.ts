@@ -14,7 +14,7 @@ export const servePins = (table: OperationTable<Session>) => {
     const { node, channel } = session.channel(communityId, channelId)
     const pins = [...channel.rows.all(pin)].sort(([, a], [, b]) => b.at - a.at)
     const births = pins.map(([, { born }]) => born)
-    await session.inTime(communityId, node.copySingle(channel, births))
+    await session.waitBriefly(communityId, node.copySingle(channel, births))
     return pins.map(([messageId, { by, at }]) => {
       const said = channel.get(messageId)
       const line = said && linesOf(session).view(channel, said)

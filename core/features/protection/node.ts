@@ -10,7 +10,7 @@ import { durationText } from '../../model/waits'
 import type { SignedIn } from '../../node/connection'
 import { type Inside, whoMay, whoOwns } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { nowAndAgain } from '../../node/now_and_again'
+import { repeatEvery } from '../../node/repeat_every'
 import { demand } from '../../node/rules'
 import { shortLinksOf } from '../discovery/short_links'
 
@@ -73,7 +73,7 @@ class Limits {
 export const limitsOf = part((node: HomeNode) => new Limits(node))
 
 export const serveProtection = (node: HomeNode) => {
-  nowAndAgain(10 * minuteMs, () => limitsOf(node).forgetOld())
+  repeatEvery(10 * minuteMs, () => limitsOf(node).forgetOld())
 
   const protect = ({ community }: Inside, who: SignedIn, changes: Partial<core.ProtectionView>) => {
     demand(community.about?.kind === 'community')

@@ -59,18 +59,18 @@ export const serveRoles = (node: HomeNode) => {
   })
 
   node.change(changeOverwrite, whoManagesChannel, ({ kind, targetId, before, after }, seen, who) => {
-    const { community, channelId, place, scope } = seen
+    const { community, channelId, row, scope } = seen
     const known = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
     const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
     // what is left of somebody who has gone can only be taken away
     demand(known !== undefined || (after.allow | after.deny) === 0, isGone)
     demand(mayOverwrite(community, who.accountId, { kind, targetId }))
-    const present = overwriteFor(place, { kind, targetId })
+    const present = overwriteFor(row, { kind, targetId })
     const allow = mergedBits(present.allow, before.allow, after.allow)
     const deny = mergedBits(present.deny, before.deny, after.deny) & ~allow
     const touched = (present.allow ^ allow) | (present.deny ^ deny)
     demand((touched & ~channelRights(community, channelId, who.accountId)) === 0)
-    const changed = withOverwrite(place, { kind, targetId, allow, deny })
+    const changed = withOverwrite(row, { kind, targetId, allow, deny })
     demand(lostThrough(community, channelId, who.accountId, changed) === 0, wouldLoseIt)
     rows.put(scope, channel, channelId, changed)
     node.log(community.id, who.accountId, { action: 'overwrite', channelId })

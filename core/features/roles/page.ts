@@ -44,11 +44,11 @@ const reliedOn = (
   userId: string,
   { kind, targetId, allow, deny }: Overwrite,
 ) => {
-  const place = community.get(channel, channelId)
-  if (!place || kind !== 'role') return 0
+  const row = community.get(channel, channelId)
+  if (!row || kind !== 'role') return 0
   return Object.values(ChannelRight)
     .filter((bit) => {
-      const denied = withOverwrite(place, { kind, targetId, allow: allow & ~bit, deny: deny | bit })
+      const denied = withOverwrite(row, { kind, targetId, allow: allow & ~bit, deny: deny | bit })
       return lostThrough(community, channelId, userId, denied) !== 0
     })
     .reduce((bits, bit) => bits | bit, 0)
@@ -75,8 +75,8 @@ const overwriting = verdict(changeOverwrite, {
     `overwrite ${channelId} ${kind} ${targetId} ${after.deny & ~before.deny} ${before.allow & ~after.allow}`,
   again: (args, community) => {
     const { channelId, before, after } = args
-    const place = community.get(channel, channelId)
-    const known = place && overwriteFor(place, args)
+    const row = community.get(channel, channelId)
+    const known = row && overwriteFor(row, args)
     if (!known) return undefined
     const allow = before.allow & (after.allow | known.allow)
     const deny = before.deny | (after.deny & known.deny)

@@ -1,13 +1,13 @@
 /** Searches the channels that a node can read, and only those that the person sees. */
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
-import { channelScope, placeOf } from '../../model/kind'
+import { channelScope, parseScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import { channel, member } from '../../model/rows'
 import { plainly, wordsIn } from '../../model/searched'
 import { minuteMs } from '../../model/times'
 import { members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { nowAndAgain } from '../../node/now_and_again'
+import { repeatEvery } from '../../node/repeat_every'
 import { demand } from '../../node/rules'
 import { mostHits, searchOpen } from './model'
 
@@ -28,7 +28,7 @@ const namedLike = (community: Community, word: string) => {
 export const serveSearch = (node: HomeNode) => {
   const { rows, changes, rates } = node
 
-  nowAndAgain(minuteMs, () => {
+  repeatEvery(minuteMs, () => {
     const tidy = () => changes.make(() => rows.tidyWords()).then((more) => more && setTimeout(tidy, 100).unref())
     tidy().catch(console.error)
   })
@@ -45,7 +45,7 @@ export const serveSearch = (node: HomeNode) => {
     })
     if (open.length === 0 || sought.length === 0) return []
     return rows.search(open, sought, mostHits).map(({ scope, row: { kind, id, value, born, changed } }) => ({
-      channelId: placeOf(scope).channelId ?? '',
+      channelId: parseScope(scope).channelId ?? '',
       row: { kind, id, value: value ?? undefined, born, changed },
     }))
   })

@@ -5,8 +5,8 @@ import { bool, f64, list, text, type Value } from '../../../src/core_bridge/wire
 import { part } from '../../../src/platform/part'
 import { ChannelRight, mayInChannel } from '../../model/community'
 import { field, growing } from '../../model/growing'
-import { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
+import { StoredSetting } from '../../page/stored_setting'
 import { emoji } from '../emoji/model'
 import { fetchItem } from '../emoji/page'
 import { equipmentOf } from '../voice/equipment'
@@ -25,15 +25,15 @@ const Settings = growing({
 type Settings = Value<typeof Settings>
 
 class Soundboard {
-  readonly #settings: Kept<Settings>
+  readonly #settings: StoredSetting<Settings>
   /** When each person last played something. */
   readonly #lastAt = new Map<string, number>()
 
   constructor(private readonly session: Session) {
-    this.#settings = new Kept(session.store, 'soundboard', Settings, { volume: 1, muted: false, people: [] })
+    this.#settings = new StoredSetting(session.store, 'soundboard', Settings, { volume: 1, muted: false, people: [] })
     session.signals.on(soundPlayed, ({ node, scope, from, value }) => {
-      const { stay, place } = voiceOf(session)
-      if (place?.node !== node || stay?.scope !== scope || !stay.isThere(from)) return
+      const { connection, place } = voiceOf(session)
+      if (place?.node !== node || connection?.scope !== scope || !connection.isThere(from)) return
       const { community, channel } = place
       if (!mayBeHeardIn(community, channel.channelId, from, session.now(community.id))) return
       if (this.#waitMs(from) > slackMs) return
@@ -74,13 +74,13 @@ class Soundboard {
   }
 
   async play(soundId: string) {
-    const { place, stay } = voiceOf(this.session)
-    if (!place || !stay) throw new CoreError("You're not in a voice channel.")
+    const { place, connection } = voiceOf(this.session)
+    if (!place || !connection) throw new CoreError("You're not in a voice channel.")
     if (this.#whyNot() === 'unsupported') throw new CoreError('The soundboard is for voice channels.')
     if (this.#whyNot() !== '') throw new CoreError("You don't have the permission for that.")
     if (this.#waitMs(this.session.me) > 0) throw new CoreError('Wait a moment before the next sound.')
     if (place.community.get(emoji, soundId)?.kind !== 'sound') throw new CoreError("That isn't a sound.")
-    await this.session.signals.send(place.node, soundPlayed, stay.scope, { soundId })
+    await this.session.signals.send(place.node, soundPlayed, connection.scope, { soundId })
     await this.#play(place.community.id, this.session.me, soundId)
   }
 
@@ -103,7 +103,7 @@ class Soundboard {
   async #play(communityId: string, userId: string, soundId: string) {
     this.#lastAt.set(userId, performance.now())
     const { volume, muted } = await this.settings()
-    const loudness = muted || voiceOf(this.session).stay?.deafened ? 0 : volume * (await this.factorOf(userId))
+    const loudness = muted || voiceOf(this.session).connection?.deafened ? 0 : volume * (await this.factorOf(userId))
     if (loudness === 0) return
     const sound = await fetchItem(this.session, communityId, soundId, 'That file is no longer there.')
     await equipmentOf(this.session).speakers?.play(sound, loudness)

@@ -12,12 +12,12 @@ import { part } from '../../../src/platform/part'
 import { recordPrograms } from '../../../src/platform/program_sound'
 import { showOwn } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
-import { Kept } from '../../page/kept'
 import type { Filming } from '../../page/media/filming'
 import { Mixer } from '../../page/media/mixer'
 import { Speaking } from '../../page/media/speaking'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
+import { StoredSetting } from '../../page/stored_setting'
 import { equipmentOf } from '../voice/equipment'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
@@ -41,7 +41,7 @@ interface Live {
 
 class OwnStream {
   #live: Live | undefined
-  readonly #choice: Kept<StreamChoiceView>
+  readonly #choice: StoredSetting<StreamChoiceView>
   #starts = 0
   #mixes = 0
   #notice = ''
@@ -51,7 +51,7 @@ class OwnStream {
   arranger: Arranger | undefined
 
   constructor(private readonly session: Session) {
-    this.#choice = new Kept(session.store, 'streams:choice', named(StreamChoiceView), atFirst)
+    this.#choice = new StoredSetting(session.store, 'streams:choice', named(StreamChoiceView), atFirst)
   }
 
   async choice() {
@@ -212,7 +212,7 @@ class OwnStream {
     const { speakers } = equipmentOf(this.session)
     if (!speakers) return undefined
     filming.own(speakers.use())
-    const mixer = new Mixer(speakers.context, () => voiceOf(this.session).stay?.talking?.isHeard ?? false)
+    const mixer = new Mixer(speakers.context, () => voiceOf(this.session).connection?.talking?.isHeard ?? false)
     const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
     const speaking = new Speaking(mixer.track, openGate(), send, (error) => {
       console.error(error)
@@ -231,7 +231,7 @@ class OwnStream {
     if (!live?.mixer) return
     const mix = ++this.#mixes
     const { audio, withMicrophone } = this.#choice.present
-    live.mixer.put('mic', withMicrophone ? voiceOf(this.session).stay?.talking?.track : undefined)
+    live.mixer.put('mic', withMicrophone ? voiceOf(this.session).connection?.talking?.track : undefined)
     const sound = audio === 'off' ? undefined : await this.#sharedSound(live.shown, audio)
     if (mix !== this.#mixes || live !== this.#live) return sound?.stop()
     live.mixer.put('sound', sound)

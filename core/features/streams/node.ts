@@ -1,13 +1,13 @@
 /** Who shows what in which call, who watches it, and how much a node takes. */
 import { randomInt } from 'node:crypto'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import { about, channel, member, role } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import type { PageFeed } from '../../node/page_feed'
 import { demand, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
 import { saidByNode } from '../../protocol/signals'
-import { demandCalm, type Talker, type VoiceRooms, voiceRoomsOf, whoTalks } from '../voice/node'
+import { demandCalm, type Talker, type VoiceChannels, voiceRoomsOf, whoTalks } from '../voice/node'
 import {
   endStream,
   mayNotShare,
@@ -40,7 +40,7 @@ class Streams {
 
   constructor(
     private readonly node: HomeNode,
-    private readonly rooms: VoiceRooms,
+    private readonly rooms: VoiceChannels,
   ) {
     rooms.onLeft((talker) => {
       this.endAllOf(talker)
@@ -53,7 +53,7 @@ class Streams {
   }
 
   mayShare({ room, userId }: Talker) {
-    const { communityId, channelId = '' } = placeOf(room)
+    const { communityId, channelId = '' } = parseScope(room)
     const community = this.node.communities.find(communityId)
     return community !== undefined && mayShareIn(community, channelId, userId, Date.now())
   }
@@ -126,7 +126,7 @@ class Streams {
   /** Whoever may no longer show anything there has to end. */
   review(communityId: string) {
     for (const shown of [...this.#shown.values()]) {
-      if (placeOf(shown.from.room).communityId === communityId && !this.mayShare(shown.from)) this.end(shown)
+      if (parseScope(shown.from.room).communityId === communityId && !this.mayShare(shown.from)) this.end(shown)
     }
   }
 
@@ -164,7 +164,7 @@ export const serveStreams = (node: HomeNode) => {
   const streams = new Streams(node, voiceRoomsOf(node))
   node.news.onOpened((feed, scope) => streams.tellWhoOpens(feed, scope))
   for (const kind of [about, member, role, channel]) {
-    node.onCommitted<unknown>(kind, ({ scope }) => streams.review(placeOf(scope).communityId))
+    node.onCommitted<unknown>(kind, ({ scope }) => streams.review(parseScope(scope).communityId))
   }
   node.answer(openPictures, whoTalks, (_args, talker) => ({ ticket: streams.ticketFor(talker) }))
   node.answer(shareStream, whoTalks, ({ isCamera, hasVoice }, talker, who) => {

@@ -14,8 +14,8 @@ import { Voice } from '../../page/media/voice'
 import type { ChannelPlace, Session } from '../../page/session'
 import { fromNode, type PassedPacket, picturesPath, Stream } from '../../protocol/media'
 import { equipmentOf } from '../voice/equipment'
-import type { Guest } from '../voice/model'
-import type { Stay } from '../voice/stay'
+import type { Participant } from '../voice/model'
+import type { VoiceConnection } from '../voice/voice_connection'
 import {
   endStream,
   mayNotShare,
@@ -76,7 +76,7 @@ export class Pictures extends Owner {
 
   constructor(
     private readonly session: Session,
-    private readonly stay: Stay,
+    private readonly connection: VoiceConnection,
     private readonly place: ChannelPlace,
     /** What the person shows; some may have come along from another node. */
     private readonly films: Map<Stream, Filming>,
@@ -97,23 +97,23 @@ export class Pictures extends Owner {
       this.#endAtNode(stream, filming)
       filming.onMoved()
     }
-    stay.onSilent = () => this.#link.renew()
-    stay.onShown = (guest, stream, content) => this.#show(guest, stream, content)
-    this.own(streamListOf(session).follow((scope) => scope === stay.scope && this.#follow()))
+    connection.onSilent = () => this.#link.renew()
+    connection.onShown = (guest, stream, content) => this.#show(guest, stream, content)
+    this.own(streamListOf(session).follow((scope) => scope === connection.scope && this.#follow()))
   }
 
   /** The streams of everybody in the call but this device. */
   get streams() {
     const { deviceId } = this.session.account.device
     return streamListOf(this.session)
-      .in(this.stay.scope)
+      .in(this.connection.scope)
       .filter(({ device }) => device !== deviceId)
   }
 
   /** How many watch an own stream; nothing once it isn't shown any more. */
   viewersOf(isCamera: boolean) {
     const { deviceId } = this.session.account.device
-    const all = streamListOf(this.session).in(this.stay.scope)
+    const all = streamListOf(this.session).in(this.connection.scope)
     return all.find((one) => one.device === deviceId && one.isCamera === isCamera)?.viewers
   }
 
@@ -135,7 +135,7 @@ export class Pictures extends Owner {
 
   #wayOf(stream: Stream) {
     const link = this.#link
-    const sealed = this.stay.sealed(stream, (packet) => link.send(packet))
+    const sealed = this.connection.sealed(stream, (packet) => link.send(packet))
     return {
       send: (content: Bytes, isKey: boolean) => sealed.pass(content, isKey),
       get isBehind() {
@@ -159,7 +159,7 @@ export class Pictures extends Owner {
 
   /** Sends a piece of the sound that goes with the screen. */
   sendSound(content: Bytes) {
-    this.stay.sealed(Stream.screenSound, (packet) => this.#link.send(packet)).pass(content)
+    this.connection.sealed(Stream.screenSound, (packet) => this.#link.send(packet)).pass(content)
   }
 
   /** Puts what somebody shows into a texture. */
@@ -198,7 +198,7 @@ export class Pictures extends Owner {
       if (voice) voice.volume = muted ? 0 : volume * (hasVoice ? settings.volumeOf(stream.userId) : 1)
       if (voice && hasVoice && !muted && volume > 0) heardInStreams.add(stream.device)
     }
-    this.stay.heardElsewhere = heardInStreams
+    this.connection.heardElsewhere = heardInStreams
   }
 
   viewOf(stream: SharedStream): StreamView {
@@ -230,18 +230,18 @@ export class Pictures extends Owner {
   }
 
   #take(packet: PassedPacket) {
-    if (packet.from !== fromNode) return this.stay.take(packet)
+    if (packet.from !== fromNode) return this.connection.take(packet)
     this.#watchers.set(packet.stream, packet.number)
     for (const [stream, filming] of this.films) if (stream === packet.stream) filming.watchers = packet.number
   }
 
-  #show({ device, userId }: Guest, stream: number, content: Bytes) {
+  #show({ device, userId }: Participant, stream: number, content: Bytes) {
     const isCamera = stream === Stream.camera
     for (const { stream: shown, pictures, voice } of this.#watching.values()) {
       // a node may say that it is somebody else's
       if (shown.device !== device || shown.userId !== userId || shown.isCamera !== isCamera) continue
       if (stream !== Stream.screenSound) pictures.take(content)
-      else if (!this.stay.deafened) voice?.play(content)
+      else if (!this.connection.deafened) voice?.play(content)
     }
   }
 

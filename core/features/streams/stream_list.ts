@@ -1,6 +1,6 @@
 /** Who shows a camera or screen in which call, as the nodes tell it. */
 import { part } from '../../../src/platform/part'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { type SharedStream, sharedStreams } from './model'
 
@@ -12,7 +12,7 @@ class StreamList {
 
   constructor(session: Session) {
     session.signals.on(sharedStreams, ({ node, scope, value: { streams } }) => {
-      const { communityId, channelId } = placeOf(scope)
+      const { communityId, channelId } = parseScope(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
       const before = this.in(scope)
       if (before.length + streams.length === 0) return

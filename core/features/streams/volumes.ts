@@ -2,15 +2,17 @@
 import { bool, f64, list, text } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
-import { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
+import { StoredSetting } from '../../page/stored_setting'
 
 const Volumes = growing({
   people: field(1, list(growing({ userId: field(1, text), volume: field(2, f64), muted: field(3, bool) }))),
 })
 const asTheyAre = { volume: 1, muted: false }
 
-const volumesOf = part((session: Session) => new Kept(session.store, 'streams:volumes', Volumes, { people: [] }))
+const volumesOf = part(
+  (session: Session) => new StoredSetting(session.store, 'streams:volumes', Volumes, { people: [] }),
+)
 
 export const loadLoudness = (session: Session) => volumesOf(session).loaded
 

@@ -1,7 +1,7 @@
 /** Keys that work the studio while the person is in a call, also with a game in front. */
 import type { HotkeyView } from '../../../src/core_bridge/core'
-import type { Kept } from '../../page/kept'
 import type { Session } from '../../page/session'
+import type { StoredSetting } from '../../page/stored_setting'
 import { equipmentOf } from '../voice/equipment'
 import { demandNoVoiceKey } from '../voice/keys'
 import { voiceOf } from '../voice/voice'
@@ -13,7 +13,7 @@ const unbound = { key: '', label: '' }
 export class Hotkeys {
   constructor(
     private readonly session: Session,
-    private readonly kept: Kept<StudioKept>,
+    private readonly kept: StoredSetting<StudioKept>,
     private readonly act: (action: string) => void,
   ) {
     void kept.loaded.then(() => this.#listen())

@@ -2,7 +2,7 @@
 import type { SetupView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { randomId } from '../../model/ids'
-import type { Kept } from '../../page/kept'
+import type { StoredSetting } from '../../page/stored_setting'
 import { mostSetups, type Setup, type StudioKept } from './model'
 
 const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
@@ -14,7 +14,7 @@ const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
 })
 
 export class Setups {
-  constructor(private readonly kept: Kept<StudioKept>) {}
+  constructor(private readonly kept: StoredSetting<StudioKept>) {}
 
   get view() {
     return this.kept.present.setups.map(viewOf)

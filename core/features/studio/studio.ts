@@ -4,9 +4,9 @@ import type { FramingView, PlaceView, StudioStatusView, StudioView } from '../..
 import { emptyOf } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { fillTexture } from '../../../src/platform/textures'
-import { Kept } from '../../page/kept'
 import { whole } from '../../page/media/framing'
 import type { Session } from '../../page/session'
+import { StoredSetting } from '../../page/stored_setting'
 import { ownStreamOf } from '../streams/live'
 import type { Scene } from '../streams/scene'
 import type { Arranger } from '../streams/shown_picture'
@@ -18,7 +18,7 @@ import { Setups } from './setups'
 import { Stage, usualCameraSize } from './stage'
 
 class Studio implements Arranger {
-  readonly #kept: Kept<StudioKept>
+  readonly #kept: StoredSetting<StudioKept>
   readonly setups: Setups
   readonly hotkeys: Hotkeys
   #stage: Stage | undefined
@@ -29,7 +29,7 @@ class Studio implements Arranger {
   readonly #captured = new Map<string, string | undefined>()
 
   constructor(private readonly session: Session) {
-    this.#kept = new Kept(session.store, 'studio', StudioKept, emptyOf(StudioKept))
+    this.#kept = new StoredSetting(session.store, 'studio', StudioKept, emptyOf(StudioKept))
     this.setups = new Setups(this.#kept)
     this.hotkeys = new Hotkeys(session, this.#kept, (action) => {
       this.#act(action)

@@ -15,7 +15,7 @@ import { callsMe, unreadIn } from '../../page/unread'
 /** Answers whether that is news. */
 const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
   const id = `${channelScope(community.id, channelId)}/${threadId}`
-  if ((node.copy.own.get(threadMark, id)?.upTo ?? 0) === upTo) return false
+  if ((node.copy.accountRows.get(threadMark, id)?.upTo ?? 0) === upTo) return false
   // without room on the disk it waits there again at the next start, at worst
   node.decide(threadMark, id, upTo === 0 ? undefined : { upTo }).catch(() => {})
   return true

@@ -35,7 +35,7 @@ export const verificationOf = async (
   userId: string,
   accountKey: Uint8Array,
 ): Promise<core.Verification> => {
-  const mark = home.copy.own.get(verifiedMark, userId)
+  const mark = home.copy.accountRows.get(verifiedMark, userId)
   const device = account.presented.devices.find(({ id }) => id === mark?.device)
   if (!mark || !device) return 'no'
   return (await isSigned(device.signKey, markPurpose, accountKey, mark.signature)) ? 'verified' : 'changed'

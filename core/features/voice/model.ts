@@ -7,7 +7,7 @@ import { SealedTo } from '../../model/sealed_to'
 import { nodeOperation } from '../../protocol/node_operation'
 import { signalKind } from '../../protocol/signals'
 
-const Guest = growing({
+const Participant = growing({
   userId: field(1, text),
   device: field(2, text),
   /** Names the person's packets. */
@@ -15,9 +15,9 @@ const Guest = growing({
   muted: field(4, bool),
   deafened: field(5, bool),
 })
-export type Guest = Value<typeof Guest>
+export type Participant = Value<typeof Participant>
 
-const VoiceRoom = growing({ guests: field(1, list(Guest)) })
+const VoiceRoom = growing({ guests: field(1, list(Participant)) })
 
 /** Only the node itself says this: nobody has no right. */
 const fromNode = { right: 0 }

@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, isInTimeout, mayInChannel, type Permission } from '../../model/community'
-import { placeOf } from '../../model/kind'
+import { parseScope } from '../../model/kind'
 import { about, away, channel, member, profile, role } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
@@ -22,7 +22,7 @@ import { demand, refuse } from '../../node/rules'
 import type { Stream } from '../../protocol/media'
 import { saidByNode } from '../../protocol/signals'
 import { flowsAmong, type Present } from './audience'
-import { enterVoice, type Guest, leaveVoice, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
+import { enterVoice, leaveVoice, type Participant, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
 const mostInRoom = 50
 /** Everybody who sees the channel hears of each. */
@@ -46,13 +46,13 @@ export class Talker implements Present {
     return this.who.accountId
   }
 
-  get guest(): Guest {
+  get guest(): Participant {
     const { who, seat, muted, deafened } = this
     return { userId: who.accountId, device: who.deviceId, seat, muted, deafened }
   }
 }
 
-export class VoiceRooms {
+export class VoiceChannels {
   readonly #rooms = new Map<string, Set<Talker>>()
   /** By account: everybody is in one place at a time. */
   readonly #talkers = new Map<string, Talker>()
@@ -123,7 +123,7 @@ export class VoiceRooms {
     if (community && this.#reviewed.get(community) === community.version) return
     if (community) this.#reviewed.set(community, community.version)
     for (const room of [...this.#rooms.keys()]) {
-      const { communityId: there, channelId = '' } = placeOf(room)
+      const { communityId: there, channelId = '' } = parseScope(room)
       if (there !== communityId) continue
       const readers = new Set(community?.readers(channelId).map(({ device }) => device.id))
       for (const talker of this.#in(room)) {
@@ -146,7 +146,7 @@ export class VoiceRooms {
   }
 
   tellRelay(room: string) {
-    const { communityId, channelId = '' } = placeOf(room)
+    const { communityId, channelId = '' } = parseScope(room)
     const community = this.node.communities.find(communityId)
     const talkers = this.#in(room)
     // one moment for both: a timeout that ended in between would never be told
@@ -163,7 +163,7 @@ export class VoiceRooms {
   }
 
   isRoom(scope: string) {
-    const { communityId, channelId = '' } = placeOf(scope)
+    const { communityId, channelId = '' } = parseScope(scope)
     return this.node.communities.find(communityId)?.get(channel, channelId)?.isVoice === true
   }
 
@@ -180,7 +180,7 @@ export class VoiceRooms {
 export const demandCalm = ({ rates }: HomeNode, { accountId }: SignedIn) =>
   rates.demand(`${accountId} voice`, changesAMinute, minuteMs, 'too many changes; wait a moment')
 
-export const voiceRoomsOf = part((node: HomeNode) => new VoiceRooms(node))
+export const voiceRoomsOf = part((node: HomeNode) => new VoiceChannels(node))
 
 const demandMayConnect = (community: Community, channelId: string, accountId: string, refusal: Refusal) => {
   demand(community.get(channel, channelId)?.isVoice === true, 'not a voice channel')
@@ -217,7 +217,7 @@ const whoMaySilence: Guard<Silencing, OtherMember> = (node, asked, who) => {
 const whoMayMove: Guard<OfMember, OtherMember & { readonly talker: Talker }> = (node, asked, who) => {
   const other = whoModerates('moveMembers')(node, asked, who)
   const talker = voiceRoomsOf(node).talkerOf(other.userId)
-  const isThere = talker && placeOf(talker.room).communityId === other.community.id
+  const isThere = talker && parseScope(talker.room).communityId === other.community.id
   return isThere ? { ...other, talker } : refuse('not in a voice channel')
 }
 
@@ -225,7 +225,7 @@ export const serveVoice = (node: HomeNode) => {
   const rooms = voiceRoomsOf(node)
   node.news.onOpened((feed, scope) => rooms.tellWhoOpens(feed, scope))
   for (const kind of [about, member, role, channel, profile, silenced, away]) {
-    node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(placeOf(scope).communityId))
+    node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(parseScope(scope).communityId))
   }
 
   node.answer(enterVoice, whoSeesChannel, ({ muted, deafened }, { community, channelId, scope }, who) => {

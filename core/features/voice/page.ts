@@ -35,7 +35,7 @@ const serveOthers = (table: OperationTable<Session>) => {
   })
   table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
     await equipmentOf(session).settings.setVolume(userId, volume)
-    voiceOf(session).stay?.follow()
+    voiceOf(session).connection?.follow()
     picturesOf(session)?.followVolumes()
   })
   forwardToCommunity(table, core.voiceMoveMember, core.voiceDisconnectMember, core.voiceSetServerState)
@@ -72,7 +72,7 @@ const serveTests = (table: OperationTable<Session>) => {
   table.serve(core.voiceTestStart, (_args, session) => microphoneTestOf(session).start())
   table.serve(core.voiceTestStop, (_args, session) => microphoneTestOf(session).stop())
   table.serve(core.voiceMeter, (_args, session) => {
-    const talking = microphoneTestOf(session).talking ?? voiceOf(session).stay?.talking
+    const talking = microphoneTestOf(session).talking ?? voiceOf(session).connection?.talking
     return talking?.meter ?? { levelDb: silenceDb, thresholdDb: silenceDb, voiceDetected: false }
   })
 }

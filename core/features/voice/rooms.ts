@@ -2,11 +2,11 @@
 import type { VoicePersonView, VoiceRoomView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { type Community, mayActOn } from '../../model/community'
-import { channelScope, placeOf } from '../../model/kind'
+import { channelScope, parseScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import { channel } from '../../model/rows'
 import type { Session } from '../../page/session'
-import { type Guest, silenced, voiceRoom } from './model'
+import { type Participant, silenced, voiceRoom } from './model'
 
 /** What is known of somebody beyond what the node tells. */
 interface GuestNow {
@@ -18,7 +18,12 @@ interface GuestNow {
   readonly games: number
 }
 
-export const personView = ({ me }: Session, community: Community, guest: Guest, heard: GuestNow): VoicePersonView => {
+export const personView = (
+  { me }: Session,
+  community: Community,
+  guest: Participant,
+  heard: GuestNow,
+): VoicePersonView => {
   const { userId, muted, deafened } = guest
   const { muted: serverMuted = false, deafened: serverDeafened = false } = community.get(silenced, userId) ?? {}
   return {
@@ -37,13 +42,13 @@ export const personView = ({ me }: Session, community: Community, guest: Guest, 
 }
 
 class Rooms {
-  readonly #guests = new Map<string, readonly Guest[]>()
+  readonly #guests = new Map<string, readonly Participant[]>()
   /** Called with the scope of a channel and who was there before. */
-  onChange: (scope: string, before: readonly Guest[]) => void = () => {}
+  onChange: (scope: string, before: readonly Participant[]) => void = () => {}
 
   constructor(private readonly session: Session) {
     session.signals.on(voiceRoom, ({ node, scope, value }) => {
-      const { communityId, channelId } = placeOf(scope)
+      const { communityId, channelId } = parseScope(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
       const before = this.guests(scope)
       if (value.guests.length > 0) this.#guests.set(scope, value.guests)
@@ -58,7 +63,7 @@ class Rooms {
     return this.#guests.get(scope) ?? []
   }
 
-  views(communityId: string, heard: (scope: string, guest: Guest) => GuestNow): readonly VoiceRoomView[] {
+  views(communityId: string, heard: (scope: string, guest: Participant) => GuestNow): readonly VoiceRoomView[] {
     const { community } = this.session.community(communityId)
     return [...community.all(channel).keys()].flatMap((channelId) => {
       const scope = channelScope(communityId, channelId)

@@ -2,10 +2,10 @@
 import { VoiceSettingsView } from '../../../src/core_bridge/core'
 import { f64, list, named, text, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
-import { Kept } from '../../page/kept'
 import type { MicrophoneSettings } from '../../page/media/microphone'
 import type { TalkingSettings } from '../../page/media/talking'
 import type { Store } from '../../page/store'
+import { StoredSetting } from '../../page/stored_setting'
 
 const Volumes = growing({ people: field(1, list(growing({ userId: field(1, text), volume: field(2, f64) }))) })
 type Volumes = Value<typeof Volumes>
@@ -44,13 +44,13 @@ const filters = (settings: VoiceSettingsView): Omit<MicrophoneSettings, 'device'
 }
 
 export class VoiceSettings {
-  readonly #own: Kept<VoiceSettingsView>
-  readonly #volumes: Kept<Volumes>
+  readonly #own: StoredSetting<VoiceSettingsView>
+  readonly #volumes: StoredSetting<Volumes>
   readonly loaded: Promise<unknown>
 
   constructor(store: Store) {
-    this.#own = new Kept(store, 'voice:settings', named(VoiceSettingsView), atFirst)
-    this.#volumes = new Kept(store, 'voice:volumes', Volumes, { people: [] })
+    this.#own = new StoredSetting(store, 'voice:settings', named(VoiceSettingsView), atFirst)
+    this.#volumes = new StoredSetting(store, 'voice:volumes', Volumes, { people: [] })
     this.loaded = Promise.all([this.#own.loaded, this.#volumes.loaded])
   }
 

@@ -13,9 +13,9 @@ import type { SharedStream } from '../streams/model'
 import { streamListOf } from '../streams/stream_list'
 import { equipmentOf } from './equipment'
 import { type MoreKeys, VoiceKeys } from './keys'
-import { enterVoice, type Guest, leaveVoice, mayBeHeardIn, showVoiceState, silenced, voiceEnded } from './model'
+import { enterVoice, leaveVoice, mayBeHeardIn, type Participant, showVoiceState, silenced, voiceEnded } from './model'
 import { personView, roomsOf } from './rooms'
-import { Stay } from './stay'
+import { VoiceConnection } from './voice_connection'
 
 interface Ended {
   readonly reason: string
@@ -25,7 +25,7 @@ interface Ended {
 
 interface Present {
   readonly place: ChannelPlace
-  readonly stay: Stay
+  readonly connection: VoiceConnection
   /** Kept for the application to act on. */
   ended: Ended | undefined
 }
@@ -57,30 +57,30 @@ class VoiceState {
     roomsOf(session).onChange = (scope, before) => this.#roomChanged(scope, before)
     streamListOf(session).follow((scope, before) => this.#streamsChanged(scope, before))
     session.signals.on(voiceEnded, ({ node, value }) => {
-      const { stay, place } = this.#present ?? {}
+      const { connection, place } = this.#present ?? {}
       const { room, reason, movedTo, by } = value
-      if (stay?.scope !== room || place?.node !== node) return
+      if (connection?.scope !== room || place?.node !== node) return
       const moderatorName = by && session.nameOf(place.community.id, by)
-      if (movedTo === place.channel.channelId) this.#comeAfter(place, stay)
+      if (movedTo === place.channel.channelId) this.#comeAfter(place, connection)
       else if (reason || movedTo) this.#end({ reason, movedTo, moderatorName }, 'moved')
       else this.#stop()
     })
   }
 
   /** Nothing while the person is on their way to where the community has moved. */
-  get stay() {
-    const { stay } = this.#present ?? {}
-    return stay?.ended ? undefined : stay
+  get connection() {
+    const { connection } = this.#present ?? {}
+    return connection?.ended ? undefined : connection
   }
 
   /** Where the person talks now. */
   get place() {
-    return this.stay && this.#present?.place
+    return this.connection && this.#present?.place
   }
 
   /** How quick the way of the sound is, once it was measured. */
   latencyTo(node: NodeClient) {
-    const figures = this.#present?.place.node === node ? this.stay?.latency.figures : undefined
+    const figures = this.#present?.place.node === node ? this.connection?.latency.figures : undefined
     return figures?.latestMs === undefined ? undefined : figures
   }
 
@@ -88,7 +88,7 @@ class VoiceState {
     // first of all: whoever is refused there isn't to be heard where they were
     this.#goAway()
     const attempt = this.#attempts
-    await this.session.atItsNode(communityId, channelId, async (place) => {
+    await this.session.retryWhileMoving(communityId, channelId, async (place) => {
       if (attempt === this.#attempts) await this.#enter(place)
     })
   }
@@ -109,7 +109,7 @@ class VoiceState {
     const ticket = await enter()
     if (attempt !== this.#attempts) return
     const scope = channelScope(communityId, channelId)
-    const stay = new Stay(
+    const connection = new VoiceConnection(
       {
         session,
         place,
@@ -121,17 +121,17 @@ class VoiceState {
         lost: (reason) => {
           const now = session.nodeOf(communityId)
           // the line may end before the page hears why
-          if (reason === hasMoved || (now && now !== place.node)) this.#comeAfter(place, stay)
+          if (reason === hasMoved || (now && now !== place.node)) this.#comeAfter(place, connection)
           else this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection')
         },
       },
       ticket,
     )
-    stay.own(() => this.#keys.stop())
-    this.#present = { place, stay, ended: undefined }
+    connection.own(() => this.#keys.stop())
+    this.#present = { place, connection, ended: undefined }
     this.#apply()
     // rights change, and a timeout ends by itself
-    stay.every(lookEveryMs, () => this.#apply())
+    connection.every(lookEveryMs, () => this.#apply())
     this.#hearKeys()
     equipment.cues.play('join_self')
   }
@@ -139,8 +139,8 @@ class VoiceState {
   /** Talks and hears as the settings say now. */
   async followSettings() {
     const { settings } = equipmentOf(this.session)
-    if (this.stay) this.#hearKeys()
-    await this.stay?.talking?.use(settings.talking)
+    if (this.connection) this.#hearKeys()
+    await this.connection?.talking?.use(settings.talking)
   }
 
   get moreKeys(): MoreKeys | undefined {
@@ -150,11 +150,11 @@ class VoiceState {
   /** Those of another feature, which work in a call too. */
   set moreKeys(keys: MoreKeys | undefined) {
     this.#moreKeys = keys
-    if (this.stay) this.#hearKeys()
+    if (this.connection) this.#hearKeys()
   }
 
   leave() {
-    if (this.stay) equipmentOf(this.session).cues.play('leave_self')
+    if (this.connection) equipmentOf(this.session).cues.play('leave_self')
     this.#goAway()
   }
 
@@ -183,57 +183,57 @@ class VoiceState {
   }
 
   get pressed() {
-    return this.stay?.talking?.pressed ?? false
+    return this.connection?.talking?.pressed ?? false
   }
 
   set pressed(pressed: boolean) {
-    const talking = this.stay?.talking
+    const talking = this.connection?.talking
     if (!talking || talking.pressed === pressed) return
     talking.pressed = pressed
     equipmentOf(this.session).cues.play('ptt')
   }
 
   /** How somebody in a channel is heard and seen here. */
-  heard(scope: string, guest: Guest) {
-    const { stay } = this
+  heard(scope: string, guest: Participant) {
+    const { connection } = this
     const volume = equipmentOf(this.session).settings.volumeOf(guest.userId)
-    const speaking = stay?.scope === scope && stay.levelOf(guest) > 0
+    const speaking = connection?.scope === scope && connection.levelOf(guest) > 0
     const games = tablesOf(this.session, scope, guest.userId)
     return { volume, speaking, games, ...streamListOf(this.session).marksOf(scope, guest.device) }
   }
 
   get levels() {
-    const { stay } = this
-    if (!stay) return []
+    const { connection } = this
+    if (!connection) return []
     return roomsOf(this.session)
-      .guests(stay.scope)
-      .map((guest) => ({ userId: guest.userId, level: stay.levelOf(guest) }))
+      .guests(connection.scope)
+      .map((guest) => ({ userId: guest.userId, level: connection.levelOf(guest) }))
   }
 
   get status(): VoiceStatusView {
     const { session } = this
-    const { place, stay, ended } = this.#present ?? {}
+    const { place, connection, ended } = this.#present ?? {}
     const own = { selfMuted: this.#muted, deafened: this.#deafened }
     const { pushToTalk } = equipmentOf(session).settings.present
     const community = place?.community
     const taken = community?.get(silenced, session.me)
-    const guests = stay ? roomsOf(session).guests(stay.scope) : []
+    const guests = connection ? roomsOf(session).guests(connection.scope) : []
     return {
-      ...(place && community && stay
+      ...(place && community && connection
         ? {
             inVoice: true,
             communityId: community.id,
             channelId: place.channel.channelId,
-            people: guests.map((guest) => personView(session, community, guest, this.heard(stay.scope, guest))),
+            people: guests.map((guest) => personView(session, community, guest, this.heard(connection.scope, guest))),
           }
         : nothing),
       ...own,
       pushToTalk,
-      problem: stay?.talking?.problem ?? '',
+      problem: connection?.talking?.problem ?? '',
       endReason: ended?.reason ?? '',
-      connecting: stay !== undefined && !stay.isConnected,
+      connecting: connection !== undefined && !connection.isConnected,
       afk: place !== undefined && isAway(place),
-      silentMs: Math.round(stay?.talking?.silentMs ?? 0),
+      silentMs: Math.round(connection?.talking?.silentMs ?? 0),
       serverMuted: taken?.muted ?? false,
       serverDeafened: taken?.deafened ?? false,
       movedChannelId: ended?.movedTo ?? '',
@@ -246,13 +246,13 @@ class VoiceState {
   }
 
   #apply() {
-    const { place, stay } = this.#present ?? {}
-    if (!place || !stay) return
+    const { place, connection } = this.#present ?? {}
+    if (!place || !connection) return
     const { session } = this
     const { community, channel } = place
-    stay.deafened = this.#deafened || community.get(silenced, session.me)?.deafened === true
+    connection.deafened = this.#deafened || community.get(silenced, session.me)?.deafened === true
     const mayBeHeard = mayBeHeardIn(community, channel.channelId, session.me, session.now(community.id))
-    if (stay.talking) stay.talking.muted = this.#muted || !mayBeHeard
+    if (connection.talking) connection.talking.muted = this.#muted || !mayBeHeard
   }
 
   #tellState() {
@@ -264,11 +264,11 @@ class VoiceState {
     place.node.ask(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
   }
 
-  #roomChanged(scope: string, before: readonly Guest[]) {
-    const { stay, session } = this
-    if (stay?.scope !== scope) return
-    stay.follow()
-    const ids = (guests: readonly Guest[]) => guests.map(({ userId }) => userId).filter((id) => id !== session.me)
+  #roomChanged(scope: string, before: readonly Participant[]) {
+    const { connection, session } = this
+    if (connection?.scope !== scope) return
+    connection.follow()
+    const ids = (guests: readonly Participant[]) => guests.map(({ userId }) => userId).filter((id) => id !== session.me)
     const was = ids(before)
     const now = ids(roomsOf(session).guests(scope))
     const { cues } = equipmentOf(session)
@@ -278,7 +278,7 @@ class VoiceState {
 
   #streamsChanged(scope: string, before: readonly SharedStream[]) {
     const { session } = this
-    if (this.stay?.scope !== scope) return
+    if (this.connection?.scope !== scope) return
     const screensIn = (streams: readonly SharedStream[]) =>
       streams
         .filter(({ isCamera, userId }) => !isCamera && userId !== session.me)
@@ -288,17 +288,17 @@ class VoiceState {
   }
 
   /** The community has moved: the person talks on there as soon as their page has come after it. */
-  async #comeAfter({ community, channel }: ChannelPlace, stay: Stay) {
+  async #comeAfter({ community, channel }: ChannelPlace, connection: VoiceConnection) {
     const { session } = this
-    if (stay.ended) return
-    stay.dispose()
+    if (connection.ended) return
+    connection.dispose()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
       await session.wait(lookEveryMs)
-      if (this.#present?.stay !== stay) return
+      if (this.#present?.connection !== connection) return
       const now = session.nodeOf(community.id)?.copy
       // it may be back already where it was
       const isOpen = now?.communities.get(community.id)?.about?.keptBy === ''
-      if (!isOpen || !now.channels.has(stay.scope)) continue
+      if (!isOpen || !now.channels.has(connection.scope)) continue
       // the new node may have to learn first that the person is there
       const isIn = await this.#enter(session.channel(community.id, channel.channelId)).then(
         () => true,
@@ -316,14 +316,14 @@ class VoiceState {
       if (cue === 'moved') film.dispose()
       else film.onEnded('The stream connection was lost.')
     }
-    this.#present.stay.dispose()
+    this.#present.connection.dispose()
     this.#present.ended = ended
     equipmentOf(this.session).cues.play(cue)
   }
 
   #stop() {
     for (const film of [...this.films.values()]) film.dispose()
-    this.#present?.stay.dispose()
+    this.#present?.connection.dispose()
     this.#present = undefined
   }
 

@@ -6,7 +6,7 @@ import { part } from '../../../src/platform/part'
 import { soundLengthMs } from '../../../src/platform/sound_length'
 import type { SealedFile } from '../../model/attached'
 import { Microphone } from '../../page/media/microphone'
-import { Playback, soundFileLengthMs } from '../../page/media/playback'
+import { SoundPlayer, soundFileLengthMs } from '../../page/media/playback'
 import { Recording } from '../../page/media/recording'
 import type { MessagePlace } from '../../page/sealed_files'
 import type { Session } from '../../page/session'
@@ -16,7 +16,7 @@ import { voiceOf } from '../voice/voice'
 
 const notRecording = { active: false, elapsedMs: 0, levels: [], level: 0, error: '', done: false }
 
-class Recorder {
+class VoiceNoteRecorder {
   #microphone: Microphone | undefined
   #recording: Recording | undefined
   #release = () => {}
@@ -28,7 +28,7 @@ class Recorder {
   }
 
   async start() {
-    if (voiceOf(this.session).stay) throw new CoreError("You can't record a voice message during a call.")
+    if (voiceOf(this.session).connection) throw new CoreError("You can't record a voice message during a call.")
     this.cancel()
     const { speakers, settings } = equipmentOf(this.session)
     if (!speakers) throw new CoreError('no microphone found')
@@ -64,8 +64,8 @@ class Recorder {
   }
 }
 
-const recorderOf = part((session: Session) => new Recorder(session))
-const playbackOf = part((session: Session) => new Playback(() => equipmentOf(session).speakers))
+const recorderOf = part((session: Session) => new VoiceNoteRecorder(session))
+const playbackOf = part((session: Session) => new SoundPlayer(() => equipmentOf(session).speakers))
 
 /** What a message says aloud, or one of the sound files with it. */
 const soundIn = (session: Session, message: MessagePlace, fileIndex?: number) => {

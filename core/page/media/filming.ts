@@ -3,7 +3,7 @@ import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
 import type { Bytes } from '../../model/keys'
-import { Pace, type Quality } from './pace'
+import { AdaptiveQuality, type Quality } from './pace'
 import { chooseEncoder, type EncoderChoice, PictureChunk, type PictureSize, usualColours } from './picture_format'
 
 interface Way {
@@ -31,7 +31,7 @@ export class Filming extends Owner {
   onMoved = () => {}
   /** The sound that goes with it has the person's voice in it. */
   hasVoice = false
-  readonly #pace: Pace
+  readonly #pace: AdaptiveQuality
   #reader: ReadableStreamDefaultReader<VideoFrame> | undefined
   #encoder: VideoEncoder | undefined
   readonly #choosing: Promise<EncoderChoice>
@@ -57,7 +57,7 @@ export class Filming extends Owner {
     public way: Way,
   ) {
     super()
-    this.#pace = new Pace(quality)
+    this.#pace = new AdaptiveQuality(quality)
     this.use(track)
     this.own(() => {
       void this.#reader?.cancel()

@@ -13,8 +13,8 @@ const how = { ordered: false, maxPacketLifeTime: 100 }
 /** Fewer questions would cost as much: what confirms an answer travels with the next one. */
 const askEveryMs = 190
 /** Without an answer for so long sound goes by the socket again; then another channel is tried. */
-const patienceMs = 500
-const againMs = 5000
+const timeoutMs = 500
+const retryMs = 5000
 /** On a narrow line even questions take room that the socket needs. */
 const restMs = 60_000
 
@@ -35,7 +35,7 @@ export class LineToNode {
   ) {}
 
   get carries() {
-    return this.#quality.isLossy && this.#quality.silentMs < patienceMs
+    return this.#quality.isLossy && this.#quality.silentMs < timeoutMs
   }
 
   send(packet: Packet) {
@@ -71,7 +71,7 @@ export class LineToNode {
     }
     if (now < this.#restsUntil) return
     // voice stays with the socket where a browser opens no such connection
-    if (!this.#connection || this.#quality.silentMs > againMs) this.#open().catch(() => {})
+    if (!this.#connection || this.#quality.silentMs > retryMs) this.#open().catch(() => {})
     else if (this.#channel?.readyState === 'open') this.#ask()
   }
 

@@ -4,7 +4,7 @@ import { type Bytes, randomBytes } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 import { decibelsOf } from './loudness'
 import { Microphone, type MicrophoneSettings } from './microphone'
-import { Playback } from './playback'
+import { SoundPlayer } from './playback'
 import { Recording } from './recording'
 import { OpenedStreams, SealedStream } from './sealed_stream'
 import { Speakers } from './speakers'
@@ -203,7 +203,7 @@ test('a recording is as long as it took, and plays from where somebody wants, as
   expect(recorded?.levels.at(-2)).toBeGreaterThan(128)
 
   const { speakers, heard } = openSpeakers()
-  const playback = new Playback(() => speakers)
+  const playback = new SoundPlayer(() => speakers)
   ends.push(() => playback.stop())
   await playback.play('a/b/c', async () => recorded?.audio ?? new Uint8Array(), 1000, 1.5)
   const { status } = playback

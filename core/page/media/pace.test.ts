@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
-import { Pace } from './pace'
+import { AdaptiveQuality } from './pace'
 
 /** Lets seconds go by in which some of the pictures are left out. */
-const run = (pace: Pace, from: number, seconds: number, leftOut: number) => {
+const run = (pace: AdaptiveQuality, from: number, seconds: number, leftOut: number) => {
   for (let i = 0; i < seconds * 10; i++) pace.count(from + i * 100, i % 10 < leftOut * 10)
   return from + seconds * 1000
 }
 
 test('whoever can’t keep up sends fewer, then smaller pictures, and comes back after half a minute', () => {
-  const pace = new Pace({ height: 1080, fps: 30 })
+  const pace = new AdaptiveQuality({ height: 1080, fps: 30 })
   let now = run(pace, 0, 10, 0.2)
   expect(pace.present).toEqual({ height: 1080, fps: 30 })
   now = run(pace, now, 3, 0.6)

@@ -20,7 +20,7 @@ const steps = [
   { height: 1 / 2, fps: 1 / 4 },
 ] as const
 
-export class Pace {
+export class AdaptiveQuality {
   #step = 0
   #since: number | undefined
   #changedAt = 0

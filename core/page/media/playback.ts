@@ -28,7 +28,7 @@ export const soundFileLengthMs = async (content: Uint8Array) => {
   return lengthMs(sound)
 }
 
-export class Playback {
+export class SoundPlayer {
   #clip: { readonly key: string; readonly sound: HTMLAudioElement; readonly release?: () => void } | undefined
   /** What is asked for last is played, however long each takes to load. */
   #asked = 0

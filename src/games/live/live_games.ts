@@ -5,7 +5,7 @@
 import * as core from '../../core_bridge/core'
 import { messageOf } from '../../core_bridge/native_core'
 import { Owner } from '../../platform/owner'
-import { Audience } from '../model/audience'
+import { Subscribers } from '../model/audience'
 import type { GameController, Listener } from '../model/controller'
 import { assetBytes, type BuilderDoc, decodeDoc, emptyDoc, encodeDoc } from '../model/documents'
 import {
@@ -49,9 +49,9 @@ const docFrom = (text: string, assets: readonly core.GameAssetBytes[]) => {
 const docText = (doc: BuilderDoc) => JSON.stringify(encodeDoc(doc))
 
 export class LiveGames extends Owner implements GameController {
-  readonly #roomAudience = new Audience<RoomView>()
-  readonly #tableAudience = new Audience<TableView>()
-  readonly #noticeAudience = new Audience<string>()
+  readonly #roomAudience = new Subscribers<RoomView>()
+  readonly #tableAudience = new Subscribers<TableView>()
+  readonly #noticeAudience = new Subscribers<string>()
   readonly #rooms = new Map<string, RoomView>()
   /** A table that the core doesn't know is there without a view. */
   readonly #tables = new Map<string, { readonly key: TableKey; readonly view: TableView | undefined }>()

@@ -2,7 +2,7 @@
  * Games without other people: every table lives in this page, the others there are simulated, and nothing is kept. The
  * environment variable VELWYN_FAKE_GAMES chooses it.
  */
-import { Audience } from '../model/audience'
+import { Subscribers } from '../model/audience'
 import type { GameController, Listener, Stop } from '../model/controller'
 import { type BuilderDoc, emptyDoc, pieceImage } from '../model/documents'
 import {
@@ -52,8 +52,8 @@ export class FakeGames implements GameController {
   readonly #random = seededRandom(7)
   readonly #tables = new Map<string, LocalTable>()
   readonly #docs = new Map<string, BuilderDoc>()
-  readonly #tableAudience = new Audience()
-  readonly #roomAudience = new Audience()
+  readonly #tableAudience = new Subscribers()
+  readonly #roomAudience = new Subscribers()
   #myGames = sampleGames
   #nextTable = 4096
 

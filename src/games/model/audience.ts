@@ -1,7 +1,7 @@
 /** Those who listen for one table or room, by its text. They hear of a change once the call that made it has returned. */
 import type { Listener, Stop } from './controller'
 
-export class Audience<T = void> {
+export class Subscribers<T = void> {
   readonly #listeners = new Map<string, Set<Listener<T>>>()
 
   add(key: string, listener: Listener<T>): Stop {

@@ -141,7 +141,7 @@ export class ThreadPanelState extends ViewState {
     const text = reply.encoded
     if (!(await this.home.composer.mayNotify(text))) return
     const writing = reply.take()
-    reply.hold(writing)
+    reply.keepUntilSent(writing)
     const sent = {
       reply: this.home.outbox.draw({ ...writing, text, channel: this.#thread }),
       before: new Set(this.shown.map(({ id }) => id)),
@@ -158,7 +158,7 @@ export class ThreadPanelState extends ViewState {
       reply.putBack(writing)
       showNotice(tr.messageSendFailed(errorText(error)))
     }
-    reply.letGo(writing)
+    reply.confirmSent(writing)
     await this.refresh()
     arrive()
   }

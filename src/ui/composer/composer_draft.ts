@@ -52,21 +52,21 @@ export class Draft extends StoredText {
       { channel, text, ...whole, attached: first, linkPreview: this.link.take() },
       ...more.map((picture) => ({ ...nothingWritten, channel, attached: { picture, files: [] } })),
     ]
-    for (const message of messages) this.hold(message)
+    for (const message of messages) this.keepUntilSent(message)
     return messages
   }
 
   /** What was attached comes back with its text, unless something else is being written. Answers whether it did. */
-  giveBack(message: Unsent) {
+  restoreUnsent(message: Unsent) {
     if (this.holdsMessage || !holdsAny(message.attached)) return false
-    return this.takeBack(message)
+    return this.editAgain(message)
   }
 
   /** A message that was refused comes back to be mended, unless its attachments would push out others. */
-  takeBack(message: Unsent) {
+  editAgain(message: Unsent) {
     if (holdsAny(message.attached) && !this.attachments.isEmpty) return false
     this.putBack(message)
-    this.letGo(message)
+    this.confirmSent(message)
     return true
   }
 }

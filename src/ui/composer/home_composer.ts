@@ -124,18 +124,18 @@ export class HomeComposer extends HomePart {
   }
 
   /** The core has the message, wherever the person is by now, or they threw it away. */
-  letGo(message: Unsent) {
-    this.#draftOf(message.channel).letGo(message)
+  confirmSent(message: Unsent) {
+    this.#draftOf(message.channel).confirmSent(message)
   }
 
   /** The core doesn't take the message. Answers whether it is back in its draft. */
-  giveBack(message: Unsent) {
-    return this.#draftOf(message.channel).giveBack(message)
+  restoreUnsent(message: Unsent) {
+    return this.#draftOf(message.channel).restoreUnsent(message)
   }
 
   /** A refused message is mended here. Answers whether it came back. */
-  takeBack(message: Unsent) {
-    const cameBack = this.#draftOf(message.channel).takeBack(message)
+  editAgain(message: Unsent) {
+    const cameBack = this.#draftOf(message.channel).editAgain(message)
     if (cameBack) this.focus()
     return cameBack
   }

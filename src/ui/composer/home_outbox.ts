@@ -72,7 +72,7 @@ export class HomeOutbox extends HomePart {
       if (picture) messageImages.put(messageKey({ ...outgoing.channel, messageId: localId }), picture)
       await core.sendQueued({ localId })
     } catch (error) {
-      if (outgoing.localId === undefined && message && this.home.composer.giveBack(message)) {
+      if (outgoing.localId === undefined && message && this.home.composer.restoreUnsent(message)) {
         this.#remove(outgoing)
         showNotice(tr.messageSendFailed(errorText(error)))
         return
@@ -90,16 +90,16 @@ export class HomeOutbox extends HomePart {
   }
 
   /** Nobody writes a long text again for one word in it. */
-  async mend(outgoing: Outgoing) {
+  async editRefused(outgoing: Outgoing) {
     const { message } = outgoing
-    if (message && this.home.composer.takeBack(message)) await this.discard(outgoing)
+    if (message && this.home.composer.editAgain(message)) await this.discard(outgoing)
   }
 
   async discard(outgoing: Outgoing) {
     const { localId, message } = outgoing
     const discarded = localId === undefined || (await attempt(() => core.discardQueued({ localId })))
     if (!discarded) return
-    if (message) this.home.composer.letGo(message)
+    if (message) this.home.composer.confirmSent(message)
     this.#remove(outgoing)
   }
 
@@ -164,7 +164,7 @@ export class HomeOutbox extends HomePart {
       files: attached.files,
       fallbackText: tr.fileNeedsUpdate,
     })
-    this.home.composer.letGo(message)
+    this.home.composer.confirmSent(message)
     return localId
   }
 

@@ -55,12 +55,12 @@ export class StoredText extends ComposerText {
   }
 
   /** Something that was taken stays stored until it is let go. */
-  hold(writing: Writing) {
+  keepUntilSent(writing: Writing) {
     this.leaving.push(writing)
   }
 
   /** It is safe elsewhere, back in its field, or thrown away. */
-  letGo(writing: Writing) {
+  confirmSent(writing: Writing) {
     this.leaving = this.leaving.filter((other) => other !== writing)
     for (const store of this.#storeNow) store()
   }

@@ -127,7 +127,7 @@ export const MessageList = observer((props: MessageListProps) => {
           keepMounted={kept < 0 ? undefined : [kept]}
           onScroll={() => state.scrolled()}
           onScrollEnd={() => state.stopped()}
-          onResize={() => state.hold()}
+          onResize={() => state.keepAtNewest()}
         >
           {drawRow}
         </Virtualizer>

@@ -59,11 +59,11 @@ export class MessageListState extends ViewState {
 
   follow(rows: readonly Row[]) {
     this.rows = rows
-    this.hold()
+    this.keepAtNewest()
   }
 
   /** The rows or their sizes have changed: whoever is at the newest message stays there. */
-  hold() {
+  keepAtNewest() {
     const { scroller } = this
     if (!scroller) return
     // the browser tells only with the next frame that somebody has scrolled up: they aren't pulled back
@@ -106,7 +106,7 @@ export class MessageListState extends ViewState {
     this.atNewest = true
     this.#offset = 0
     this.current = undefined
-    this.hold()
+    this.keepAtNewest()
   }
 
   show(messageId: string) {

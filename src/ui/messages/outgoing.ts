@@ -22,7 +22,7 @@ export interface Unsent extends Writing {
 interface Outbox {
   deliver(outgoing: Outgoing): unknown
   discard(outgoing: Outgoing): unknown
-  mend(outgoing: Outgoing): unknown
+  editRefused(outgoing: Outgoing): unknown
 }
 
 export class Outgoing {

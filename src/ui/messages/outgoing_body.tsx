@@ -29,7 +29,7 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
             <ResendIcon />
           </IconAction>
           {failed && message && !message.voice && (
-            <IconAction data-key="mend" label={l.messageEdit} onClick={() => outbox.mend(outgoing)}>
+            <IconAction data-key="mend" label={l.messageEdit} onClick={() => outbox.editRefused(outgoing)}>
               <EditIcon />
             </IconAction>
           )}

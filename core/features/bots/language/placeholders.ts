@@ -10,8 +10,8 @@ const givenIn = ({ text }: BotEvent) => {
 type Given = ReturnType<typeof givenIn>
 
 /** The words from a place on, with the blanks between them. */
-const restFrom = ({ whole, words }: Given, place: number) =>
-  whole.slice(words[Math.max(place, 1) - 1]?.index ?? whole.length).trimEnd()
+const restFrom = ({ whole, words }: Given, index: number) =>
+  whole.slice(words[Math.max(index, 1) - 1]?.index ?? whole.length).trimEnd()
 
 const valueNamed = /^(member|community)\.(.+)$/
 const argumentNamed = /^(args?)(\d{0,2})$/

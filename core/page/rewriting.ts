@@ -31,7 +31,7 @@ const unlessRefused = async (done: Promise<unknown>) => {
 }
 
 /** One channel, as it is at the restored node and at the keeper. */
-class Returned {
+class ChannelToRewrite {
   constructor(
     private readonly session: Session,
     private readonly from: NodeClient,
@@ -44,7 +44,7 @@ class Returned {
     private readonly deleted: ReadonlySet<string>,
   ) {}
 
-  async giveBack() {
+  async rewrite() {
     const { missing, older } = await this.#compare()
     const { said, answers } = this.#own
     for (const one of said) {
@@ -74,7 +74,7 @@ class Returned {
     const missing = new Set<string>()
     const older = new Set<string>()
     for (const count of reaches) {
-      await this.written.reach(count)
+      await this.written.loadNewest(count)
       const latest = this.written.latest(count)
       const { said, answers } = this.#own
       const written = [
@@ -142,13 +142,15 @@ class Returned {
   }
 }
 
-export const giveBack = async (session: Session, from: NodeClient, to: NodeClient, communityId: string) => {
+export const rewriteAtKeeper = async (session: Session, from: NodeClient, to: NodeClient, communityId: string) => {
   const community = to.copy.communities.get(communityId)
   const deleted = await session.verdicts.passed(from, communityId, deleteMessage)
   for (const written of from.copy.channels.values()) {
     const channel = to.copy.channels.get(channelScope(communityId, written.channelId))
     if (!community || !channel || written.community.id !== communityId) continue
     // an older node can't compare, and keeps nobody from leaving the restored one for that
-    await unlessRefused(new Returned(session, from, written, { node: to, community, channel }, deleted).giveBack())
+    await unlessRefused(
+      new ChannelToRewrite(session, from, written, { node: to, community, channel }, deleted).rewrite(),
+    )
   }
 }

@@ -6,9 +6,9 @@ import type { Session } from './session'
 import { put, remove, under } from './store'
 
 /** Where a node is there, but something else comes first. */
-const soonMs = 5000
+const retryMs = 5000
 /** Nothing tells when a node is back that the account has no dealings with. */
-const againMs = 60_000
+const pollMs = 60_000
 
 /** What failed so may work another time. */
 export const isPassing = (error: unknown) =>
@@ -21,7 +21,7 @@ interface ForNode {
   readonly address: string
 }
 
-export class Owed<T extends ForNode> {
+export class DeliveryQueue<T extends ForNode> {
   readonly #giving = new Set<string>()
 
   constructor(
@@ -33,7 +33,7 @@ export class Owed<T extends ForNode> {
     private readonly give: (owed: T) => Promise<void>,
   ) {
     session.onReturned(({ copy }) => this.#giveTo(copy.address))
-    session.every(againMs, () => this.tryAgain(({ address }) => !session.nodes.has(address)))
+    session.every(pollMs, () => this.tryAgain(({ address }) => !session.nodes.has(address)))
   }
 
   /** Tries at once what somebody may take by now, though no node has come back. */
@@ -41,7 +41,7 @@ export class Owed<T extends ForNode> {
     for (const { address } of (await this.#all()).filter(isMeant)) this.#giveTo(address)
   }
 
-  async owe(...all: readonly T[]) {
+  async add(...all: readonly T[]) {
     await this.session.store.write(all.map((owed) => put(this.#keyOf(owed), this.codec, owed)))
     // a node may have come back a moment ago, and nothing is known of one that the account has no dealings with
     for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent ?? true) this.#giveTo(address)
@@ -57,7 +57,7 @@ export class Owed<T extends ForNode> {
         await this.session.store.write([remove(this.#keyOf(owed))])
       }
     } catch {
-      if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(soonMs, () => this.#giveTo(address))
+      if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(retryMs, () => this.#giveTo(address))
     } finally {
       this.#giving.delete(address)
     }

@@ -2,7 +2,7 @@
 import type { Lasting } from '../../src/core_bridge/wire'
 import { put, type Store } from './store'
 
-export class Kept<T extends object> {
+export class StoredSetting<T extends object> {
   /** As it is at first until `loaded`. */
   present: T
   readonly loaded: Promise<void>

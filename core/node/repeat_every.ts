@@ -1,7 +1,7 @@
 import { messageOf } from '../../src/core_bridge/native_core'
 
 /** Does something at once, and then again and again. What fails, as on a full disk, is written down and tried the next time. */
-export const nowAndAgain = (everyMs: number, action: () => void) => {
+export const repeatEvery = (everyMs: number, action: () => void) => {
   const attempt = () => {
     try {
       action()

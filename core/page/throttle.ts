@@ -4,7 +4,7 @@
  */
 import type { Owner } from '../../src/platform/owner'
 
-export class AtPace {
+export class Throttle {
   /** What was just done, with what was asked for since. */
   readonly #done = new Map<string, (() => unknown) | undefined>()
 

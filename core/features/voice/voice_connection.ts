@@ -6,7 +6,6 @@ import { Owner } from '../../../src/platform/owner'
 import { type Bytes, randomBytes } from '../../model/keys'
 import { channelScope } from '../../model/kind'
 import { openSealedTo, sealTo } from '../../model/sealed_to'
-import { AtPace } from '../../page/at_pace'
 import { Latency } from '../../page/media/latency'
 import { MediaLink } from '../../page/media/media_link'
 import { OpenedStreams, SealedStream, type StreamKey } from '../../page/media/sealed_stream'
@@ -15,8 +14,9 @@ import { Talking } from '../../page/media/talking'
 import { Voice } from '../../page/media/voice'
 import type { ChannelPlace, Session } from '../../page/session'
 import type { Received } from '../../page/signals'
+import { Throttle } from '../../page/throttle'
 import { mediaPath, type Packet, type PassedPacket, Stream } from '../../protocol/media'
-import { type Guest, voiceKey } from './model'
+import { type Participant, voiceKey } from './model'
 import type { VoiceSettings } from './settings'
 
 /** To one device that asks for the key of what is said. */
@@ -29,7 +29,7 @@ const tagPurpose = 'velwyn voice tags'
 /** Everybody has the new key by then. */
 const changeKeyAfterMs = 500
 /** Whoever comes back from a long sleep doesn't find themselves talking. */
-const patienceMs = 60_000
+const timeoutMs = 60_000
 
 interface HeardGuest {
   readonly opened: OpenedStreams
@@ -45,7 +45,7 @@ interface Surroundings {
   readonly speakers: Speakers | undefined
   /** Takes the person's place at the node again, after the connection was lost; answers a new ticket for it. */
   enter(): Promise<string>
-  guests(): readonly Guest[]
+  guests(): readonly Participant[]
   /** Nobody hears anybody any more, or again. */
   connectionChanged(): void
   /** It is over though the person didn't leave. */
@@ -54,7 +54,7 @@ interface Surroundings {
 
 const newKey = () => ({ secret: randomBytes(32), hearers: new Map<string, Bytes>() }) satisfies StreamKey
 
-export class Stay extends Owner {
+export class VoiceConnection extends Owner {
   readonly scope: string
   readonly talking: Talking | undefined
   readonly latency: Latency
@@ -73,7 +73,7 @@ export class Stay extends Owner {
   #lookedAt = Date.now()
   #connectedAt = Date.now()
   #wasConnected: boolean | undefined
-  readonly #answers = new AtPace(this, betweenAnswersMs)
+  readonly #answers = new Throttle(this, betweenAnswersMs)
 
   constructor(
     private readonly around: Surroundings,
@@ -112,7 +112,7 @@ export class Stay extends Owner {
   }
 
   /** Gets what people send beside their voice, opened. */
-  onShown: (guest: Guest, stream: number, content: Bytes) => void = () => {}
+  onShown: (guest: Participant, stream: number, content: Bytes) => void = () => {}
 
   /** The line to the node was found dead. */
   onSilent = () => {}
@@ -139,7 +139,7 @@ export class Stay extends Owner {
   }
 
   /** From 0 to 1. */
-  levelOf({ device }: Guest) {
+  levelOf({ device }: Participant) {
     const isSelf = device === this.#ownDevice
     return (isSelf ? this.talking?.level : this.#heard.get(device)?.voice?.level) ?? 0
   }
@@ -183,7 +183,7 @@ export class Stay extends Owner {
   #look() {
     // the clock goes on while the computer sleeps
     const now = Date.now()
-    const hasSlept = now - this.#lookedAt > patienceMs
+    const hasSlept = now - this.#lookedAt > timeoutMs
     this.#lookedAt = now
     const streams = [this.#sealed, ...this.#others.values()]
     const numbers = Object.values(Stream).map((stream) => streams.find((one) => one.stream === stream)?.number ?? 0)
@@ -193,7 +193,7 @@ export class Stay extends Owner {
     if (this.#wasConnected === !isConnected) this.around.connectionChanged()
     // on the first way there nothing is lost yet
     if (isConnected || this.#wasConnected) this.#wasConnected = isConnected
-    if (hasSlept || now - this.#connectedAt > patienceMs) return this.around.lost('The voice connection was lost.')
+    if (hasSlept || now - this.#connectedAt > timeoutMs) return this.around.lost('The voice connection was lost.')
     const present = new Set(this.#hearers.map(({ id }) => id))
     if ([...this.#key.hearers.keys()].some((device) => !present.has(device))) this.#changeKey()
     this.#tellHearers()
@@ -249,11 +249,11 @@ export class Stay extends Owner {
     if (opened?.length === 32 && !this.ended) this.#hearing(guest).opened.takeKey(opened, numbers, check)
   }
 
-  #volumeOf({ device, userId }: Guest) {
+  #volumeOf({ device, userId }: Participant) {
     return this.#heardElsewhere.has(device) ? 0 : this.around.settings.volumeOf(userId)
   }
 
-  #hearing(guest: Guest) {
+  #hearing(guest: Participant) {
     const { device } = guest
     const known = this.#heard.get(device)
     if (known) return known
