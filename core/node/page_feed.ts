@@ -1,6 +1,8 @@
 /**
- * One page's copy of the rows as the node has told it, and its open question. Rights decide which scopes are open to it;
- * of what is written there it gets all but rows under a key that its device lacks.
+ * What one page is sent. The page always has one question open (`news`); the feed answers it as soon as there is something new.
+ *
+ * For each scope that the account may read, the feed knows how far the page's copy goes, and sends what changed after that.
+ * Rows that are sealed with a key which the device doesn't have are left out.
  */
 
 import { decode } from '../../src/core_bridge/wire'
@@ -16,78 +18,85 @@ import type { GroupedKeys } from './grouped_keys'
 import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
 
-/** A copy that lacks more begins anew. */
+/** If a copy lacks more changes than this, it gets the scope in full: that is less work than reading every change. */
 const mostMissing = 10_000
-/** Bytes in one answer, more or less: a window takes them without standing still. */
+/** About how many bytes go into one answer. A page applies that much without a visible pause. */
 const mostAtOnce = 128 * 1024
 const leastAtOnce = 8 * 1024
 const firstAtOnce = 32 * 1024
-/** What is asked meanwhile waits behind an answer: it is shorter on a line on which it takes longer than this. */
+/** If an answer takes longer than this to arrive, the next ones are shorter: other replies wait behind it on the same line. */
 const onItsWayMs = 1500
-/** Older messages that a page gets for one question. */
+/** How many older messages a page gets with one request. */
 const mostOlder = 2000
-/** Unread messages with which a new copy of a channel begins. */
+/** A new copy of a channel begins with up to this many unread messages. */
 const firstMessages = 100
-/** What waits for a page to ask again, in bytes. */
+/** How many bytes of signals may wait for the page's next question. */
 export const mostSignalBytes = 4 * 1024 ** 2
 const signalOverhead = 100
 const mostSingle = 1000
 
+/** What the page has of one scope. */
 interface Copy {
-  /** History was told from this birth on. */
+  /** The oldest message that was sent, by its birth. */
   from: number
-  /** The birth from which on it is to be told: it grows backwards, answer by answer. */
+  /** The oldest message that is still to be sent: `from` comes down to it, answer by answer. */
   wanted: number
-  /** All changes up to this number were told. */
+  /** All changes up to this number were sent. */
   sentUpTo: number
-  /** Single messages from before, and those of them that are still to be told. */
+  /** Messages older than `from` that the page asked for one by one, and those of them that are still to be sent. */
   readonly single: Set<number>
   readonly unsentSingles: Set<number>
+  /** The whole scope is still to be sent. */
   needsAll: boolean
 }
 
 interface HeldKey {
   readonly communityId: string
-  /** No message under the key is older. */
+  /** Every message that is sealed with the key has a higher birth. */
   readonly born: number
 }
 
 export class PageFeed {
   readonly #copies = new Map<string, Copy>()
-  /** Large communities of which the page doesn't know everybody yet. */
+  /** Large communities whose members the page doesn't have all yet. */
   readonly #crowds = new Map<string, Crowd>()
   #membersLater = false
-  /** By their communities and names. */
+  /** The device's keys, by community and id. */
   readonly #keys = new Map<string, HeldKey>()
-  /** Keys of large channels, as far as they were looked up: nothing where the device can't open them. */
+  /** Cache of keys of large channels; undefined if the device can't open one. */
   readonly #grouped = new Map<string, NamedKey | undefined>()
+  /** Keys of large channels that the page has got already. */
   readonly #sentKeys = new Set<string>()
-  /** Scopes with something to tell. */
+  /** Scopes with something to send. */
   readonly #due = new Set<string>()
+  /** Scopes that the page has to delete, since it may no longer read them. */
   #closed: string[] = []
   #signals: Signal[] = []
-  /** Where among them stands what the node itself says, by its kind and place. */
+  /** The index in `#signals` of the node's own signals, by number and scope: only the latest of each is sent. */
   readonly #fromNode = new Map<string, number>()
   #signalBytes = 0
   readonly #statuses = new Map<string, ShownStatus>()
+  /** The open question is to be answered even if there is nothing new. */
   #mustAnswer = false
-  /** The channel of which more was asked for last. */
+  /** The channel from which the page last asked for more: it comes before the others. */
   #lookedAt = ''
+  /** Answers the open question; undefined while the page has none. */
   #answer: (() => void) | undefined
-  /** How many answers were given. */
+  /** Counts the answers on this connection. */
   #answers = 0
+  /** How many bytes the next answer may have. */
   #atOnce = firstAtOnce
-  /** When an answer went that was as long as it may be. */
+  /** When the last answer was sent, if it had the full size: the time until the next question shows how fast the line is. */
   #fullAt: number | undefined
 
   constructor(
     readonly who: SignedIn,
-    /** Holds the signals that wait for the page to ask again. */
+    /** The memory that waiting signals take, as part of what this account may use. */
     readonly memory: Share,
     private readonly rows: Rows,
     private readonly communities: Communities,
     private readonly groupedKeys: GroupedKeys,
-    /** Told when a scope opens and closes. */
+    /** Called when the page begins or ends to follow a scope. */
     private readonly follow: (scope: string, open: boolean) => void,
   ) {}
 
@@ -95,7 +104,10 @@ export class PageFeed {
     return this.#copies.keys()
   }
 
-  /** Takes over from what the page has; a page from the future had another node's rows under this address. */
+  /**
+   * Continues from what the page has. If that is newer than this node's latest change, the page has copied from a node whose
+   * rows are lost, and gets everything in full.
+   */
   begin({ after, copies, needsAll, skipped, membersLater = false }: Copied) {
     const { accountId } = this.who
     this.#membersLater = membersLater
@@ -110,7 +122,7 @@ export class PageFeed {
     this.#closed = copies.flatMap(({ scope }) => (this.#copies.has(scope) ? [] : scope))
   }
 
-  /** Opens and closes the scopes of a community by the rights that the person has there now. */
+  /** The person's rights in a community have changed: opens and closes scopes accordingly. */
   review(communityId: string) {
     const readable = new Set(this.#readable(this.#openCommunity(communityId)))
     for (const scope of [...this.#copies.keys()]) {
@@ -120,7 +132,7 @@ export class PageFeed {
     for (const scope of readable) if (!this.#copies.has(scope)) this.#open(scope)
   }
 
-  /** The same for one of its channels. */
+  /** The same for a single channel. */
   reviewChannel(scope: string) {
     const { communityId, channelId = '' } = parseScope(scope)
     const community = this.#openCommunity(communityId)
@@ -130,11 +142,12 @@ export class PageFeed {
     else this.#close(scope)
   }
 
-  /** Something in a scope changed. */
+  /** A scope has changed. The page hears of it with the next answer. */
   changed(scope: string) {
     if (this.#copies.has(scope)) this.#due.add(scope)
   }
 
+  /** The account has a new key: its device may be able to read more from now on. */
   takeKey(rowId: string) {
     const row = this.rows.find(this.who.accountId, sealedKey, rowId)
     if (row) this.#holdKey(row)
@@ -144,13 +157,13 @@ export class PageFeed {
     const { communityId = '', boxes = [], passedOn = [] } = value ? decode(sealedKey.codec, value) : {}
     if (![...boxes, ...passedOn].some(({ holder }) => holder === this.who.deviceId)) return
     this.#keys.set(`${communityId} ${keyOfRow(id)}`, { communityId, born })
-    // what is sealed to a group is readable with the group's key
+    // keys of large channels are sealed to groups: one that couldn't be opened before may be readable with this key
     this.#grouped.clear()
   }
 
   /**
-   * False for a page that doesn't keep up: what is passed on is worth nothing later. What the node says takes no room from
-   * others, nor they from it: the latest takes the place of what waits.
+   * Queues a signal for the next answer. Returns false and drops it if too much is waiting: a signal is worth nothing later.
+   * The node's own signals don't count, since a later one replaces the earlier one.
    */
   signal(signal: Signal) {
     if (signal.from === '') {
@@ -172,7 +185,7 @@ export class PageFeed {
     this.#statuses.set(userId, status)
   }
 
-  /** Tells more of a channel than its copy has. */
+  /** The page asks for older messages of a channel, or for single ones. */
   want({ scope, older, births }: Wanted) {
     const copy = this.#copies.get(scope)
     if (!copy || copy.needsAll) return
@@ -188,8 +201,9 @@ export class PageFeed {
     this.#lookedAt = scope
   }
 
+  /** Resolves with the next answer, as soon as there is something new. */
   next() {
-    // a page has one question open: an earlier one is over
+    // a page has one question open at a time: a second one replaces the first
     this.#answer?.()
     this.#measureLine()
     return new Promise<News>((resolve, reject) => {
@@ -197,7 +211,7 @@ export class PageFeed {
         try {
           resolve(this.#gather())
         } catch (error) {
-          // it concerns this page alone, whoever's change it was that had something to tell
+          // fail this question alone, not the commit that caused the answer
           reject(error)
         }
       }
@@ -205,20 +219,24 @@ export class PageFeed {
     })
   }
 
-  /** The page asks for the next answer as soon as it has one. Few lengths let pages that ask for the same share the work. */
+  /**
+   * Adapts the size of answers to the line. A page asks again as soon as it has an answer, so the time between shows how long
+   * it took. Sizes are doubled and halved: pages with equal sizes share what was read from the database (`rows.changedAfter`).
+   */
   #measureLine() {
     if (this.#fullAt === undefined) return
     const isSlow = performance.now() - this.#fullAt > onItsWayMs
     this.#atOnce = isSlow ? Math.max(this.#atOnce / 2, leastAtOnce) : Math.min(this.#atOnce * 2, mostAtOnce)
   }
 
-  /** Has the page told everything at once, or as soon as it asks; says which answer that will be. */
+  /** Answers the open question at once, or the next one if none is open. Returns the number of that answer. */
   flush() {
     this.#mustAnswer = true
     this.answerIfNews()
     return this.#mustAnswer ? this.#answers + 1 : this.#answers
   }
 
+  /** Answers the open question if there is something to send. */
   answerIfNews() {
     const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size + this.#crowds.size
     if (!this.#answer || !(news > 0 || this.#mustAnswer)) return
@@ -235,7 +253,10 @@ export class PageFeed {
     this.follow(scope, false)
   }
 
-  /** A community that is being brought here has members before they come. */
+  /**
+   * A community that the person is in. While it moves here, members are listed before their pages have come: that doesn't
+   * count.
+   */
   #openCommunity(communityId: string) {
     const { accountId } = this.who
     const community = this.communities.find(communityId)
@@ -252,6 +273,7 @@ export class PageFeed {
     return [community.id, ...channels.map((channelId) => channelScope(community.id, channelId))]
   }
 
+  /** Starts to follow a scope. `known` has the scopes of which the page has a copy, complete up to the change `after`. */
   #open(scope: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
     const from = known.get(scope) ?? 0
     const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
@@ -268,8 +290,9 @@ export class PageFeed {
     this.follow(scope, true)
   }
 
+  /** Makes an answer of what is due, up to its size. What doesn't fit stays due. */
   #gather(): News {
-    // what somebody looks at comes right after what it needs
+    // account first, then communities, then the channel on the screen: each needs the ones before
     const depth = (scope: string) => {
       if (scope === this.who.accountId) return 0
       if (!scope.includes('/')) return 1
@@ -294,14 +317,14 @@ export class PageFeed {
       take(needsAll ? this.#begin(scope, copy) : this.#changes(scope, copy, room))
       if (room > 0) take(this.#older(scope, copy, room))
       this.#due.delete(scope)
-      // what isn't told whole goes behind the others
+      // what didn't fit goes to the end of the line
       if (copy.sentUpTo < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
       const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
       for (const { sealedWith } of readable) this.#addKeys(scope, sealedWith, keys)
       scopes.push(...this.#authorsOf(scope, readable))
       scopes.push(this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from }))
     }
-    // nobody waits for them who waits for something else, and however much is written there they all come
+    // Members of large communities come last, with one part per answer. Somebody who waits for a flush doesn't wait for them.
     if (crowd && room > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
     const closed = this.#closed
     const signals = this.#signals
@@ -323,7 +346,7 @@ export class PageFeed {
     return { scope, isFull, from, rows, members: this.#crowds.get(scope)?.members ?? 0 }
   }
 
-  /** Those who wrote something come before it. */
+  /** The authors of messages, to be sent ahead of them where the page doesn't have all members yet. */
   #authorsOf(scope: string, written: readonly StoredRow[]) {
     const { communityId, channelId } = parseScope(scope)
     const crowd = channelId === undefined ? undefined : this.#crowds.get(communityId)
@@ -335,13 +358,16 @@ export class PageFeed {
     return people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
   }
 
+  /** The next part of a large community's members. */
   #nextMembers(communityId: string, crowd: Crowd) {
     const rows = crowd.next()
     if (crowd.members === 0) this.#crowds.delete(communityId)
     return this.#newsOf(communityId, rows)
   }
 
-  /** A new copy has no history yet, and wants what wasn't read. */
+  /**
+   * Sends a scope in full. In a channel that is everything but messages; unread ones follow with the same or the next answer.
+   */
   #begin(scope: string, copy: Copy) {
     const { latest } = this.rows
     const { communityId, channelId } = parseScope(scope)
@@ -354,7 +380,8 @@ export class PageFeed {
       copy.from = latest + 1
       copy.wanted = this.#countBack(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
-    // what devices decided they take back only where it was changed since, deletions too
+    // Deleted rows too: after a restore, pages compare them with their own to see what was changed since
+    // (`NodeCopy.#decideAgain`).
     if (scope === this.who.accountId) return this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
     const community = channelId === undefined && this.#membersLater ? this.communities.find(scope) : undefined
     if (!community || !hasCrowd(community)) return this.rows.settings(scope)
@@ -363,6 +390,7 @@ export class PageFeed {
     return [...this.rows.settingsWithoutPeople(scope), ...crowd.first(this.who.accountId)]
   }
 
+  /** What changed since the last answer, as far as the page has copied the channel. */
   #changes(scope: string, copy: Copy, size: number) {
     const { rows, upTo } = this.rows.changedAfter(scope, copy.sentUpTo, size)
     copy.sentUpTo = upTo
@@ -374,6 +402,7 @@ export class PageFeed {
     ]
   }
 
+  /** Older messages that the page asked for, newest first. */
   #older(scope: string, copy: Copy, size: number) {
     if (copy.wanted === copy.from) return []
     const { rows, from } = this.rows.historyBefore(scope, copy.wanted, copy.from, size)
@@ -381,13 +410,16 @@ export class PageFeed {
     return rows
   }
 
-  /** What belongs to an older message is sealed twice: that message's key decides. */
+  /**
+   * Whether the device can read a row. Reactions, and edits under a new key, are sealed twice: the key of the message comes
+   * first.
+   */
   #mayRead(scope: string, sealedWith: string | null) {
     const [keyId] = sealedWith?.split(' ') ?? []
     return keyId === undefined || this.#holds(scope, keyId) || this.#groupedKey(scope, keyId) !== undefined
   }
 
-  /** Whether the device has a key of its own for a community: elsewhere another one may have the same name. */
+  /** Keys are looked up by community too: another community could use the same id for another key. */
   #holds(scope: string, keyId: string) {
     return this.#keys.has(`${parseScope(scope).communityId} ${keyId}`)
   }
@@ -401,7 +433,7 @@ export class PageFeed {
     return found
   }
 
-  /** Keys that aren't the account's own rows come with what was written under them. */
+  /** Adds the keys of large channels that the page needs for a row and doesn't have yet. */
   #addKeys(scope: string, sealedWith: string | null, keys: NamedKey[]) {
     for (const keyId of sealedWith?.split(' ') ?? []) {
       const name = `${parseScope(scope).communityId} ${keyId}`
@@ -412,7 +444,10 @@ export class PageFeed {
     }
   }
 
-  /** The birth of a message so many before another, of those that the device can read, and that of the earliest found. */
+  /**
+   * Counts back over the messages that the device can read, from `before` to `from` at most. `born` is the birth of the message
+   * number `count`, undefined if there are fewer; `earliest` that of the last one found.
+   */
   #countBack(scope: string, count: number, from: number, before: number) {
     const { communityId, channelId = '' } = parseScope(scope)
     const encrypted = this.communities.find(communityId)?.get(channel, channelId)?.encrypted

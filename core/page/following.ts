@@ -1,5 +1,3 @@
-/** Comes after communities that moved to another node. */
-
 import { leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { randomId } from '../model/ids'
@@ -10,38 +8,44 @@ import type { NodeClient } from './node_client'
 import { rewriteAtKeeper } from './rewriting'
 import type { Session } from './session'
 
-/** The owner may still be on the way, or the new node away for a moment. */
+/** A failed attempt is repeated after this time, then after twice as long, and so on: the new node may be offline. */
 const firstRetryMs = 500
 const longestRetryMs = 30_000
-/** Nobody is led from node to node without end. */
+/** Altered nodes could name each other for ever. */
 const mostNodes = 20
-/** Whoever wants to go waits no longer to arrive elsewhere. */
+/** How long `caughtUp` waits for nodes that don't answer. */
 const timeoutMs = 5000
 
 /**
- * Takes the account after its communities, to the nodes that they moved to. Nodes lead on to where a community has gone; one is
- * believed once it says that it keeps it.
+ * Finds communities that have moved to another node, and joins them there.
+ *
+ * Each node that a community has left names the next one. The account changes over only when a node says that it is the keeper:
+ * an altered node can name any address, but it can't answer for another node.
  */
 export class Following {
+  /** By community: two attempts at once would join twice. */
   readonly #running = new Map<string, Promise<void>>()
 
   constructor(private readonly session: Session) {
-    // it takes both a node with a double and the one that keeps the community: either may have been away
+    // leaving a restored node takes both that node and the keeper, and either may have been offline
     session.onReturned(() => {
       for (const node of session.nodes.values()) this.#leaveRestored(node)
     })
   }
 
-  /** Goes wherever a node says that one of its communities is. */
+  /** Follows all communities that have left a node, by what the node says. */
   followMoved(from: NodeClient, pauseMs = firstRetryMs) {
     for (const { id, about } of from.copy.communities.values()) {
-      // a node may lead nowhere with what was never entered there
+      // an altered node could name any community: only those that the account has entered are followed
       const entered = this.session.home.copy.accountRows.get(enteredAt, id)?.node
       if (about?.keptBy && entered) this.follow(from, id, entered, pauseMs).catch(() => {})
     }
   }
 
-  /** `first` is the node that is asked first who keeps it. */
+  /**
+   * Follows one community, starting with the question to the node `first`. Tries again later by itself, also after success: the
+   * community may have moved on meanwhile.
+   */
   follow(from: NodeClient, communityId: string, first = from.copy.address, pauseMs = firstRetryMs) {
     const known = this.#running.get(communityId)
     if (known) return known
@@ -50,14 +54,13 @@ export class Following {
     const lookAgain = (afterMs: number, nextMs: number) =>
       this.session.after(afterMs, () => this.followMoved(from, nextMs))
     following.then(
-      // it may have moved on meanwhile
       () => lookAgain(firstRetryMs, firstRetryMs),
       () => lookAgain(pauseMs, Math.min(pauseMs * 2, longestRetryMs)),
     )
     return following
   }
 
-  /** Ends when the account is where its communities have gone; no node holds it up by never telling. */
+  /** Resolves when all known moves have been followed, or after a timeout. */
   async caughtUp() {
     const known = Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
     const there = known.then(() => Promise.allSettled(this.#running.values()))
@@ -69,20 +72,21 @@ export class Following {
     const to = await session.addNode(await this.keeperOf(first, communityId))
     await session.setKeeper(to, communityId)
     if (to === from) return
-    // a restored node may have let them in when the community had moved away: they come in where it is by the same link
+    // The account may have joined at a restored node, after the community had left it. The new node doesn't know this member
+    // yet, and lets them in by the same invite link.
     const { code = '' } = from.copy.accountRows.get(membership, communityId) ?? {}
     await to.change(comeAfter, { communityId, marks: from.copy.decidedIn(communityId), code })
-    // nobody is without it in between
+    // leave the old node only when the copy of the new one has the community: the person sees it all the time
     await to.sync.caughtUp()
     await rewriteAtKeeper(session, from, to, communityId)
-    // the old node may be gone for good
+    // the old node may be offline for ever: messages are sent all the same
     await from.change(leaveBehind, { communityId }).finally(() => {
-      // not waited for: what waits may be on its way after the community, which moves on already
+      // not awaited: a queued message may itself wait until the community has moved on to yet another node
       session.sendWaiting().catch(() => {})
     })
   }
 
-  /** Asks from node to node until one keeps the community. */
+  /** Asks one node after the other who keeps the community, and returns the keeper's address. */
   async keeperOf(first: string, communityId: string) {
     const asked = new Set<string>()
     let coming = ''
@@ -94,21 +98,25 @@ export class Following {
       if (known.address === '' || asked.size === mostNodes) throw new CoreError('unknown community')
       address = nodeAddress(known.address)
     }
-    // one names the other: it is on its way, and its owner opens it
+    // Two nodes name each other: the community was copied to the new node, but not opened there yet. Its owner's page opens it
+    // with this call; other members' calls are refused and tried again later.
     if (coming === '') throw new CoreError(hasMoved)
     await this.session.askAnyNode(coming, comeAfter, { communityId, marks: [], code: '' }, randomId())
     return coming
   }
 
-  /** A node that was restored has people back in what they have left. Where they are in it elsewhere, it has moved. */
+  /**
+   * A node that was restored from a backup lists the account in a community that it had left. Leaves it once more, unless the
+   * account is in it on another node: then the community has moved, and `#leaveRestored` does the rest.
+   */
   async leaveAgain(node: NodeClient, communityId: string) {
     const entered = this.session.home.copy.accountRows.get(enteredAt, communityId)?.node ?? node.copy.address
     if (entered === node.copy.address) await node.change(leaveCommunity, { communityId })
   }
 
   /**
-   * A node that was restored from before a move has the community again, and its members in it. Those who know better close it
-   * there, or leave.
+   * A node that was restored from before a move has the community a second time. The owner's page closes it there, the others
+   * leave it. Runs whenever a node can be reached again.
    */
   async #leaveRestored(node: NodeClient) {
     const { session } = this
@@ -128,7 +136,7 @@ export class Following {
           await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
         await node.change(leaveBehind, { communityId })
       } catch {
-        // tried again when the node is back the next time
+        // tried again with the node's next connection
       }
     }
   }

@@ -1,6 +1,11 @@
 /**
- * The page's copy of what one node keeps for this account: its own rows, its communities and their channels. Memory has all
- * of it but old messages; the device's store has everything, for the next start and for when the node is away.
+ * The page's copy of one node's rows, as far as the account may read them: the account's own, its communities' and their
+ * channels'. Memory holds all of them but old messages. The device's store holds everything, so that the application starts
+ * without the node.
+ *
+ * A node numbers its changes. The copy asks for all changes after `latest`. That number is worthless if the node was restored
+ * from a backup and has given some numbers a second time (`model/past.ts`): then the copy resyncs, which means that the node
+ * sends every scope in full once more.
  */
 
 import { bytes, decode, emptyOf, encode, i64, text, u64 } from '../../src/core_bridge/wire'
@@ -12,13 +17,13 @@ import { Past, type Start, Starts } from '../model/past'
 import { KnownProfile } from '../model/profile'
 import { channel, member, membership, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
 import type { Said } from '../model/said'
-import { type Device, type KeyOffice, Sealing } from '../model/sealing'
+import { type Device, type KeyOffice, type NamedKey, Sealing } from '../model/sealing'
 import { minuteMs } from '../model/times'
-import { type Copied, Decision, type NewRow, type News } from '../protocol/node_operations'
+import { type Copied, Decision, type NewRow, type News, type ScopeNews } from '../protocol/node_operations'
 import { ChannelCopy, CopiedRange } from './channel_copy'
 import { put, remove, type Store, under } from './store'
 
-/** What a page takes from a node, whoever runs it. */
+/** Whether a row can have come from its owner: a node may be altered, and some rows are signed or can only grow. */
 const isGenuine = ({ kind, id, value }: Decision, community?: Community) => {
   const known = kindOf(kind)
   return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
@@ -33,7 +38,7 @@ export interface Arrived {
   readonly said: Said
 }
 
-/** A row that is another now than it was; without a value it was deleted. */
+/** A changed row; `value` is undefined if the row was deleted. */
 export interface ChangedRow {
   readonly scope: string
   readonly kind: number
@@ -41,49 +46,58 @@ export interface ChangedRow {
   readonly value: Uint8Array | undefined
 }
 
-/** What an answer of the node changed. */
-interface Effect {
-  /** All rows but those of channels' histories. */
-  readonly changed: readonly ChangedRow[]
-  readonly communities: ReadonlySet<string>
-  readonly arrived: readonly Arrived[]
-  /** Those and what was there before this page followed the node. */
-  readonly newer: readonly Arrived[]
-  /** Communities that the account has left since the backup from which the node came back with them. */
-  readonly left: readonly string[]
-  /** People of whom the node, back from a backup, told an older profile than they have. */
-  readonly forgotten: readonly KnownProfile[]
+/** Collects what one answer of the node changes: in the store, and for the session, which acts on it afterwards. */
+class Applied {
+  readonly stored: StoredChange[] = []
+  readonly erased: KeyRange[] = []
+  /** Changed rows, without messages and reactions. */
+  readonly changed: ChangedRow[] = []
+  /** Communities in which anything changed. */
+  readonly communities = new Set<string>()
+  /** Messages that were written since the copy was last complete: people are notified of them. */
+  readonly arrived: Arrived[] = []
+  /** `arrived` and the messages that a first copy begins with: they count as unread. */
+  readonly newer: Arrived[] = []
+  /** Communities that the account had left, and has again since the node was restored from a backup: to be left once more. */
+  readonly left: string[] = []
+  /** Profiles of which the restored node has an older version: to be sent to it. */
+  readonly forgotten: KnownProfile[] = []
 }
 
 export class NodeCopy {
+  /** The account's own rows: settings, memberships, read marks, keys. */
   readonly accountRows = new RowSet()
   readonly communities = new Map<string, Community>()
   /** By scope. */
   readonly channels = new Map<string, ChannelCopy>()
-  /** What was decided on this device and the node doesn't know yet, by the names of the rows. */
+  /** Decisions of this device that the node hasn't confirmed yet, by kind and id. */
   readonly #unsent = new Map<string, Decision>()
   readonly sealing: Sealing
-  /** The number of the latest change that the copy has. */
+  /** The copy has every change up to this number. */
   latest = 0
-  /** How much later it is on the node's clock than on this page's. */
+  /** The node's clock minus this page's clock, in milliseconds. */
   clockAhead = 0
-  /** When the node last told something, by its clock and by one that always goes on. */
+  /** The node's time when it last answered, and this page's `performance.now()` then: that one ignores a changed clock. */
   #lastTold = { now: 0, at: 0 }
-  /** It keeps its former past until it was made anew to the end: broken off in between, it begins anew again. */
+  /** Whose numbers the copy has. During a resync it stays as it was: if that breaks off, the next connection resyncs again. */
   #past: Past = emptyOf(Past)
+  /** The node has to send every scope in full. */
   #needsAll = true
-  /** The starts that the node named on the present connection. */
+  /** The node's latest starts, as it named them on the present connection. */
   #starts: readonly Start[] = []
-  /** Scopes of which something wasn't taken, since their community was another node's. */
+  /** Scopes whose news wasn't applied because another node is the community's keeper. */
   readonly #skipped = new Set<string>()
-  /** Large communities of which members are still to come, with how many there are. */
+  /** Large communities whose members aren't all loaded yet, with the number of members. */
   readonly #membersPending = new Map<string, number>()
-  /** People who removed a device: no node has this page forget that by having it leave their community for a moment. */
+  /**
+   * The newest profiles of people who have removed a device. They stay when a community is closed, so that a node can't bring an
+   * earlier list of devices back by closing the community for a moment.
+   */
   readonly #people = new Community('')
-  /** Communities of which profiles have come since the copy had everything. */
+  /** Communities that got profiles since the copy was last complete. */
   readonly #withProfiles = new Set<string>()
   readonly #folder: string
-  /** After a write that failed the store's number stays: the next start asks for everything since. */
+  /** False after a failed write. `latest` is no longer stored then, so the next start fetches everything since. */
   #storeIsWhole = true
 
   constructor(
@@ -91,14 +105,14 @@ export class NodeCopy {
     private readonly device: Device,
     private readonly store: Store,
     office: KeyOffice,
-    /** Whether a community is this node's; what it tells of others isn't taken. */
+    /** Whether this node is a community's keeper: its news of other communities is skipped. */
     private readonly isKeeper: (communityId: string) => boolean = () => true,
   ) {
     this.#folder = `node/${encodeURIComponent(address)}/`
     this.sealing = new Sealing(device, this.accountRows, office)
   }
 
-  /** What the node has to know to go on from here; all scopes but channels are always copied whole. */
+  /** Tells the node where to continue. Only channels are copied in part, from a message on. */
   get copied(): Copied {
     const whole = [this.device.accountId, ...this.communities.keys()].map((scope) => ({ scope, from: 0 }))
     const channels = [...this.channels].map(([scope, { copiedRange }]) => ({ scope, from: copiedRange.from }))
@@ -112,7 +126,7 @@ export class NodeCopy {
     }
   }
 
-  /** Whether everybody is known who is in a community. Of one that is another node's by now nobody more is told. */
+  /** Whether the list of members is complete. Also true if another node is the keeper: this one won't send any more. */
   hasAllMembers({ id }: Community) {
     return !this.isKeeper(id) || !(this.#membersPending.has(id) || this.#skipped.has(id))
   }
@@ -121,29 +135,31 @@ export class NodeCopy {
     return this.#membersPending.get(community.id) ?? community.all(member).size
   }
 
-  /** Whether the copy of a community lacks what wasn't taken. */
+  /** Whether news of a community or its channels was skipped. */
   hasSkipped(communityId: string) {
     return [...this.#skipped].some((scope) => parseScope(scope).communityId === communityId)
   }
 
-  /** Has everything told as to a page that has nothing; `sharedUpTo` is the last number that still means the same to the node. */
+  /**
+   * Makes the next connection fetch everything. Changes up to `sharedUpTo` have the same numbers in the copy and at the node.
+   */
   resync(sharedUpTo = this.latest) {
     this.#needsAll = true
     this.latest = Math.min(this.latest, sharedUpTo)
   }
 
-  /** This device, as keys are given to it. */
+  /** The id and public key of this device, for whoever seals keys for it. */
   get deviceKeys() {
     return { id: this.device.deviceId, sealKey: this.device.receiver.publicKey }
   }
 
-  /** The birth up to which the person has read a channel; what was said before they came counts as read. */
+  /** The newest message that the person has read, by its birth. Messages from before they joined count as read. */
   readUpTo({ community, channelId }: ChannelCopy) {
     const { since = 0 } = community.get(member, this.device.accountId) ?? {}
     return Math.max(since, this.accountRows.get(readMark, channelScope(community.id, channelId))?.upTo ?? 0)
   }
 
-  /** How far threads were seen in which something waits, by their first messages. */
+  /** How far each thread with unread replies was read, by the id of its first message. */
   threadMarks({ community, channelId }: ChannelCopy): ReadonlyMap<string, number> {
     const marks = this.accountRows.all(threadMark)
     if (marks.size === 0) return noMarks
@@ -153,19 +169,19 @@ export class NodeCopy {
     )
   }
 
-  /** Nothing said before is unread, in threads neither. */
+  /** Everything up to this birth is read, in the channel and in its threads. */
   unreadFrom(channel: ChannelCopy) {
     return Math.min(this.readUpTo(channel), ...this.threadMarks(channel).values())
   }
 
-  /** What the person decides holds at once. It is kept until the node has taken it. */
+  /** Changes a setting in the copy at once, and queues it until the node has confirmed it. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
     const decision = { kind: kind.number, id, value: value && encode(kind.codec, value) }
     this.accountRows.put(kind, id, value)
     await this.store.write([this.#queueUnsent(decision)])
   }
 
-  /** What was decided about a community, such as how far it was read. */
+  /** The account's decisions about one community, such as read marks. They move to its new node with it. */
   decidedIn(communityId: string): readonly Decision[] {
     return decidedKinds().flatMap((kind) =>
       [...this.accountRows.all(kind)].flatMap(([id, value]) =>
@@ -176,7 +192,7 @@ export class NodeCopy {
     )
   }
 
-  /** Takes over what was decided about the account as a whole, and goes on dealing with its former home node. */
+  /** The account has moved here: copies its settings from the former home node, and stays connected to that one. */
   async copyDecisions(former: NodeCopy) {
     const rows = decidedKinds()
       .filter((kind) => !kind.communityOf)
@@ -190,9 +206,9 @@ export class NodeCopy {
     return [...this.#unsent.values()]
   }
 
-  /** The node has heard of decisions; those that it refused are as it says. */
+  /** The node has answered: decisions leave the queue, and refused ones get the node's value. */
   async confirmSent(told: readonly Decision[], refused: readonly Decision[]) {
-    // another may have been made meanwhile
+    // race: the person may have changed the same setting again since it was sent
     const over = told.filter((decision) => this.#unsent.get(nameOfRow(decision)) === decision)
     for (const decision of over) this.#unsent.delete(nameOfRow(decision))
     const genuine = await Promise.all(refused.map((row) => isGenuine(row)))
@@ -202,6 +218,7 @@ export class NodeCopy {
     await this.store.write(over.map((decision) => remove(`${this.#folder}untold/${nameOfRow(decision)}`)))
   }
 
+  /** The folder is called `untold`, as on devices that have data in it. */
   #queueUnsent(decision: Decision) {
     const name = nameOfRow(decision)
     this.#unsent.set(name, decision)
@@ -209,8 +226,8 @@ export class NodeCopy {
   }
 
   /**
-   * A node that was restored has forgotten what devices decided since. They say it again, unless it was changed there after the
-   * last number that means the same to both.
+   * Merges the account's decisions after the node was restored from a backup. A decision that the node lost is queued again.
+   * One that another device has changed at the node since the restore stays as it is there.
    */
   #decideAgain(former: readonly Decision[], told: readonly NewRow[]) {
     const mine = new Map(former.map((decision) => [nameOfRow(decision), decision]))
@@ -230,14 +247,14 @@ export class NodeCopy {
     })
   }
 
-  /** What was told before the last number that means the same to both, and isn't there any more, was over since. */
+  /** Communities that are back at a restored node, though this account left them after the backup was made. */
   #leftSince(told: readonly NewRow[]) {
     const isOver = ({ kind, id, value, changed }: NewRow) =>
       kind === membership.number && value && changed <= this.latest && !this.accountRows.get(membership, id)
     return told.filter(isOver).map(({ id }) => id)
   }
 
-  /** All that devices decided, as far as it holds for a node whose numbers mean the same up to that of the copy. */
+  /** All decisions of the account. Numbers of messages in them, as in read marks, are cut to those that the node still has. */
   get #decisions(): readonly Decision[] {
     return decidedKinds().flatMap((kind) =>
       [...this.accountRows.all(kind)].map(([id, value]) => {
@@ -247,13 +264,15 @@ export class NodeCopy {
     )
   }
 
-  /** The time at the node, also after somebody has put this computer's clock right, or wrong. */
+  /** The node's time. Changing this computer's clock doesn't change it. */
   get now() {
     const { now, at } = this.#lastTold
     return now === 0 ? Date.now() + this.clockAhead : now + performance.now() - at
   }
 
-  /** Small differences don't matter to anybody, and by whole minutes times stay as people chose them. */
+  /**
+   * Notes how far the node's clock is ahead, in whole minutes, so that times which people chose aren't shown a few seconds off.
+   */
   setClock(now: number) {
     this.#lastTold = { now, at: performance.now() }
     const ahead = now - Date.now()
@@ -291,95 +310,128 @@ export class NodeCopy {
     }
     this.latest = latest ?? 0
     this.#needsAll = this.latest === 0
-    // what was told of a profile before the rest had come says nothing about that
+    // If the last answer wasn't complete, messages from before a device was removed may still be missing: don't draw the line
+    // yet.
     if (heard === latest) for (const community of this.communities.values()) community.endRemoved(latest)
   }
 
-  async apply({ closed, scopes, latest, complete, keys, starts }: News): Promise<Effect> {
-    const stored: StoredChange[] = keys.map(({ id, key }) =>
-      put(`${this.#folder}key/${key.communityId}/${id}`, SealedKey, key),
-    )
-    this.sealing.addKeys(keys)
-    const erased: KeyRange[] = []
-    const changed: ChangedRow[] = []
-    const communities = new Set<string>()
-    const arrived: Arrived[] = []
-    const newer: Arrived[] = []
-    const left: string[] = []
-    const forgotten: KnownProfile[] = []
-    for (const scope of closed) {
-      erased.push(...this.#clearScope(scope))
-      this.#membersPending.delete(scope)
-      this.#skipped.delete(scope)
-      stored.push(remove(this.#skippedKey(scope)))
-      this.communities.delete(scope)
-      communities.add(parseScope(scope).communityId)
+  /**
+   * Applies one answer of the node to memory and to the device's store. In this order, since each step needs the one before:
+   * keys, closed scopes, the rows of each open scope, and the number up to which the copy is complete.
+   */
+  async apply({ closed, scopes, latest, complete, keys, starts }: News) {
+    const applied = new Applied()
+    this.#applyKeys(keys, applied)
+    for (const scope of closed) this.#closeScope(scope, applied)
+    for (const news of scopes) {
+      if (this.#isKeptElsewhere(news.scope)) this.#skip(news.scope, applied)
+      else await this.#applyScope(news, applied)
     }
-    for (const { scope, isFull, from, rows, members } of scopes) {
-      const { communityId, channelId } = parseScope(scope)
-      if (scope !== this.device.accountId && !this.isKeeper(communityId)) {
-        if (!this.#skipped.has(scope)) stored.push(put(this.#skippedKey(scope), text, scope))
-        this.#skipped.add(scope)
-        continue
-      }
-      const community = this.communities.get(communityId)
-      const settings = rows.filter(({ kind }) => !isHistory(kind))
-      const genuine = await Promise.all(settings.map((row) => isGenuine(row, this.#knowing(row, community))))
-      const decisions = isFull && scope === this.device.accountId ? this.#decisions : undefined
-      if (decisions) left.push(...this.#leftSince(settings))
-      const former = isFull ? this.channels.get(scope) : undefined
-      if (isFull) erased.push(...this.#clearScope(scope))
-      for (const [i, { kind, id, value: told }] of settings.entries()) {
-        // without their present profile nothing opens that somebody wrote
-        const isProfile = kind === profile.number
-        const present = !genuine[i] && isProfile ? this.#knowing({ kind, id }, community)?.get(profile, id) : undefined
-        if (!genuine[i] && !present) continue
-        if (present) forgotten.push(present)
-        const value = present ? encode(profile.codec, present) : told
-        const key = `${this.#rowsOf(scope)}${kind}/${id}`
-        stored.push(value ? put(key, bytes, value) : remove(key))
-        if (this.#applyRow(scope, kind, id, value, { ...emptyRun, from })) changed.push({ scope, kind, id, value })
-        if (!isProfile) continue
-        this.#withProfiles.add(scope)
-        stored.push(...this.#remember(id, this.communities.get(scope)?.get(profile, id)))
-      }
-      stored.push(...this.#noteIncomplete(scope, isFull, members))
-      if (decisions) stored.push(...this.#decideAgain(decisions, settings))
-      const copy = this.channels.get(scope)
-      if (copy && channelId !== undefined) {
-        const before = this.latest
-        if (former) await copy.goOnFrom(former)
-        const taken = await copy.apply(
-          rows.filter(({ kind }) => isHistory(kind)),
-          from,
-        )
-        stored.push(...taken.stored, put(`${this.#folder}run/${nameOf(scope)}`, CopiedRange, copy.copiedRange))
-        if (taken.arrived.length > 0) copy.unloadRead(this.unreadFrom(copy))
-        for (const said of taken.arrived) {
-          newer.push({ channel: copy, said })
-          if (before > 0 && said.born > before) arrived.push({ channel: copy, said })
-        }
-      }
-      // of thousands who come in many parts the application hears at the end
-      const isPart = channelId === undefined && members > 0 && !isFull
-      if (scope !== this.device.accountId && !isPart) communities.add(communityId)
-    }
-    if (complete) {
-      this.latest = latest
-      this.#needsAll = false
-      for (const scope of this.#withProfiles) {
-        if (this.#membersPending.has(scope)) continue
-        this.communities.get(scope)?.endRemoved(latest)
-        this.#withProfiles.delete(scope)
-      }
-    }
+    if (complete) this.#noteComplete(latest)
     if (starts.length > 0) this.#starts = starts
-    if (!this.#needsAll) stored.push(...this.#notePast(latest))
-    this.#store(stored, erased, complete)
-    return { changed, communities, arrived, newer, left, forgotten }
+    if (!this.#needsAll) applied.stored.push(...this.#notePast(latest))
+    this.#store(applied, complete)
+    return applied
   }
 
-  /** Where the newest is found that this page has heard of somebody. */
+  #applyKeys(keys: readonly NamedKey[], { stored }: Applied) {
+    this.sealing.addKeys(keys)
+    for (const { id, key } of keys) stored.push(put(`${this.#folder}key/${key.communityId}/${id}`, SealedKey, key))
+  }
+
+  /** The account may no longer read this scope. */
+  #closeScope(scope: string, { stored, erased, communities }: Applied) {
+    erased.push(...this.#clearScope(scope))
+    this.#membersPending.delete(scope)
+    this.#skipped.delete(scope)
+    stored.push(remove(this.#skippedKey(scope)))
+    this.communities.delete(scope)
+    communities.add(parseScope(scope).communityId)
+  }
+
+  /** Whether a scope belongs to a community that this account reads at another node. */
+  #isKeptElsewhere(scope: string) {
+    return scope !== this.device.accountId && !this.isKeeper(parseScope(scope).communityId)
+  }
+
+  /** Remembers that the copy lacks news of a scope. If this node becomes the keeper, the whole scope is fetched again. */
+  #skip(scope: string, { stored }: Applied) {
+    if (!this.#skipped.has(scope)) stored.push(put(this.#skippedKey(scope), text, scope))
+    this.#skipped.add(scope)
+  }
+
+  /** Applies the news of one scope: its settings first, then, in a channel, what was written there. */
+  async #applyScope({ scope, isFull, from, rows, members }: ScopeNews, applied: Applied) {
+    const { communityId, channelId } = parseScope(scope)
+    const isAccount = scope === this.device.accountId
+    const settings = rows.filter(({ kind }) => !isHistory(kind))
+    const genuine = await this.#keepGenuine(settings, this.communities.get(communityId), applied)
+    // Clearing the scope clears the account's decisions too. A restored node has lost some: they are merged below.
+    const decisions = isFull && isAccount ? this.#decisions : undefined
+    if (decisions) applied.left.push(...this.#leftSince(settings))
+    const former = isFull ? this.channels.get(scope) : undefined
+    if (isFull) applied.erased.push(...this.#clearScope(scope))
+    for (const { kind, id, value } of genuine) {
+      const key = `${this.#rowsOf(scope)}${kind}/${id}`
+      applied.stored.push(value ? put(key, bytes, value) : remove(key))
+      if (this.#applyRow(scope, kind, id, value, { ...emptyRun, from }))
+        applied.changed.push({ scope, kind, id, value })
+      if (kind !== profile.number) continue
+      this.#withProfiles.add(scope)
+      applied.stored.push(...this.#remember(id, this.communities.get(scope)?.get(profile, id)))
+    }
+    applied.stored.push(...this.#noteIncomplete(scope, isFull, members))
+    if (decisions) applied.stored.push(...this.#decideAgain(decisions, settings))
+    const channelCopy = channelId === undefined ? undefined : this.channels.get(scope)
+    if (channelCopy && former) await channelCopy.goOnFrom(former)
+    if (channelCopy) await this.#applyHistory(scope, channelCopy, rows, from, applied)
+    // thousands of members come in many parts: the application hears of them with the last one
+    const isPart = channelId === undefined && members > 0 && !isFull
+    if (!isAccount && !isPart) applied.communities.add(communityId)
+  }
+
+  /**
+   * Leaves out rows that the node can't have from their owners. A restored node sends profiles that are older than the known
+   * ones: then the known one stays, since without it the person's newest messages can't be opened.
+   */
+  async #keepGenuine(rows: readonly NewRow[], community: Community | undefined, { forgotten }: Applied) {
+    const genuine = await Promise.all(rows.map((row) => isGenuine(row, this.#knowing(row, community))))
+    return rows.flatMap((row, i): readonly Pick<NewRow, 'kind' | 'id' | 'value'>[] => {
+      if (genuine[i]) return [row]
+      const known = row.kind === profile.number ? this.#knowing(row, community)?.get(profile, row.id) : undefined
+      if (!known) return []
+      forgotten.push(known)
+      return [{ kind: row.kind, id: row.id, value: encode(profile.codec, known) }]
+    })
+  }
+
+  /** Applies what was written in a channel. Messages that are newer than the copy was before count as arrived. */
+  async #applyHistory(scope: string, copy: ChannelCopy, rows: readonly NewRow[], from: number, applied: Applied) {
+    const before = this.latest
+    const { stored, arrived } = await copy.apply(
+      rows.filter(({ kind }) => isHistory(kind)),
+      from,
+    )
+    applied.stored.push(...stored, put(`${this.#folder}run/${nameOf(scope)}`, CopiedRange, copy.copiedRange))
+    if (arrived.length > 0) copy.unloadRead(this.unreadFrom(copy))
+    for (const said of arrived) {
+      applied.newer.push({ channel: copy, said })
+      if (before > 0 && said.born > before) applied.arrived.push({ channel: copy, said })
+    }
+  }
+
+  /** The copy now has everything up to a change. */
+  #noteComplete(latest: number) {
+    this.latest = latest
+    this.#needsAll = false
+    for (const scope of this.#withProfiles) {
+      if (this.#membersPending.has(scope)) continue
+      this.communities.get(scope)?.endRemoved(latest)
+      this.#withProfiles.delete(scope)
+    }
+  }
+
+  /** The community, or `#people` if that has a newer profile: what a profile from the node is compared with. */
   #knowing({ kind, id }: Pick<NewRow, 'kind' | 'id'>, community: Community | undefined) {
     const former = kind === profile.number ? this.#people.get(profile, id) : undefined
     const here = community?.get(profile, id)
@@ -392,7 +444,7 @@ export class NodeCopy {
     return [put(`${this.#folder}person/${id}`, KnownProfile, known)]
   }
 
-  /** A copy that is broken off before all members have come begins anew, like one of which something wasn't taken. */
+  /** Stores whether a scope is incomplete, so that the next start fetches it in full. */
   #noteIncomplete(scope: string, anew: boolean, members: number): readonly StoredChange[] {
     const isLacking = () => this.#skipped.has(scope) || this.#membersPending.has(scope)
     const before = isLacking()
@@ -403,7 +455,7 @@ export class NodeCopy {
     return [before ? remove(this.#skippedKey(scope)) : put(this.#skippedKey(scope), text, scope)]
   }
 
-  /** The copy's numbers are those of the present connection. */
+  /** Stores that the copy now has the numbers of the node as it is since its latest start. */
   #notePast(heard: number): readonly StoredChange[] {
     const starts = this.#starts
     const isKnown = starts === this.#past.starts
@@ -411,15 +463,15 @@ export class NodeCopy {
     return [put(`${this.#folder}heard`, u64, heard), ...(isKnown ? [] : [put(`${this.#folder}starts`, Starts, starts)])]
   }
 
-  /** Nobody waits for the disk: the node has everything that is lost with it. */
-  #store(stored: StoredChange[], erased: KeyRange[], complete: boolean) {
+  /** Writes in the background. If that fails nothing is lost: the next start fetches it again. */
+  #store({ stored, erased }: Applied, complete: boolean) {
     if (complete && this.#storeIsWhole) stored.push(put(`${this.#folder}latest`, u64, this.latest))
     this.store.write(stored, erased).catch(() => {
       this.#storeIsWhole = false
     })
   }
 
-  /** Holds a row in memory; false when nothing is different with it. */
+  /** Puts a row into memory. False if a newer decision of this device is still on its way to the node: that one stays. */
   #applyRow(scope: string, kind: number, id: string, value: Uint8Array | undefined, run: CopiedRange) {
     const { communityId, channelId } = parseScope(scope)
     if (scope === this.device.accountId) {
@@ -446,10 +498,11 @@ export class NodeCopy {
     return true
   }
 
+  /** Clears a scope in memory; the result is what to erase in the store. */
   #clearScope(scope: string): readonly KeyRange[] {
     const { communityId, channelId } = parseScope(scope)
     if (scope === this.device.accountId) this.accountRows.clear()
-    // the rows of its channels are in the channels' own scopes, and of somebody's profiles the newest counts, whoever told it
+    // channel rows belong to the scopes of the channels, and a known profile may be newer than the one that the node sends next
     else if (channelId === undefined) this.communities.get(scope)?.clear(channel, profile)
     else {
       this.channels.delete(scope)
@@ -474,5 +527,5 @@ export class NodeCopy {
 
 const nameOfRow = ({ kind, id }: Pick<Decision, 'kind' | 'id'>) => `${kind}/${id}`
 
-/** A scope within a key, where "/" stands between the parts. */
+/** A scope as part of a key in the store, where "/" separates the parts. */
 const nameOf = (scope: string) => scope.replace('/', '.')

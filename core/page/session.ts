@@ -1,4 +1,10 @@
-/** An open account at work: the nodes it deals with, what it has of them, and what it tells the application. */
+/**
+ * An open account: its connections to nodes, its copies of their rows, and the events that it sends to the application.
+ *
+ * An account has one home node, which keeps the rows that all its devices share, and any number of other nodes with its
+ * communities. One node keeps each community: its keeper. While a community moves, two nodes may have it. The row `enteredAt`
+ * then says which of them this account reads and writes.
+ */
 
 import { setIdle } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
@@ -42,16 +48,18 @@ import type { Store } from './store'
 import { Unread } from './unread'
 import { Verdicts } from './verdicts'
 
+/** A community together with the node that keeps it. */
 export interface CommunityPlace {
   readonly node: NodeClient
   readonly community: Community
 }
 
+/** A channel together with its community and the node that keeps both. */
 export interface ChannelPlace extends CommunityPlace {
   readonly channel: ChannelCopy
 }
 
-/** A row that is another now than it was; without a value it was deleted. */
+/** A changed row; `value` is undefined if the row was deleted. */
 export interface Changed<T> {
   readonly node: NodeClient
   readonly scope: string
@@ -59,8 +67,9 @@ export interface Changed<T> {
   readonly value: T | undefined
 }
 
+/** How long a read waits for missing data before it answers with what there is. */
 const briefMs = 1000
-/** A community is on its way for a moment. */
+/** How long an action is retried while its community moves. */
 const retryForMs = 10_000
 const retryMs = 300
 
@@ -77,12 +86,16 @@ export class Session extends Owner {
   readonly following = new Following(this)
   readonly verdicts = new Verdicts(this)
   readonly arrived = new Arrivals(this)
-  /** The person does something else. */
+  /** Nobody uses the application at the moment; other people then see this account as idle. */
   #isIdle = false
-  /** Communities of which an event told that everything has come. */
+  /**
+   * Communities whose copies are complete, and whose event the application hasn't answered yet: its next sync can skip the
+   * node.
+   */
   readonly #upToDate = new Set<string>()
-  /** Where what the account's devices decide is kept for all of them. */
+  /** Keeps the settings that all devices of the account share. */
   #home: NodeClient | undefined
+  /** By address. The promise is there from the first attempt on, so that no node is opened twice. */
   readonly #openNodes = new Map<string, Promise<NodeClient>>()
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
 
@@ -102,17 +115,18 @@ export class Session extends Owner {
     this.outbox = new Outbox(this)
     this.presence = new PeopleOnline(account.device.accountId)
     this.onChanged(sealedKey, ({ node, id, value }) => this.#replaceBrokenKey(node, keyOfRow(id), value))
-    // somebody may have come for whom messages wait; in communities, where thousands come at once, none does
+    // Messages in a conversation wait until somebody can read them: a new member is a reason to retry. Messages in communities
+    // never wait for that, and thousands of members may join at once.
     this.onChanged(member, ({ node, scope }) => {
       if (node.copy.communities.get(scope)?.about?.kind === 'community') return
       if (this.outbox.queued.some(({ communityId }) => communityId === scope)) this.sendWaiting().catch(() => {})
     })
-    // another device may have entered it elsewhere
+    // another device has followed the community to its new node: fetch what this device skipped there
     this.onChanged(enteredAt, ({ id }) => {
       for (const node of this.nodes.values())
         if (this.#isKeeper(node.copy.address, id)) node.fetchSkipped(id).catch(() => {})
     })
-    // the account's devices and home node may be others by now
+    // the account's list of devices or its home node may have changed
     this.onChanged(profile, (changed) => {
       if (changed.id === this.me && changed.value) account.takeProfile(changed.value).catch(() => {})
     })
@@ -123,7 +137,10 @@ export class Session extends Owner {
     })
   }
 
-  /** Starts with what the device has; the nodes may be away. `startFeatures` is called before anything comes. */
+  /**
+   * Opens the stored copies and connects in the background: this works offline. `startFeatures` registers the features'
+   * listeners before the first news is applied.
+   */
   static async start(
     account: Account,
     store: Store,
@@ -158,7 +175,7 @@ export class Session extends Owner {
     return this.#home
   }
 
-  /** The home node and the former ones. */
+  /** The home node, then the account's former home nodes. */
   get homes(): readonly NodeClient[] {
     const former = [...this.home.copy.accountRows.all(otherNode)].flatMap(([address, { wasHome }]) =>
       wasHome ? (this.nodes.get(address) ?? []) : [],
@@ -166,23 +183,27 @@ export class Session extends Owner {
     return [this.home, ...former.filter((node) => node !== this.home)]
   }
 
-  /** Whether a node runs on another computer of the person, on which the account began: from here nobody reaches it. */
+  /**
+   * Whether a node runs on another computer of the person, where the account began. Its address is a loopback address, which
+   * means this computer here.
+   */
   #isOutOfReach(address: string) {
     const { serverAddress } = this.account.view
     return isOnThisMachine(address) && address !== this.ownNode && !isOnThisMachine(serverAddress)
   }
 
+  /** The addresses of the nodes, beside the home node, at which this page signs in. */
   get #others() {
     return [...this.home.copy.accountRows.all(otherNode).keys()].filter((address) => !this.#isOutOfReach(address))
   }
 
-  /** Goes where the account lives by now. What its devices decided at the former home node goes along. */
+  /** Connects to the home node that the profile names. If that is a new one, the account's settings are copied to it. */
   async #goHome() {
     const { account } = this
     const home = await this.#openNode(account.view.serverAddress)
     const { formerHome } = account
     const former = formerHome && !this.#isOutOfReach(formerHome) ? await this.#openNode(formerHome) : undefined
-    // a device that has just come has still to hear what was there
+    // a new device has no copy of the former home node yet: it comes back here when that copy is complete
     if (former && former.copy.latest > 0) {
       await home.copyDecisions(former.copy)
       await this.portraits.bringTo(home.copy.address)
@@ -203,12 +224,12 @@ export class Session extends Owner {
   }
 
   /**
-   * The node that keeps a community which the account has entered; while one moves, it may be in it on both. Anybody knows what
-   * the conversation of two people is called, and a node may have its people in whatever it likes.
+   * The keeper of a community, as this account knows it; undefined once the account has left. A node isn't believed to keep a
+   * community that the account has never entered: anybody can work out the id of a conversation of two.
    */
   nodeOf(communityId: string) {
     const address = this.home.copy.accountRows.get(enteredAt, communityId)?.node
-    // left, though its node hasn't heard of it
+    // the person left the community while its node was offline
     if (address === '') return undefined
     const entered = this.nodes.get(address ?? '')
     if (entered?.copy.communities.has(communityId)) return entered
@@ -225,14 +246,14 @@ export class Session extends Owner {
     return two.includes(this.me) && community.get(profile, other)?.profile.homeServer === address
   }
 
-  /** Remembers that the account enters a community at a node, before it does where its id is known. */
+  /** Call this before joining or creating a community whose id is known: fails if the account is in it on another node. */
   async enter(node: NodeClient, communityId: string) {
     const before = this.nodeOf(communityId)
     if (before && before !== node) throw new CoreError('community exists')
     await this.setKeeper(node, communityId)
   }
 
-  /** From now on what happens in a community is taken from this node alone. */
+  /** From now on all devices read the community from this node only. Fetches what this device skipped there until now. */
   async setKeeper(node: NodeClient, communityId: string) {
     const { address } = node.copy
     if (this.home.copy.accountRows.get(enteredAt, communityId)?.node !== address) {
@@ -241,13 +262,13 @@ export class Session extends Owner {
     await node.fetchSkipped(communityId)
   }
 
-  /** Whatever a node tells of a community that was entered elsewhere stays there. */
+  /** Whether news of a community counts if it comes from this node. News from any other node is skipped. */
   #isKeeper(address: string, communityId: string) {
     const entered = this.home.copy.accountRows.get(enteredAt, communityId)?.node
     return (entered ?? this.nodeOf(communityId)?.copy.address ?? address) === address
   }
 
-  /** Whether the account is in a community no more, by the word of the node that keeps it. */
+  /** Whether the keeper itself has closed the community for this account. */
   #hasLeft(address: string, communityId: string) {
     const { node = address } = this.home.copy.accountRows.get(enteredAt, communityId) ?? {}
     return node === address && !this.nodeOf(communityId)
@@ -267,14 +288,18 @@ export class Session extends Owner {
     return { ...place, channel }
   }
 
-  /** Does something where a channel is: while its community moves that waits a moment, and goes on at the node it has come to. */
+  /**
+   * Runs `act` at the channel's node. If the community is moving, retries until it has arrived at the new node, for 10 seconds
+   * at most. `act` may run more than once.
+   */
   async retryWhileMoving(communityId: string, channelId: string, act: (place: ChannelPlace) => Promise<unknown>) {
     const until = performance.now() + retryForMs
     const scope = channelScope(communityId, channelId)
     for (;;) {
       const node = this.nodeOf(communityId)
       try {
-        // another device of the account came after it first, or this one has still to hear what is there
+        // The channel isn't in the copy, but the copy is still being updated: another device may have followed the community
+        // first.
         if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(hasMoved)
         await act(this.channel(communityId, channelId))
         return
@@ -300,23 +325,24 @@ export class Session extends Owner {
     return this.home.copy.accountRows.get(blocked, userId) !== undefined
   }
 
-  /** A time of the node that keeps a community, on this page's clock. */
+  /** Converts a time from the clock of the community's node to the clock of this page. */
   shownTime(communityId: string, time: number) {
     return time === 0 ? 0 : time - (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
   }
 
-  /** A time that the person chose, on that node's clock. */
+  /** Converts a time from the clock of this page to the clock of the community's node. */
   keptTime(communityId: string, time: number) {
     return time === 0 ? 0 : time + (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
   }
 
-  /** The time on that node's clock, which timeouts and slow mode go by. */
+  /** The current time on the clock of the community's node: timeouts and slow mode are measured with it. */
   now(communityId: string) {
     return this.keptTime(communityId, Date.now())
   }
 
   /**
-   * Waits a moment for what a read lacks; the read then answers with what is there, and an event tells when more has come.
+   * Waits for `work`, but no longer than a second: then the caller answers with what there is, and an event makes the
+   * application ask again when `work` has ended.
    */
   async waitBriefly(communityId: string, work: Promise<void>) {
     const late = new Promise<'late'>((resolve) => setTimeout(resolve, briefMs, 'late'))
@@ -324,19 +350,20 @@ export class Session extends Owner {
     work.then(() => this.events.emit(communityId)).catch(() => {})
   }
 
-  /** A node that the account deals with from now on, on all its devices. */
+  /** Connects to a node and adds it to the account's nodes, so that all devices connect to it. */
   async addNode(named: string) {
     const address = nodeAddress(named)
     const known = this.nodes.get(address)
     if (known === this.home) return known
     const { connections } = this.account
-    // a device that was added a moment ago reads there what the others read
+    // Signing in at home brings the newest profile, and the next node gets it from here: without it, a device that was just
+    // added couldn't read there.
     if (this.home.sync.isCurrent) await connections.renew(this.home.copy.address).catch(() => {})
     if (known) {
       await connections.renew(address).catch(() => {})
       return known
     }
-    // asked first, so that no address is kept at which nobody answers
+    // connect first: an address where no node answers must not be stored
     await connections.to(address)
     await this.decide(otherNode, address, { wasHome: false })
     const node = await this.#openNode(address)
@@ -346,7 +373,10 @@ export class Session extends Owner {
     return node
   }
 
-  /** Asks a node something in passing. A change is made once for its id. */
+  /**
+   * Asks a node that needn't be one of the account's, and closes the connection afterwards if it isn't. A change with an `id`
+   * is made once, however often it is sent.
+   */
   async askAnyNode<A, R>(address: string, operation: Asked<A, R>, args: A, id?: string) {
     try {
       return await this.account.connections.ask(address, operation, args, id)
@@ -356,9 +386,9 @@ export class Session extends Owner {
   }
 
   #openNode(address: string) {
-    const meeting = this.#openNodes.get(address) ?? this.#createNode(address)
-    this.#openNodes.set(address, meeting)
-    return meeting
+    const opening = this.#openNodes.get(address) ?? this.#createNode(address)
+    this.#openNodes.set(address, opening)
+    return opening
   }
 
   async #createNode(address: string) {
@@ -371,7 +401,7 @@ export class Session extends Owner {
     )
     const node = new NodeClient(copy, this.account.connections, {
       arrives: async () => {
-        // a node takes whoever comes for awake
+        // a node assumes that a device isn't idle when it connects
         if (this.#isIdle) await this.#tellIdle(address)
         await node.tellDecisions().catch(() => {})
       },
@@ -380,7 +410,7 @@ export class Session extends Owner {
         this.portraits.bringTo(address).catch(() => {})
         await this.verdicts.restored(node).catch(() => {})
       },
-      // the application asks for news, and learns that there is none or that it has come
+      // the application syncs after this event, and shows that the node is offline
       lost: () => {
         this.#upToDate.clear()
         this.presence.lost(address)
@@ -390,7 +420,8 @@ export class Session extends Owner {
       returned: () => {
         this.events.emit('')
         for (const channel of copy.channels.values()) channel.forgetRequestedSingles()
-        // what the copy knew better than a restored node
+        // If the node was restored from a backup, it has lost settings of this account. Applying its news has queued them
+        // again.
         node.tellDecisions().catch(() => {})
         this.sendWaiting()
         for (const act of this.#onReturned) act(node)
@@ -409,13 +440,14 @@ export class Session extends Owner {
     this.#openNodes.delete(address)
   }
 
-  /** What was written meanwhile goes now; the application is told, also of what is refused. */
+  /** Sends the queued messages. Every community that had some gets an event, also if its messages were refused. */
   async sendWaiting() {
     const waiting = new Set(this.outbox.queued.map(({ communityId }) => communityId))
     await this.outbox.flush()
     for (const communityId of waiting) this.events.emit(communityId)
   }
 
+  /** Applies one answer of a node to the copy, then updates everything that depends on it. */
   async #applyNews(node: NodeClient, news: News) {
     const { copy } = node
     copy.setClock(news.now)
@@ -443,9 +475,12 @@ export class Session extends Owner {
     for (const communityId of left) this.following.leaveAgain(node, communityId).catch(() => {})
   }
 
-  /** Where another device of the account came after a community first, its old node keeps it no longer for this one either. */
+  /**
+   * The node has closed a community for this account. Either another device has followed it to a new node, then this device
+   * follows too; or the account is out of it, then its queued messages are discarded.
+   */
   async #followOrDiscard(node: NodeClient, communityId: string) {
-    // nobody is led after what they never entered
+    // an altered node could name any community: only those that the account has entered are followed
     const hasEntered = this.home.copy.accountRows.get(enteredAt, communityId) !== undefined
     const { address } = hasEntered ? await node.ask(findKeeper, { communityId }) : { address: '' }
     if (address !== '') await this.following.follow(node, communityId)
@@ -457,7 +492,7 @@ export class Session extends Owner {
     for (const row of changed) for (const listener of this.#listeners.get(row.kind) ?? []) listener(node, row)
   }
 
-  /** What the person decides holds at once on this device, whether the node that keeps it is there or not. */
+  /** Changes a setting of the account: on this device at once, at the node when it can be reached. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined, node = this.home) {
     await node.decide(kind, id, value)
     this.#tellChanged(node, [{ scope: this.me, kind: kind.number, id, value: value && encode(kind.codec, value) }])
@@ -468,19 +503,19 @@ export class Session extends Owner {
     for (const address of this.nodes.keys()) this.#tellIdle(address)
   }
 
-  /** One that is away now is told when it is back. */
+  /** Errors are ignored: `#createNode` sends the state again with each new connection. */
   async #tellIdle(address: string) {
     await this.account.connections.ask(address, setIdle, { idle: this.#isIdle }).catch(() => {})
   }
 
-  /** Acts on every row of a kind that is another now, of all nodes. */
+  /** Calls `act` for every changed row of a kind, whichever node it comes from. */
   onChanged<T>(kind: Kind<T>, act: (changed: Changed<T>) => void) {
     const listener = (node: NodeClient, { scope, id, value }: ChangedRow) =>
       act({
         node,
         scope,
         id,
-        // of thousands that come at once most aren't looked at
+        // decoded on demand: thousands of rows may come at once, and most listeners read none of them
         get value() {
           return value && decode(kind.codec, value)
         },
@@ -488,7 +523,7 @@ export class Session extends Owner {
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
-  /** Acts whenever a node can be reached again, the first time too. */
+  /** Calls `act` whenever a node's copy is complete after a new connection, the first one included. */
   onReturned(act: (node: NodeClient) => void) {
     this.#onReturned.push(act)
   }
@@ -497,17 +532,21 @@ export class Session extends Owner {
     this.onReturned((node) => node === this.home && act())
   }
 
-  /** Ends when the copy of a community has everything up to now; fails without the node. */
+  /** Resolves when the copy of a community is up to date; rejects if the node can't be reached. */
   async sync(communityId: string) {
     const { sync } = this.nodeOf(communityId) ?? this.home
-    // whoever asks because of an event finds everything here already, or hears of more in a moment
+    // An event has just announced that the copy is complete, or the rest is on its way and ends with another event: in both
+    // cases the node needn't be asked.
     if (!this.#upToDate.delete(communityId) && !sync.isBehind) await sync.caughtUp()
   }
 
-  /** A key in which somebody sealed rubbish for this device is replaced at once: nobody waits until it writes. */
+  /**
+   * Checks whether this device can open a new channel key. If its maker sealed something else for this device, a new key is
+   * made for the channel at once, so that the next messages can be read here too.
+   */
   async #replaceBrokenKey(node: NodeClient, keyId: string, key: SealedKey | undefined) {
     const { copy } = node
-    // who made it may still be on the way
+    // the profile of the key's maker may come with the next news: without it no key can be checked
     await node.sync.caughtUp().catch(() => {})
     const community = copy.communities.get(key?.communityId ?? '')
     if (community) await node.sync.allMembers(community).catch(() => {})
@@ -520,7 +559,7 @@ export class Session extends Owner {
     }
   }
 
-  /** What a community brings along when it moves was there before. */
+  /** A moved community brings its old messages to the new node: they don't count as new. */
   #isKnown({ channel: { community, channelId }, said }: Arrived, copy: NodeCopy) {
     const scope = channelScope(community.id, channelId)
     return [...this.nodes.values()].some(

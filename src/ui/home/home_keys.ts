@@ -22,7 +22,7 @@ export const followKeys = (home: HomeScreenState) =>
     } else if (home.place.isLeaving && hasNoField(event) && (isWriting(event) || [' ', 'Enter'].includes(event.key))) {
       // the button that led there isn't pressed again
       event.preventDefault()
-      if (event.key !== 'Enter') home.place.typeOnTheWay(event.key)
+      if (event.key !== 'Enter') home.place.typeAhead(event.key)
     } else if (isWriting(event) && hasNoField(event)) {
       // what had the focus may have gone, as the button over a row does when the pointer leaves it
       home.composer.focus()

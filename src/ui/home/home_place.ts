@@ -1,4 +1,4 @@
-/** Where the person is: in a community or conversation, in one of its channels, and maybe in a thread. */
+/** What is open on the home screen: a community or conversation, one of its channels, and possibly a thread. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import type { ChannelView, CommunityView, LineView } from '../../core_bridge/core'
 import { recall, remember, valuesIn } from '../../core_bridge/memory'
@@ -21,51 +21,54 @@ type WantedReply = (reply: LineView) => boolean
 
 export const newestReply: WantedReply = () => true
 
-/** What was open until it could no longer be read. */
+/** A community, conversation or channel that was open and was deleted, or that the person may no longer read. */
 interface GonePlace {
   readonly kind: 'community' | 'conversation' | 'channel'
   readonly name: string
-  /** Where it was, for what was typed there. */
+  /** Its ids, to find what the person had typed there. */
   readonly communityId: string
   readonly channelId?: string
 }
 
 export class HomePlace extends HomePart {
-  /** Another object whenever the person goes somewhere: what was asked for the last one is out of date. */
+  /** Replaced as a whole whenever something else is opened: an answer for an earlier object is stale, and is dropped. */
   @observableRef accessor here: Here = {}
-  /** The panel lists conversations instead of a community's channels. */
+  /** The side panel lists conversations instead of a community's channels. */
   @observable accessor inDirect = false
-  /** They are on their way to what a node has to make, until they go elsewhere; what they type meanwhile belongs there. */
-  @observableRef private accessor way: { typed: string } | undefined = undefined
+  /**
+   * Set while a node creates or joins what will be opened next. What the person types meanwhile is collected here, and goes into
+   * its text field; it must not go to the channel that is still on the screen.
+   */
+  @observableRef private accessor opening: { typed: string } | undefined = undefined
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
-  /** What they came to that thread for. */
+  /** Which reply to scroll to in the open thread. */
   @observableRef accessor wantedReply: WantedReply | undefined = undefined
-  /** Nothing else takes its place until the person goes somewhere: they may be in mid-sentence. */
+  /** Set until the person opens something else. Nothing opens by itself meanwhile, since they may be typing. */
   @observableRef accessor gone: GonePlace | undefined = undefined
   /** The channel that was open last in each community. */
   readonly #lastIn = new Map<string, string>()
-  /** The open community as it last was. */
+  /** The open community as it was at the last update: its name is shown if it is gone. */
   #known: CommunityView | undefined
-  /** Where the person was when it vanished. */
+  /** The channel that was open when it went: it is opened again if it comes back. */
   #left: ChannelIds | undefined
-  /** The community that the person is leaving. */
+  /** The community that the person is leaving: it doesn't count as gone. */
   #leaving: string | undefined
 
   @computed get community() {
     return this.here.community
   }
 
-  /** On the way to a conversation: what they write already isn't for those who read here. */
+  /** Typing must not go to the channel that is still on the screen. */
   get isLeaving() {
-    return this.way !== undefined
+    return this.opening !== undefined
   }
 
   get channel() {
     return this.here.channel
   }
 
-  /** Names the open channel among all channels. */
+  /** Identifies the open channel among the channels of all communities. */
   @computed get key() {
     return this.channel && channelKey(this.channel)
   }
@@ -78,7 +81,7 @@ export class HomePlace extends HomePart {
     return this.currentCommunity?.channels.find(({ channelId }) => channelId === this.channel?.channelId)
   }
 
-  /** Draws the open community's own emoji. */
+  /** Draws custom emoji of the open community. */
   @computed get emojiOf() {
     const { community = '' } = this
     const view = CommunityEmojis.view(community)
@@ -90,7 +93,7 @@ export class HomePlace extends HomePart {
     for (const [community, channel] of Object.entries(stored)) this.#lastIn.set(community, String(channel))
   }
 
-  /** Lists the conversations; the open chat stays. */
+  /** Lists the conversations in the side panel. The open chat stays open. */
   showDirect() {
     this.inDirect = true
   }
@@ -99,7 +102,7 @@ export class HomePlace extends HomePart {
     if (await this.open(conversationId, undefined, { inDirect: true })) this.#openCallingThread()
   }
 
-  /** The same for a conversation that may have to be made first. */
+  /** Creates a conversation if there is none yet, then opens it. */
   startConversation(start: () => Promise<{ readonly conversationId: string }>) {
     return this.reach(
       async () => (await start()).conversationId,
@@ -107,27 +110,30 @@ export class HomePlace extends HomePart {
     )
   }
 
-  /** Opens what a node makes first, or lets the person into. Whoever has gone on elsewhere by then stays there: false. */
+  /**
+   * Opens what a node first has to create, or lets the person into. Returns false if the person has opened something else
+   * meanwhile: then that stays open.
+   */
   async reach(make: () => Promise<string>, open: (made: string) => Promise<unknown>) {
-    const way = { typed: '' }
-    this.way = way
+    const opening = { typed: '' }
+    this.opening = opening
     try {
       const made = await make()
-      // what is new has its field once it is listed
+      // a new conversation or community has a text field only once it is listed
       await this.home.data.reload()
-      if (this.way !== way || isAnythingOpen()) return false
+      if (this.opening !== opening || isAnythingOpen()) return false
       const opened = open(made)
-      // they are there already: what they type next goes into its field
-      this.home.composer.add(way.typed)
+      // its text field is on the screen already: further keys go there by themselves
+      this.home.composer.add(opening.typed)
       await opened
       return true
     } finally {
-      if (this.way === way) this.way = undefined
+      if (this.opening === opening) this.opening = undefined
     }
   }
 
-  typeOnTheWay(key: string) {
-    if (this.way) this.way.typed += key
+  typeAhead(key: string) {
+    if (this.opening) this.opening.typed += key
   }
 
   openCommunity(communityId: string) {
@@ -141,14 +147,14 @@ export class HomePlace extends HomePart {
   }
 
   /**
-   * The person goes somewhere, maybe to where they are: whatever lies above it gives way, after a question where something
-   * would be lost. False when they stay.
+   * Closes dialogs and panels above the chat, then runs `there`, which opens something. If a dialog has unsaved text, the
+   * person is asked first; returns false if they want to keep it.
    */
   async go(there: () => void) {
     if (holdsUnsaved() && !(await mayThrowAway())) return false
     dismissLayers()
     runInAction(() => {
-      this.way = undefined
+      this.opening = undefined
       this.home.panels.uncover()
       there()
     })
@@ -156,9 +162,9 @@ export class HomePlace extends HomePart {
   }
 
   /**
-   * Everything that belongs to the open channel changes with it at once; what the core knows follows. Without a channel the
-   * one that is open there stays, or the community's first is opened. Whoever is there already comes to its newest message.
-   * False when the person stays where they are.
+   * Opens a channel; without one, the channel that was last open in the community. If it is open already, scrolls to its newest
+   * message. The screen changes at once, and is updated again when the core has answered. Returns false if the person decided
+   * to stay, because of unsaved text.
    */
   async open(community: string, channel: string | undefined, { inDirect }: { inDirect: boolean }) {
     const known = this.home.data.communities.find(({ communityId }) => communityId === community)
@@ -174,7 +180,10 @@ export class HomePlace extends HomePart {
     return true
   }
 
-  /** Makes a change after which the person isn't in a community any more, and then comes to another one. */
+  /**
+   * Runs `change`, which takes the person out of a community. Another one is opened afterwards, without a page that says it is
+   * gone.
+   */
   async leave(communityId: string, change: () => Promise<unknown>) {
     this.#leaving = communityId
     this.home.panels.closeDrawers()
@@ -186,7 +195,10 @@ export class HomePlace extends HomePart {
     }
   }
 
-  /** At first nothing is open: the person comes to where there is something. What was open may have gone. */
+  /**
+   * Adapts to a new list of communities: opens the first one at the start, notes if the open one is gone, and returns to it if
+   * it is back.
+   */
   follow(communities: readonly CommunityView[]) {
     if (this.gone && this.#isBack(communities)) {
       runInAction(() => {
@@ -211,12 +223,12 @@ export class HomePlace extends HomePart {
     this.#known = community
     runInAction(() => {
       this.#go(community?.communityId, this.#entranceOf(community))
-      // a conversation is only found in the list of conversations
+      // the side panel has to list what is open
       if (community && community.kind !== 'community') this.inDirect = true
     })
   }
 
-  /** Leads to the last of the replies that are wanted, else to the message that all are about. */
+  /** Opens a thread, and scrolls to the last reply that `wanted` accepts, or to the first message if there is none. */
   openThread(messageId: string, wanted?: WantedReply) {
     runInAction(() => {
       this.thread = messageId
@@ -224,21 +236,21 @@ export class HomePlace extends HomePart {
     })
   }
 
-  /** The chat that it stood in place of is seen again, with what came meanwhile. */
+  /** Shows the channel again, and reloads it: messages may have come since the thread covered it. */
   closeThread() {
     this.thread = undefined
     this.home.data.reload()
-    // the field of the thread had the focus, and the chat may only be back with the next drawing
+    // the thread's text field had the focus, and the channel's text field may not exist before the next render
     this.after(0, () => this.home.composer.focus())
   }
 
-  /** Whoever goes where something waits for them comes to it, also if that is a thread. */
+  /** Opens the thread in which somebody has mentioned the person, if that is why the channel is marked. */
   #openCallingThread() {
     const { callingThread = '' } = this.currentChannel ?? {}
     if (callingThread !== '' && this.thread === undefined) this.openThread(callingThread, newestReply)
   }
 
-  /** The person may be let in again, and a community that moves is away for a moment. */
+  /** True if the channel that went is there again: the person was let in again, or the community has moved. */
   #isBack(communities: readonly CommunityView[]) {
     const community = communities.find(({ communityId }) => communityId === this.#left?.communityId)
     return community?.channels.some(({ channelId }) => channelId === this.#left?.channelId) ?? false
@@ -267,7 +279,7 @@ export class HomePlace extends HomePart {
     this.thread = undefined
   }
 
-  /** The channel where the person was last, at first "general", else the first that they see. */
+  /** The channel to open in a community: the last one, else "general", else the first that the person may see. */
   #entranceOf(community: CommunityView | undefined) {
     const seen = community?.channels.filter(({ canView }) => canView) ?? []
     const last = this.#lastIn.get(community?.communityId ?? '')

@@ -1,4 +1,4 @@
-/** Cameras and shared screens of the call in which the person is: their own, what they watch, and where it is shown. */
+/** Cameras and shared screens of the current call: the person's own, those they watch, and how the centre shows them. */
 import { compareStructural, observable, observableRef, runInAction } from 'mobx'
 import { Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
@@ -13,11 +13,15 @@ import { HomePart } from '../home/home_part'
 import { channelKey } from '../messages/message_ids'
 
 const statusEvery = 250
-/** A tile that moves is a new one, and wants the same picture a moment later. */
+/**
+ * How long a stream stays open without a view. A tile that moves to another part of the screen is a new view of the same
+ * stream.
+ */
 const keptFor = 1000
+/** How long a watched stream may be gone before it counts as ended. */
 const backWithin = 8000
 
-/** Without what changes all the time and nobody sees. */
+/** The status without values that change all the time and aren't shown: only a visible change redraws the views. */
 const seen = (status: core.StreamStatusView | undefined) =>
   status && {
     ...status,
@@ -28,19 +32,22 @@ const seen = (status: core.StreamStatusView | undefined) =>
 export class ScreenShare extends HomePart {
   @observableRef accessor status: core.StreamStatusView | undefined = undefined
   @observableRef accessor camera: core.CallCameraView | undefined = undefined
-  /** The stream that fills the centre. */
+  /** The id of the stream that fills the centre. */
   @observable accessor watching: number | undefined = undefined
-  /** All cameras and screens of the call fill the centre, unless one is watched alone. */
+  /** The centre shows all cameras and screens of the call, unless `watching` names a single one. */
   @observable accessor callViewOpen = false
-  /** The stream in the centre has the whole screen. */
+  /** The stream in the centre is shown in full screen. */
   @observable accessor isFull = false
-  /** By the ids of their streams. */
+  /** By stream id. */
   @observableRef accessor textures: ReadonlyMap<number, number> = new Map()
-  /** Whoever closes the call view isn't brought back to it in the same call. */
+  /** The call view has opened by itself once in this call. If the person closes it, it stays closed. */
   #hasOpened = false
-  /** Whoever's stream ended under its viewer's eyes: a node that was started anew soon has it again, by another number. */
+  /**
+   * Whose stream has just ended while it was watched. After a restart of the node it comes back with another id, and is opened
+   * again.
+   */
   #missed: { readonly userId: string; until: number } | undefined
-  /** In how many places each stream is shown. */
+  /** How many views show each stream. */
   readonly #uses = new Map<number, number>()
   #refreshing = false
   #stopPolling = () => {}
@@ -50,7 +57,7 @@ export class ScreenShare extends HomePart {
       () => this.home.voice.status && channelKey(this.home.voice.status),
       (place) => {
         this.#stopPolling()
-        // what was shown in another channel goes on there
+        // streams of the channel that was left don't belong here
         this.#reset()
         if (place) this.#stopPolling = this.every(statusEvery, () => this.refresh())
       },
@@ -70,29 +77,29 @@ export class ScreenShare extends HomePart {
     return this.status?.streams.filter(({ camera, ended }) => !camera && !ended) ?? []
   }
 
-  /** A stream that is watched alone stands in place of the cameras. */
+  /** Whether the call view is on the screen: a single stream covers it. */
   get callViewShown() {
     return this.callViewOpen && this.watching === undefined
   }
 
-  /** What somebody shares, which isn't their camera. */
+  /** The screen that somebody shares. */
   liveStreamOf(userId: string) {
     return this.watchableStreams.find((stream) => stream.userId === userId)
   }
 
-  /** The studio makes the person's stream, also while it has lost what it showed. */
+  /** Whether the person's stream comes from the studio. Its source is empty if the studio has lost what it showed. */
   get isFromStudio() {
     const { live, sourceId = '' } = this.status ?? {}
     return live === true && (sourceId === '' || sourceId.includes(':'))
   }
 
-  /** Why the camera can't be turned on; empty when it can. */
+  /** Why the camera can't be turned on; empty if it can. */
   get cameraRefusal() {
     const { camera, status } = this
     if (!camera || camera.on) return ''
     if (!camera.allowed) return "You can't turn on your camera in this channel."
     if (camera.reason) return camera.reason
-    // a phone films with one or the other
+    // phones can't capture the screen and the camera at the same time
     return status?.live && layout.isNarrow ? 'Stop sharing your screen to turn on your camera on this phone.' : ''
   }
 
@@ -121,7 +128,7 @@ export class ScreenShare extends HomePart {
     const before = this.watching
     if (before === id) return
     await this.acquire(id)
-    // the call has ended meanwhile, or the person chose another one
+    // race: while the stream was opened, the call ended or the person chose another stream
     if (this.ended || !this.home.voice.status || this.watching !== before) return this.release(id)
     this.watching = id
     this.home.panels.closeDrawers()
@@ -141,7 +148,7 @@ export class ScreenShare extends HomePart {
       this.#missed = before && { userId: before.userId, until: performance.now() + backWithin }
     }
     if (!this.#missed) return
-    // whoever is on the way back themselves can't see who is there
+    // while this device reconnects it doesn't know who is streaming: don't let the time run out
     if (this.home.voice.status?.connecting) this.#missed.until = performance.now() + backWithin
     const again = this.liveStreamOf(this.#missed.userId)
     if (again?.canWatch && !writing.isNow) {
@@ -151,12 +158,12 @@ export class ScreenShare extends HomePart {
     else if (performance.now() > this.#missed.until) this.#missed = undefined
   }
 
-  /** On the whole screen, and on a phone that lies on its side, there is room for nothing else. */
+  /** Whether everything else is hidden: in full screen, and on a phone in landscape format. */
   get needsAllRoom() {
     return this.isFull || (layout.isNarrow && layout.width > layout.height)
   }
 
-  /** Whoever goes somewhere wants to read there. */
+  /** Makes room when the person opens a channel. */
   giveWay() {
     this.#missed = undefined
     if (this.isFull) {
@@ -170,7 +177,7 @@ export class ScreenShare extends HomePart {
     this.callViewOpen = open
   }
 
-  /** Shows a stream in one more place; whoever asks releases it, also when this fails. */
+  /** Adds a view of a stream, and opens the stream for the first one. The caller has to call `release`, also if this throws. */
   async acquire(id: number) {
     this.#uses.set(id, (this.#uses.get(id) ?? 0) + 1)
     if (this.textures.has(id)) return
@@ -201,7 +208,7 @@ export class ScreenShare extends HomePart {
     this.textures = textures
   }
 
-  /** What ended without the person's doing takes its strip along, where the reason would stand. */
+  /** Tells why the person's stream or camera has stopped by itself: the strip that could show the reason is gone. */
   #tellEnds(status: core.StreamStatusView, camera: core.CallCameraView) {
     if (this.status?.live && !status.live && status.notice) showNotice(errorText(status.notice))
     if (this.camera?.on && !camera.on && camera.problem) showNotice(errorText(camera.problem))
@@ -210,7 +217,7 @@ export class ScreenShare extends HomePart {
   #followCameras() {
     const someoneFilms = this.cameraStreams.length > 0 || this.camera?.on === true
     if (!someoneFilms) {
-      // it comes back with the next camera, unless the person closed it
+      // with the next camera the call view opens again, unless the person had closed it
       if (this.callViewOpen) this.#hasOpened = false
       this.callViewOpen = false
     } else if (!this.#hasOpened && !writing.isNow) {
@@ -219,7 +226,7 @@ export class ScreenShare extends HomePart {
     }
   }
 
-  /** Out of the call nothing is shown. */
+  /** The call is over: closes all streams. */
   #reset() {
     this.#hasOpened = false
     this.#missed = undefined
@@ -234,7 +241,7 @@ export class ScreenShare extends HomePart {
   }
 }
 
-/** Fills the centre with what somebody shares; why that can't be is told. */
+/** Shows a stream in the centre, or a notice why that isn't possible. */
 export const watchStream = async (share: ScreenShare, id: number) => {
   const { watchProblem = '' } = share.status ?? {}
   if (watchProblem) return showNotice(errorText(watchProblem))
