@@ -58,7 +58,7 @@ const saying = (text: string) => encode(Content, textContent(text))
 
 test('what means nothing stops nobody', async () => {
   const eve = await liar()
-  await eve.write(await eve.seal(room, randomBytes(50)))
+  await eve.write(await eve.seal(room, new Uint8Array(50).fill(255)))
   const signal = { scope: channelScope(room.communityId, room.channelId), to: '' }
   const nothing = { ...signal, number: callSignal.number, content: new Uint8Array([1, 255, 255, 255, 127]) }
   const types = { ...signal, number: typing.number, content: new Uint8Array() }

@@ -172,9 +172,11 @@ test('what people wrote to each other while one could not be reached arrives at 
   const read = async (person: Person) => {
     await expect.poll(() => person.ask(core.checkInvites)).toHaveLength(1)
     const [{ id: inviteId } = { id: 0 }] = await person.ask(core.checkInvites)
-    const talk = await conversation(person, await person.ask(core.joinInvite, { inviteId }))
-    await expect.poll(() => talk.texts(person)).toHaveLength(1)
-    return talk.texts(person)
+    const joined = await person.ask(core.joinInvite, { inviteId })
+    // where both have begun the conversation, its channel becomes the one at the node that keeps it
+    const texts = async () => (await conversation(person, joined)).texts(person)
+    await expect.poll(texts).toHaveLength(1)
+    return texts()
   }
   const address = `${anna.id}::${former.address}`
   await former.kill()
