@@ -1,4 +1,4 @@
-/** The account of this device: made, opened, brought back from its words. */
+/** The account of this device: creates it, opens it, and restores it from its recovery words. */
 import type { AccountView } from '../../src/core_bridge/core'
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
@@ -17,11 +17,14 @@ import { put, type Store } from './store'
 
 const StoredAccount = growing({
   id: field(1, text),
-  /** The former home node, until what the account's devices decided there is taken along to the present one. */
+  /**
+   * The home node from which this device last had its settings. After the account has moved, the profile names another one,
+   * until the settings are copied there.
+   */
   homeServer: field(2, text),
   /**
-   * What the recovery words say. Once they are written down they lie here sealed, with a secret that the home node gives to
-   * this device alone and drops when it is removed: a removed device can't list itself again.
+   * What the recovery words encode. Once the person has written them down, this is sealed with a secret that the home node
+   * gives only to this device, and deletes when the device is removed. So a removed device can't add itself again.
    */
   entropy: field(3, bytes),
   wordsShown: field(4, bool),
@@ -29,11 +32,11 @@ const StoredAccount = growing({
   signSecret: field(6, bytes),
   sealSecret: field(7, bytes),
   profile: field(8, SignedProfile),
-  /** What the recovery words open the copy of the store's key with. It tells nothing about them. */
+  /** Opens the locked copy of the store's key. Made from the recovery words, which can't be calculated from it. */
   copySecret: field(9, bytes),
-  /** The node that has the secret of the words; empty where that is the home node. */
+  /** The node that has the secret for `entropy`; empty if that is `homeServer`. */
   secretAt: field(10, text),
-  /** No other device gave this one the keys of earlier messages. */
+  /** The device was added with the recovery words, so no other device has given it the keys of earlier messages. */
   isFromWords: field(11, bool),
 })
 type StoredAccount = Value<typeof StoredAccount>
@@ -48,17 +51,17 @@ const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
 
 const idOf = async (entropy: Bytes) => accountIdOf((await accountSigner(entropy)).publicKey)
 
-/** What a node knows of the account that some words belong to. */
+/** Asks a node for the profile of the account that some words belong to. */
 const askNode = async (address: string, entropy: Bytes) => {
   const accountId = await idOf(entropy)
   const link = await openLink(address)
   return link.call(findProfile, { accountId }).finally(() => link.close())
 }
 
-/** One that is away or gone keeps nobody from their account. */
+/** The same, but undefined if the node can't be reached. */
 const askIfThere = (address: string, entropy: Bytes) => askNode(address, entropy).catch(() => undefined)
 
-/** What is said of an account, together; nothing where nobody knows it. */
+/** Merges the profiles that several nodes or devices have of an account. Undefined if none of them has one. */
 const unitedOf = async (accountId: string, ...said: readonly (SignedProfile | undefined)[]) => {
   let all: Profile | undefined
   for (const signed of said) {
@@ -68,7 +71,7 @@ const unitedOf = async (accountId: string, ...said: readonly (SignedProfile | un
   return all
 }
 
-/** What an account is now, by the named node, its home node, and whoever else has told. */
+/** The account's newest profile: asks the named node and the account's home node, and adds the profile `told`. */
 const findAccount = async (named: string, entropy: Bytes, told?: SignedProfile) => {
   const accountId = await idOf(entropy)
   const there = await askNode(named, entropy)
@@ -78,13 +81,14 @@ const findAccount = async (named: string, entropy: Bytes, told?: SignedProfile) 
   }
   const { homeServer } = known
   const atHome = homeServer === named ? there : await askIfThere(homeServer, entropy)
-  // nodes take a list that goes on from theirs
+  // merge all of them, because a node accepts only a list of devices that continues its own
   return { profile: (await unitedOf(accountId, there, told, atHome)) ?? known, isHomeThere: atHome !== undefined }
 }
 
 /**
- * The home node of the account that some words belong to, where that is another one than was named: somebody may have named
- * the node on which they are now, though their other devices can't reach it. The home node may only be switched off.
+ * The account's home node if it isn't the named one, otherwise empty. Restoring the account moves it to the named node. That
+ * may be a mistake: the home node may only be switched off, and a node on this computer can't be reached by the account's other
+ * devices.
  */
 export const findHome = async (named: string, words: string, ownNode: string) => {
   const entropy = entropyOf(words)
@@ -92,15 +96,15 @@ export const findHome = async (named: string, words: string, ownNode: string) =>
   return profile.homeServer === named ? '' : profile.homeServer
 }
 
-/** An open account: who it is, and its way to the nodes. */
+/** An open account: its profile, its keys and its connections to nodes. */
 export class Account {
   readonly connections: Connections
-  /** Signs and opens what its person writes and reads. */
+  /** The keys with which this device signs, and opens what is sealed for it. */
   readonly device: Device
   #sealingWords: Promise<void> | undefined
-  /** Another device changed the account, or this one. */
+  /** Called when the profile has changed, on this device or another one. */
   onNewer = () => {}
-  /** What needs the recovery words waits until the person has typed them. */
+  /** Called when an action needs the recovery words. It waits until the person has typed them (`giveWords`). */
   onWordsLost = () => {}
   readonly #waitingForWords: ((entropy?: Bytes) => void)[] = []
 
@@ -134,10 +138,10 @@ export class Account {
     return Account.#join(store, entropy, profile, await newDevice())
   }
 
-  /** Adds this device to the account that the words belong to, which lives at the named node from now on. */
+  /** Adds this device to the account that the words belong to, and makes the named node its home. */
   static async restore(store: Store, homeServer: string, words: string, ownNode: string) {
     const entropy = entropyOf(words)
-    // one that lived on this computer can move to a node that has never heard of it
+    // if this computer was the account's home, the named node may not know the account: ask here too
     const told = await askIfThere(ownNode, entropy)
     return Account.#fromWords(store, homeServer, entropy, told)
   }
@@ -149,8 +153,8 @@ export class Account {
   }
 
   /**
-   * Adds a device, whose keys others may know already. Where another device tells what it knows of the account, the home node
-   * can't bring back an earlier list, with a device on it that was removed since.
+   * Adds a device whose keys exist already. `told` is the profile as another device of the account has it: with that, the home
+   * node can't bring back an earlier list that still contains a removed device.
    */
   static async enter(
     store: Store,
@@ -164,12 +168,12 @@ export class Account {
       return await Account.#join(store, entropy, profile, device, { homeServer, wordsShown: true })
     } catch (error) {
       if (!isRefusal(error, 'device not in account document')) throw error
-      // another device of the account was quicker: its list has to be read first
+      // race: another device has changed the list first, so read it again
       return Account.enter(store, homeServer, entropy, device, told)
     }
   }
 
-  /** Signs a profile that lists this device too, and keeps the account once its node has taken it. */
+  /** Signs a profile that lists this device too. Stores the account when its home node has accepted that. */
   static async #join(
     store: Store,
     entropy: Bytes,
@@ -197,7 +201,7 @@ export class Account {
     try {
       await account.connections.to(homeServer)
       await account.sealWords()
-      // first: an account without it would be erased by its words where they should open it
+      // before the account itself: `unlock` erases a store that has no locked copy
       await store.keepLockedCopy(joined(stored.copySecret))
       await account.#save({})
     } catch (error) {
@@ -207,19 +211,19 @@ export class Account {
     return account
   }
 
-  /** Opens the stored account; its nodes may be away. */
+  /** Opens the stored account. Works offline. */
   static async open(store: Store) {
     const stored = await store.read(accountKey, StoredAccount)
     if (!stored) throw new CoreError('no account document saved')
     const { profile } = await openProfile(stored.profile)
-    // it may have been lost since
+    // the locked copy may have been lost since: write it again
     if (stored.copySecret.length > 0) store.keepLockedCopy(joined(stored.copySecret)).catch(() => {})
     return new Account(store, stored, profile, await keysOf(stored))
   }
 
   /**
-   * Opens a store whose key is lost, with the copy that the words open. Where there is none the account is brought back from
-   * its home node, and the store, which nobody can open any more, begins anew.
+   * Opens a store whose key is lost, with the locked copy of the key that the recovery words open. Without such a copy nobody
+   * can read the store any more: it is erased, and the account is restored from its home node.
    */
   static async unlock(store: Store, homeServer: string, words: string) {
     const entropy = entropyOf(words)
@@ -244,19 +248,21 @@ export class Account {
     return this.stored.isFromWords
   }
 
-  /** The former home node, as long as something is to be taken along from there. */
+  /** The former home node, until the account's settings were copied from it. */
   get formerHome() {
     const { homeServer } = this.stored
     return homeServer === this.profile.homeServer ? undefined : homeServer
   }
 
-  /** Everything is taken along but the secret of the words, which only the former home node can give. */
+  /**
+   * Notes that the settings were copied to the present home node. The secret for the recovery words stays at the former one.
+   */
   async settle() {
     const { homeServer, secretAt } = this.stored
     await this.#save({ homeServer: this.profile.homeServer, secretAt: secretAt || homeServer })
   }
 
-  /** Another device took this one off the account. */
+  /** Whether the account has removed this device. */
   get isRemoved() {
     return this.#isRemovedBy(this.profile)
   }
@@ -269,12 +275,15 @@ export class Account {
     return activeDevices(this.profile)
   }
 
-  /** What the recovery words say. When they are written down it needs the home node. */
+  /**
+   * What the recovery words encode. If that is sealed, the home node has to be reached. If its secret is lost, the person has
+   * to type the words.
+   */
   async entropy(): Promise<Bytes> {
     try {
       return await this.#openWords()
     } catch (error) {
-      // the node that had the secret was restored from before, or is the former home and gone
+      // ask the person if the node has lost the secret in a restore, or if it is a former home node and can't be reached
       if (!isRefusal(error, wordsLost) && this.#secretAt === this.profile.homeServer) throw error
       return this.#askForWords()
     }
@@ -294,7 +303,7 @@ export class Account {
     if (entropy.length === entropyLength) return joined(entropy)
     const secret = await this.connections.ask(this.#secretAt, findWordsSecret, {})
     return unseal(joined(secret), entropy, wordsPurpose).catch(() => {
-      // a node that came back from a backup may have an earlier one
+      // a node that was restored from a backup may have an earlier secret
       throw new CoreError(wordsLost)
     })
   }
@@ -303,12 +312,12 @@ export class Account {
     return this.stored.secretAt || this.stored.homeServer
   }
 
-  /** Takes the recovery words once more, where no node can open those that lie here; empty when the person gives none. */
+  /** The person has typed the recovery words that some actions wait for, or has cancelled: then `words` is empty. */
   async giveWords(words: string) {
     const entropy = words === '' ? undefined : entropyOf(words)
     if (entropy) {
       await this.demandOwn(entropy)
-      // whoever leaves a home node that is gone has them sealed at the next one
+      // if the home node is gone, `moveTo` seals the words with a secret of the next one
       await this.#seal(entropy).catch((error) => {
         if (!(error instanceof ConnectionLost)) throw error
       })
@@ -318,13 +327,13 @@ export class Account {
 
   async markWordsShown() {
     await this.#save({ wordsShown: true })
-    // without the home node they are sealed when it is back
+    // if the home node can't be reached, they are sealed when it is back
     await this.sealWords().catch(() => {})
   }
 
-  /** Seals the words as soon as the person has them. */
+  /** Seals the stored words, if the person has written them down. */
   sealWords() {
-    // a second secret would leave what is sealed with the first one closed for ever
+    // one at a time: a second secret would replace the first at the node, and nothing could open what that one had sealed
     this.#sealingWords ??= this.#sealWords().finally(() => {
       this.#sealingWords = undefined
     })
@@ -333,7 +342,7 @@ export class Account {
 
   async #sealWords() {
     const { entropy, wordsShown } = this.stored
-    // the account may have come to live elsewhere: its former home may be gone some day
+    // after a move, seal them with a secret of the new home node, because the former one may disappear some day
     const isSealed = entropy.length !== entropyLength && this.#secretAt === this.profile.homeServer
     if (wordsShown && !isSealed) await this.#seal(await this.#openWords())
   }
@@ -345,24 +354,24 @@ export class Account {
     await this.#save({ entropy: await seal(secret, entropy, wordsPurpose), secretAt: homeServer })
   }
 
-  /** What it says about itself. */
+  /** The account's profile. */
   get presented() {
     return this.profile
   }
 
-  /** The same, as it was signed. */
+  /** The same profile, with its signature. */
   get signed() {
     return this.stored.profile
   }
 
-  /** Changes what the account says about itself, once its home node has taken it. */
+  /** Changes the profile: first at the home node, then here. */
   present(changes: Partial<Pick<Profile, 'name' | 'picture' | 'banner' | 'about' | 'color'>>) {
     return this.#sign((profile) => ({ ...profile, ...changes }))
   }
 
   /**
-   * Comes to live at another node, and its other devices follow. The present one hears of it first; where that is gone the
-   * person types the words, and the next one does.
+   * Makes another node the account's home; its other devices follow. The present home node is told first. If it is gone, the
+   * person types the recovery words, and the new one is told first.
    */
   async moveTo(homeServer: string, isHomeThere: boolean) {
     const move = (profile: Profile) => ({ ...profile, homeServer })
@@ -372,7 +381,7 @@ export class Account {
     await this.#seal(entropy)
   }
 
-  /** Takes a device off the account: the home node learns it first, the others as soon as they are reached. */
+  /** Removes a device from the account. The home node learns it first, other nodes when they can be reached. */
   removeDevice(deviceId: string) {
     return this.#sign((profile) => ({
       ...profile,
@@ -382,26 +391,26 @@ export class Account {
     }))
   }
 
-  /** What nodes and the account's other devices believe its end by. */
+  /** Signs the deletion of the account: nodes and the account's other devices demand this proof. */
   async signDeletion() {
     const owner = await accountSigner(await this.entropy())
     return owner.sign(deletionPurpose, deletionOf(this.stored.id))
   }
 
-  /** What a website believes who signs in by: it knows the account's key by its id, and no devices. */
+  /** Signs in at a website. Uses the account's own key, because the website knows none of the account's devices. */
   async signWebLogin(statement: Uint8Array) {
     const owner = await accountSigner(await this.entropy())
     return { publicKey: owner.publicKey, signature: await owner.sign('velwyn web sign-in', statement) }
   }
 
-  /** Whether recovery words that somebody typed are those of this account. */
+  /** Fails unless these are the recovery words of this account. */
   async demandOwn(entropy: Bytes) {
     if ((await idOf(entropy)) !== this.stored.id) {
       throw new CoreError("These words don't unlock the account on this computer.")
     }
   }
 
-  /** `at` is where it counts first: the home node, unless that is gone. */
+  /** Changes and signs the profile. The home node gets it first; if that is gone, the node in `at`. */
   async #sign(change: (profile: Profile) => Profile, at?: { readonly homeServer: string; readonly entropy: Bytes }) {
     const { homeServer } = at ?? this.profile
     const owner = await accountSigner(at?.entropy ?? (await this.entropy()))
@@ -410,14 +419,16 @@ export class Account {
       const changed = change(this.profile)
       const profile = { ...changed, number: changed.number + 1 }
       signed = await signProfile(owner, profile)
-      // where another device was quicker, the answer is what it has changed
+      // race: if another device has changed the profile first, `renew` brings that one, and the loop applies the change to it
       await this.connections.renew(homeServer, signed)
       await this.takeProfile(signed)
     } while (this.stored.profile !== signed)
     await this.connections.renewAll()
   }
 
-  /** What a node tells, or another device changed; only a newer one counts, unless they part. */
+  /**
+   * Applies a profile from a node or another device if it is newer. If neither of the two continues the other, they are merged.
+   */
   async takeProfile(signed: SignedProfile) {
     const { id, profile } = await openProfile(signed)
     if (id !== this.stored.id) return
@@ -425,7 +436,7 @@ export class Account {
     const [before, after] = isNewer ? [this.profile, profile] : [profile, this.profile]
     const havePartedWays = !goesOn(before, after)
     if (havePartedWays && !this.#isRemovedBy(profile)) {
-      // it needs the connection that may be beginning with this
+      // not awaited: signing needs the connection, which may be waiting for this function
       this.#sign((mine) => united(mine, profile)).catch(() => {})
       return
     }
@@ -433,7 +444,7 @@ export class Account {
     this.profile = profile
     // a removed device keeps nothing of the recovery words, sealed or not
     await this.#save({ profile: signed, ...(this.isRemoved && { entropy: new Uint8Array() }) })
-    // another one came with them: the person has them
+    // another device was added with the recovery words, so the person has them
     if (!this.stored.wordsShown && this.devices.length > 1) this.markWordsShown().catch(() => {})
     this.onNewer()
   }

@@ -1,4 +1,4 @@
-/** Puts still WebP pictures together into one that moves. Browsers make the single ones, but not the whole. */
+/** Combines still WebP pictures into an animated one, because browsers can encode only still ones. */
 import { Reader, Writer } from '../../src/core_bridge/wire'
 
 export interface Frame {
@@ -17,14 +17,14 @@ const u24 = (out: Writer, value: number) => {
   for (const shift of [0, 8, 16]) out.byte((value >> shift) & 255)
 }
 
-/** Chunks begin at even places. */
+/** Writes a chunk. Each begins at an even position. */
 const chunk = (out: Writer, name: string, content: Uint8Array) => {
   fourLetters(out, name)
   out.bytes(content)
   if (content.length % 2 === 1) out.byte(0)
 }
 
-/** The picture itself and its transparency, without the file around them. */
+/** Copies the picture and its transparency, without the file's header. */
 const copyPicture = (out: Writer, file: Uint8Array) => {
   const from = new Reader(file, 12)
   while (from.position + 8 <= file.length) {
@@ -35,7 +35,7 @@ const copyPicture = (out: Writer, file: Uint8Array) => {
   }
 }
 
-/** Every frame covers the whole picture. Without a number of `repeats` it never ends. */
+/** Every frame covers the whole picture. With 0 repeats the animation never ends. */
 export const animatedWebp = (width: number, height: number, frames: readonly Frame[], repeats = 0) => {
   const head = new Writer()
   const [moves, isTransparent] = [0b10, 0b10000]
@@ -59,7 +59,7 @@ export const animatedWebp = (width: number, height: number, frames: readonly Fra
     u24(frame, width - 1)
     u24(frame, height - 1)
     u24(frame, ms)
-    frame.byte(0b10) // replaces the one before instead of lying over it
+    frame.byte(0b10) // replaces the frame before it instead of being drawn over it
     copyPicture(frame, picture)
     chunk(content, 'ANMF', frame.finish())
   }

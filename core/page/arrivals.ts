@@ -1,6 +1,6 @@
 /**
- * Messages that came since the application last asked for them. Notices name the newest of a channel and whoever calls: of a
- * hundred thousand that came during an absence, no more are kept.
+ * Messages that came since the application last asked for them, which it does for notifications. After an absence there may be
+ * a hundred thousand: only the newest of each channel are kept, and those that call the person.
  */
 import type { ChannelCopy } from './channel_copy'
 import type { Arrived } from './node_copy'
@@ -9,12 +9,12 @@ import { callsMe } from './unread'
 
 const mostOfEach = 20
 const mostCalls = 100
-/** As long as there are no more of them all are kept. */
+/** Up to this number all are kept. */
 const few = 1000
 
 export class Arrivals {
   #all: readonly Arrived[] = []
-  /** How many are left when only those are kept that somebody may be told of. */
+  /** How many were left when the list was last thinned out. */
   #told = 0
 
   constructor(private readonly session: Session) {}

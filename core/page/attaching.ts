@@ -1,4 +1,4 @@
-/** What a person adds to a message, checked and made ready to go with it. */
+/** Checks and prepares what a person attaches to a message. */
 import type { GifItemView, LinkPreviewView, NewFileView } from '../../src/core_bridge/core'
 import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
 import { readPictureHeader } from '../../src/platform/picture_header'
@@ -34,7 +34,7 @@ export const demandAttaching = (session: Session, { community, channel }: Channe
   if ((rights & ChannelRight.attach) === 0) throw new CoreError(refusal)
 }
 
-/** As small as they are sent, so that a device has room for what is being written. */
+/** Makes the pictures of a draft as small as they are sent, to save room on the device. */
 export const keptPictures = (pictures: readonly Uint8Array[]) =>
   Promise.all(pictures.map(async (picture) => (await fitPicture(picture, inMessages)).content))
 
@@ -43,7 +43,7 @@ export const attachedPicture = async (session: Session, picture: Uint8Array): Pr
   return { ...session.files.add(content), width, height }
 }
 
-/** Fetched once, by whoever sends it. */
+/** Fetches the GIF and attaches it as a file, so that readers don't have to fetch it from the GIF service. */
 export const attachedGif = async (session: Session, { address, width, height, title }: GifItemView): Promise<Gif> => ({
   ...session.files.add(await gifOf(session, address)),
   width,

@@ -1,6 +1,6 @@
 /**
- * What was written in one channel, as far as it was copied: one unbroken run up to the newest message. The device's store
- * holds all of it, memory its newest part, which grows when more is asked for.
+ * The copy of what was written in one channel: an unbroken range up to the newest message. The device's store holds the whole
+ * range, memory only its newest part. Older messages are loaded into memory when they are needed.
  */
 
 import { bool, u64, type Value } from '../../src/core_bridge/wire'
@@ -16,19 +16,19 @@ import { put, remove, type Store } from './store'
 
 const loadedAtOnce = 200
 const searchedAtOnce = 1000
-/** In between the window draws and hears its user. */
+/** How many rows are opened at once. Between two batches the window can draw and react to the person. */
 const openedAtOnce = 250
-/** Somebody who looks further back has more. */
+/** `unloadRead` keeps fewer messages than this in memory, unless the person has scrolled back further. */
 const mostHeld = 2000
 
 export const CopiedRange = growing({
-  /** The birth with which it begins; 0 when nothing is older. */
+  /** The birth of the oldest message; 0 if the channel has no older ones. */
   from: field(1, u64),
-  /** The birth of its newest message. */
+  /** The birth of the newest message. */
   newest: field(2, u64),
-  /** Some history was copied ahead of scrolling. */
+  /** `prefetchRecent` has already fetched older messages of this channel. */
   ahead: field(3, bool),
-  /** When its newest message was sent. */
+  /** When the newest message was sent. */
   newestAt: field(4, u64),
 })
 export type CopiedRange = Value<typeof CopiedRange>
@@ -37,25 +37,25 @@ const noReactions: readonly Reacted[] = []
 
 export class ChannelCopy {
   copiedRange: CopiedRange
-  /** Everything of the channel but what it is and what was written there: pins, tags, events. */
+  /** The channel's other rows: pins, tags, events. */
   readonly rows = new RowSet()
   /** Oldest first. */
   #said: Said[] = []
   readonly #byId = new Map<string, Said>()
-  /** Single messages from before: answered by newer ones, or pinned. */
+  /** Single messages that are older than those in `#said`: pinned ones, and ones that newer messages answer. */
   readonly #single = new Map<string, Said>()
-  /** The births of those that were asked for, found or not. */
+  /** The births of requested single messages, found or not. */
   readonly #requestedSingles = new Set<number>()
   readonly #replyCounts = new Map<string, number>()
-  /** By the ids of their messages, which their authors signed; what birth a node gives them decides nothing. */
+  /** By the id of their message. Its author has signed that; the birth comes from the node alone. */
   readonly #reactions = new Map<string, readonly Reacted[]>()
-  /** Memory holds everything born from here on. */
+  /** Memory holds all messages from this birth on. */
   #loaded: number
-  /** How many messages were asked for last. */
+  /** How many messages `loadNewest` was last asked for. */
   #wanted = 0
-  /** What was deleted of the latest before the copy began anew. */
+  /** The ids of the latest deleted messages, from before the last resync. */
   #deleted: ReadonlySet<string> = new Set()
-  /** One thing after the other, so that nothing old from the store covers what has just come. */
+  /** One task runs after the other, so that old rows from the store never replace newer ones from the node. */
   #work: Promise<unknown> = Promise.resolve()
 
   constructor(
@@ -63,7 +63,7 @@ export class ChannelCopy {
     readonly channelId: string,
     private readonly sealing: Sealing,
     private readonly store: Store,
-    /** What all keys of the channel's history in the store begin with. */
+    /** The beginning of all keys that the channel's history has in the store. */
     private readonly folder: string,
     run: CopiedRange,
   ) {
@@ -71,7 +71,7 @@ export class ChannelCopy {
     this.#loaded = Math.max(run.from, run.newest + 1)
   }
 
-  /** What somebody deleted stays so on this device, though a node that came back from a backup has forgotten it. */
+  /** After a resync, keeps the deletions of the former copy: a node that was restored from a backup has forgotten them. */
   async goOnFrom(former: ChannelCopy) {
     const latest: IteratorResult<readonly Said[], void> = await former.stored().next()
     const deleted = (latest.value ?? []).flatMap(({ id, withdrawn }) => (withdrawn ? id : []))
@@ -87,19 +87,19 @@ export class ChannelCopy {
     return this.#replyCounts.get(messageId) ?? 0
   }
 
-  /** With the votes, if they are for the poll that it has now. */
+  /** The reactions to a message. Votes are left out if they are for an earlier version of its poll. */
   reactions(said: Said) {
     const all = this.#reactions.get(said.id) ?? noReactions
     const isFor = (one: Reacted) => isVoteFor(said, one)
     return all.every(isFor) ? all : all.filter(isFor)
   }
 
-  /** What somebody voted for in a message. */
+  /** A person's vote in the poll of a message. */
   voteOf(said: Said, userId: string) {
     return this.#reactions.get(said.id)?.find(({ id }) => id === voteId(said.id, userId))
   }
 
-  /** The newest messages of the main list that memory holds, oldest first. */
+  /** The newest loaded messages of the main list, oldest first. Replies in threads don't count. */
   latest(count = Number.POSITIVE_INFINITY): readonly Said[] {
     const found: Said[] = []
     for (let i = this.#said.length - 1; i >= 0 && found.length < count; i--) {
@@ -113,12 +113,12 @@ export class ChannelCopy {
     return this.#said.filter(({ threadId }) => threadId === rootId)
   }
 
-  /** Memory holds everything that was written after a birth. */
+  /** Whether memory holds all messages after a birth. */
   holdsAllAfter(birth: number) {
     return this.#loaded <= Math.max(birth + 1, this.copiedRange.from)
   }
 
-  /** What was written after a birth, newest first. */
+  /** The loaded messages after a birth, newest first. */
   *after(birth: number) {
     for (let i = this.#said.length - 1; i >= 0; i--) {
       const said = this.#said[i]
@@ -127,7 +127,7 @@ export class ChannelCopy {
     }
   }
 
-  /** Loads so many messages of the main list; false when the copy has fewer and the node more. */
+  /** Loads messages of the main list until memory has `count` of them. False if the copy has fewer, and the node has more. */
   loadNewest(count: number) {
     this.#wanted = count
     return this.#next(async () => {
@@ -136,7 +136,7 @@ export class ChannelCopy {
     })
   }
 
-  /** Loads back to a message; false when the copy begins later and the node has more. */
+  /** Loads everything back to a message. False if the copy doesn't go back that far, and the node has more. */
   loadBackToMessage(messageId: string) {
     return this.#next(async () => {
       while (!this.#byId.has(messageId) && this.#loaded > this.copiedRange.from) await this.#loadOlder()
@@ -144,14 +144,14 @@ export class ChannelCopy {
     })
   }
 
-  /** Loads everything written after a birth. */
+  /** Loads everything that was written after a birth. */
   loadSince(birth: number) {
     return this.#next(async () => {
       while (this.#loaded > Math.max(birth + 1, this.copiedRange.from)) await this.#loadOlder()
     })
   }
 
-  /** Loads single messages that are older than what memory holds; answers the births that only the node has. */
+  /** Loads single messages that are older than those in memory. Returns the births that only the node has. */
   loadSingle(births: readonly number[]): Promise<readonly number[]> {
     const missing = births.filter((born) => born > 0 && born < this.#loaded && !this.#requestedSingles.has(born))
     if (missing.length === 0) return Promise.resolve(missing)
@@ -165,12 +165,12 @@ export class ChannelCopy {
     })
   }
 
-  /** The node tells changes of single messages on the connection on which they were asked for, no longer. */
+  /** The connection has changed. The node sends changes of single messages only on the one on which they were requested. */
   forgetRequestedSingles() {
     this.#requestedSingles.clear()
   }
 
-  /** Takes what the node told, and answers what arrived and what is to be stored. */
+  /** Applies rows from the node. Returns the messages that are new, and what to write to the store. */
   apply(rows: readonly NewRow[], from: number) {
     return this.#next(async () => {
       const { community, channelId, sealing } = this
@@ -212,12 +212,12 @@ export class ChannelCopy {
   }
 
   /**
-   * No node brings back a message that was deleted, undoes an edit, makes one with a removed device, tells a message twice, or
-   * puts somebody else's in its place.
+   * Whether to ignore a message from the node. An altered or restored node could otherwise bring back a deleted message, undo
+   * an edit, pass on edits by a removed device, send a message twice, or put another person's in its place.
    */
   async #hasNewer(told: Said & { readonly mayBeEdited: boolean }) {
     const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = told
-    // the copy had everything when it heard of a removed device: what that says later may pretend to be older
+    // The copy had everything from this device when it was removed. What comes now may carry a false date.
     if (born > this.copiedRange.newest)
       return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(told)
     const known =
@@ -227,7 +227,7 @@ export class ChannelCopy {
     return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
   }
 
-  /** A removed device reacts and votes no more, though that is born with the message which it is for. */
+  /** Whether a device has reacted or voted after it was removed. The birth doesn't show that, because it is the message's. */
   async #isForged({ id, born, messageId, edition, mayBeChanged }: Reacted & { readonly mayBeChanged: boolean }) {
     if (mayBeChanged || born < this.copiedRange.from || this.copiedRange.newest === 0) return false
     const isKnown = (one: Reacted | undefined) => one?.id === id && one.edition === edition
@@ -235,7 +235,10 @@ export class ChannelCopy {
     return !isKnown(await this.store.read(this.#reactedKey(born, id), Reacted))
   }
 
-  /** Whether what comes as new was there before. What memory has no more was written long ago, as its author signed. */
+  /**
+   * Whether a message that arrives as new is in the copy already. If memory doesn't have it, the store is searched, but only if
+   * the time that its author signed is old enough.
+   */
   async #wasSaid({ id, sentAt }: Said) {
     if (this.#byId.has(id)) return true
     const since = sentAt - longestOnItsWayMs
@@ -247,7 +250,7 @@ export class ChannelCopy {
     return false
   }
 
-  /** Lets go of old messages that were read: a page that is open for weeks doesn't fill up with them. */
+  /** Removes old messages from memory if they were read, so that it doesn't fill up while a page is open for weeks. */
   unloadRead(readUpTo: number) {
     if (this.#said.length < Math.max(mostHeld, 4 * this.#wanted)) return
     const surplus = this.#said.length - mostHeld / 2
@@ -261,13 +264,13 @@ export class ChannelCopy {
     this.#loaded = first.born
   }
 
-  /** What the node found, to be shown once: nothing that was changed or deleted since. */
+  /** Opens a message that a search at the node has found. Undefined if the copy knows that it was edited or deleted since. */
   async open(row: NewRow) {
     const said = await openSaid(this.sealing, this.community, this.channelId, row)
     return said && row.born <= this.copiedRange.newest && (await this.#hasNewer(said)) ? undefined : said
   }
 
-  /** Looks through all that was copied, newest first, until so many messages are found. */
+  /** Searches the whole copy, newest first, until `most` messages are found. */
   async search(wanted: (said: Said) => boolean, most: number) {
     const found: Said[] = []
     for await (const some of this.stored()) {
@@ -277,7 +280,7 @@ export class ChannelCopy {
     return found.slice(0, most)
   }
 
-  /** All that was copied, newest first, some at a time. */
+  /** All messages of the copy in batches, newest first. */
   async *stored(): AsyncGenerator<readonly Said[]> {
     const from = this.#saidKey(this.copiedRange.from)
     for (let to = this.#saidKey(Number.MAX_SAFE_INTEGER); ; ) {
@@ -288,7 +291,7 @@ export class ChannelCopy {
     }
   }
 
-  /** How many messages were copied between two births, both included, and what they take. */
+  /** How many messages the copy has between two births, both included, and how many bytes they take. */
   size(from = this.copiedRange.from, upTo = this.copiedRange.newest) {
     return this.store.measure({ from: this.#saidKey(from), to: this.#saidKey(upTo + 1) })
   }
@@ -299,7 +302,7 @@ export class ChannelCopy {
     return done
   }
 
-  /** Puts messages into their places; older ones than all before in one go. */
+  /** Inserts messages in the order of their births. Those that are older than all others go in front in one step. */
   #insert(all: readonly Said[]) {
     const oldest = this.#said[0]?.born ?? 0
     const older = all.filter(({ born }) => born < oldest)
@@ -312,7 +315,7 @@ export class ChannelCopy {
     if (older.length > 0) this.#said = [...older, ...this.#said]
   }
 
-  /** An earlier form of the message may stand in its place. */
+  /** Inserts a message, or replaces its earlier version. */
   #insertOne(said: Said) {
     this.#know(said)
     const newest = this.#said.at(-1)
@@ -324,7 +327,7 @@ export class ChannelCopy {
     this.#said.splice(at, this.#said[at]?.born === said.born ? 1 : 0, said)
   }
 
-  /** Where the message of a birth stands, or would. */
+  /** The index of the message with this birth, or the one where it would be inserted. */
   #indexOf(birth: number) {
     let low = 0
     let high = this.#said.length
@@ -345,7 +348,7 @@ export class ChannelCopy {
   #react(reacted: Reacted) {
     const { id, messageId, edition } = reacted
     const known = this.#reactions.get(messageId) ?? noReactions
-    // another vote of the same person takes the place of an earlier one, never the other way round
+    // race: an older vote of the same person may arrive after the newer one, and doesn't replace it
     if (known.some((other) => other.id === id && other.edition > edition)) return
     const others = known.filter((other) => other.id !== id)
     this.#reactions.set(
@@ -366,7 +369,7 @@ export class ChannelCopy {
   async #loadOlder() {
     const { from } = this.copiedRange
     const before = this.#loaded
-    // as many again as there are: a long way back is few steps
+    // as many as there are already: the number doubles, so that a long way back takes few steps
     const limit = Math.max(loadedAtOnce, this.#said.length)
     const range = { from: this.#saidKey(from), to: this.#saidKey(before) }
     const said = await this.store.range(range, Said, { limit, backwards: true })
@@ -386,5 +389,5 @@ export class ChannelCopy {
   }
 }
 
-/** Births in keys keep their order. */
+/** With leading zeros, so that keys in the store sort like the births. */
 const ordered = (born: number) => String(born).padStart(16, '0')

@@ -1,4 +1,4 @@
-/** The page's signed-in links to home nodes: one each, made when it is needed and again after it broke. */
+/** The page's signed-in connections to nodes: one for each, opened when it is needed, and again after it was lost. */
 import { ConnectionLost, errorReply, Link, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../../src/core_bridge/operations'
@@ -20,11 +20,14 @@ import {
   signInPurpose,
 } from '../protocol/node_operations'
 
-/** Of the account itself nodes speak when they are asked directly, and have to prove it. */
+/**
+ * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#refused` demands a
+ * proof.
+ */
 const isClaim = (error: unknown) => isRefusal(error, deviceRemoved) || isRefusal(error, accountDeleted)
 const unproved = () => new ConnectionLost('the connection is gone')
 
-/** An operation of a feature, whether the application or the page itself asks for it. */
+/** An operation of a feature, called by the application or by the page itself. */
 export type Asked<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 
 export const nodeIsOlder = "This community's server needs an update first."
@@ -36,7 +39,7 @@ export const readAnswer = <A, R>(operation: Asked<A, R>, reply: Uint8Array): R =
     return decodeReply({ result: betweenVersions(operation).result, fails: true }, reply)
   } catch (error) {
     if (isClaim(error)) throw unproved()
-    // what can't be read at all comes from a version that means something else by it
+    // an unreadable answer comes from a version in which the operation was different
     throw error instanceof RangeError ? new CoreError(nodeIsOlder) : error
   }
 }
@@ -44,20 +47,20 @@ export const readAnswer = <A, R>(operation: Asked<A, R>, reply: Uint8Array): R =
 const unknownReply = errorReply(new CoreError('unsupported request'))
 const isUnknown = (reply: Uint8Array) => sameBytes(reply, unknownReply)
 
-/** Who signs in. */
+/** The account and device that sign in. */
 interface Identity {
   readonly deviceId: string
   readonly signer: Signer
   readonly profile: SignedProfile
-  /** The node holds a newer profile than this device; what is said next waits until it is taken. */
+  /** Called when the node has a newer profile than this device. Signing in ends only after that. */
   onNewerProfile(profile: SignedProfile): unknown
-  /** Whether the account has removed this device, by what it signed itself: a node could say so of any. */
+  /** Whether a profile, which the account has signed, lists this device as removed. The node's word isn't enough for that. */
   isRemovedBy(profile: SignedProfile): Promise<boolean>
-  /** Whether somebody else answers in the place of this machine's home node. */
+  /** Whether another program answers at the address of this computer's own node. */
   isImpostor?(address: string): Promise<boolean>
 }
 
-/** A node's address in its normal form. */
+/** Brings a node's address into its normal form. Fails if it can't be one. */
 export const nodeAddress = (typed: string) => {
   const text = typed.trim().replace(/\/+$/, '')
   if (text === '') throw new CoreError('no address')
@@ -74,13 +77,13 @@ export const nodeAddress = (typed: string) => {
   return origin
 }
 
-/** Addresses come from other people too: a page connects to nothing but nodes. */
+/** Opens a connection without signing in. Addresses also come from other people, so `nodeAddress` checks them first. */
 export const openLink = async (address: string) =>
   Link.open(new WebSocket(nodeAddress(address).replace(/^http/, 'ws')), address)
 
 const timeoutMs = 15_000
 
-/** Gives a connection up on which an answer doesn't come. */
+/** Closes the connection if the answer takes too long. */
 const inTime = <T>(link: Link, answer: Promise<T>, patienceMs = timeoutMs) => {
   const silence = setTimeout(() => link.close(), patienceMs)
   return answer.finally(() => clearTimeout(silence))
@@ -95,7 +98,7 @@ export class Connections extends Owner {
     super()
   }
 
-  /** The link to a node, signed in; fails when the node can't be reached. */
+  /** The signed-in connection to a node, which is opened if there is none. Fails if the node can't be reached. */
   to(address: string): Promise<Link> {
     const known = this.#links.get(address)
     if (known) return known
@@ -108,21 +111,21 @@ export class Connections extends Owner {
     return opening
   }
 
-  /** Asks a node something that it answers at once. A connection on which it doesn't is given up. */
+  /** Asks a node something that it answers at once. If the answer takes too long, the connection is closed. */
   async call<A, R>(address: string, operation: RemoteOperation<A, R>, args: A, patienceMs?: number): Promise<R> {
     const link = await this.to(address)
     return inTime(link, this.askOn(link, operation, args), patienceMs)
   }
 
-  /** Asks on a link. That the device was removed or the account deleted counts only with a proof, whenever a node says it. */
+  /** Asks on a given connection. If the node says that the device was removed or the account deleted, it has to prove that. */
   askOn<A, R>(link: Link, operation: RemoteOperation<A, R>, args: A): Promise<R> {
     return link.call(operation, args).catch((error) => this.#refused(link, error))
   }
 
-  /** Has a node serve an operation of a feature. A change is made once for its id, however often it is asked for. */
+  /** Has a node run an operation of a feature. However often a change is sent, the node makes it only once for each `id`. */
   async passOn(address: string, operation: number, args: Uint8Array, id = randomId()) {
     const passed = await this.call(address, passOn, { id, operation, args })
-    // an operation that the node hasn't learnt yet
+    // the node's version doesn't have this operation yet
     if (isUnknown(passed.reply)) throw new CoreError(nodeIsOlder)
     return passed
   }
@@ -132,12 +135,12 @@ export class Connections extends Owner {
     return readAnswer(operation, reply)
   }
 
-  /** Signs in again, to tell the node of a newer profile or to hear of one. */
+  /** Signs in again, which gives the node this profile, or brings a newer one from there. */
   async renew(address: string, profile = this.identity.profile) {
     await this.#signIn(address, await this.to(address), profile)
   }
 
-  /** Tells every node that is there of the present profile; the others hear of it when they are back. */
+  /** Gives all connected nodes the newest profile. The others get it when they are next connected. */
   async renewAll() {
     await Promise.allSettled([...this.#links.keys()].map((address) => this.renew(address)))
   }
@@ -148,7 +151,7 @@ export class Connections extends Owner {
     await link?.then((open) => open.close()).catch(() => {})
   }
 
-  /** Everybody waits for this: a line that dies meanwhile is given up like any other. */
+  /** With a timeout, since every call to the node waits until the page has signed in. */
   #signIn(address: string, link: Link, profile: SignedProfile) {
     return inTime(link, this.#introduce(address, link, profile))
   }
@@ -163,7 +166,7 @@ export class Connections extends Owner {
   }
 
   async #refused(link: Link, error: unknown): Promise<never> {
-    // whoever refuses to prove it has no proof
+    // a node that can't prove it counts as unreachable
     if (isClaim(error) && !(await this.#isProved(link, error).catch(() => false))) throw unproved()
     throw error
   }

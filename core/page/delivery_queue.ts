@@ -1,23 +1,25 @@
-/** What nodes that are away have still to get from this device. Each thing is kept until it is given. */
+/**
+ * A queue of things that nodes still have to get from this device, for example because they are offline. It is stored, and each
+ * entry stays until its node has it.
+ */
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import type { Lasting } from '../../src/core_bridge/wire'
 import type { Session } from './session'
 import { put, remove, under } from './store'
 
-/** Where a node is there, but something else comes first. */
+/** When a delivery is retried if the node can be reached, but has refused it for now. */
 const retryMs = 5000
-/** Nothing tells when a node is back that the account has no dealings with. */
+/** How often nodes are tried to which this page has no connection: nothing tells when these are back. */
 const pollMs = 60_000
 
-/** What failed so may work another time. */
+/** Whether an error is temporary, so that a retry may succeed. */
 export const isPassing = (error: unknown) =>
   !(error instanceof CoreError) ||
   error instanceof ConnectionLost ||
   isRefusal(error, 'too many invites and friend requests; wait a minute')
 
 interface ForNode {
-  /** The node's address. */
   readonly address: string
 }
 
@@ -29,21 +31,21 @@ export class DeliveryQueue<T extends ForNode> {
     private readonly folder: string,
     private readonly codec: Lasting<T>,
     private readonly nameOf: (owed: T) => string,
-    /** Fails where it is to be tried again. */
+    /** Delivers one entry. If this fails, it is retried later. */
     private readonly give: (owed: T) => Promise<void>,
   ) {
     session.onReturned(({ copy }) => this.#giveTo(copy.address))
     session.every(pollMs, () => this.tryAgain(({ address }) => !session.nodes.has(address)))
   }
 
-  /** Tries at once what somebody may take by now, though no node has come back. */
+  /** Retries some entries at once, because their node may accept them by now. */
   async tryAgain(isMeant: (owed: T) => boolean) {
     for (const { address } of (await this.#all()).filter(isMeant)) this.#giveTo(address)
   }
 
   async add(...all: readonly T[]) {
     await this.session.store.write(all.map((owed) => put(this.#keyOf(owed), this.codec, owed)))
-    // a node may have come back a moment ago, and nothing is known of one that the account has no dealings with
+    // Try at once if the node is connected. If it isn't one of the account's nodes, its state is unknown: try too.
     for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent ?? true) this.#giveTo(address)
   }
 

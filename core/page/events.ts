@@ -1,4 +1,6 @@
-/** What the core tells the application by itself: texts that name what changed, each once however much happened. */
+/**
+ * Events that the core sends to the application: texts that name what has changed. Equal ones of the same moment are sent once.
+ */
 import { dataReply } from '../../src/core_bridge/link'
 import { text } from '../../src/core_bridge/wire'
 

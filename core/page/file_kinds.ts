@@ -1,4 +1,4 @@
-/** What kind of file a name stands for, in the application's words. */
+/** Tells what kind of file it is by the ending of its name. */
 import type { FileKind } from '../../src/core_bridge/core'
 
 const endings: readonly (readonly [kind: FileKind, endings: string])[] = [

@@ -1,4 +1,4 @@
-/** A short text that tells two byte strings apart: what a feed's token is made of. Nothing secret rests on it. */
+/** A short hash that tells two byte strings apart, for example to see whether a list has changed. Not for anything secret. */
 export const fingerprint = (bytes: Uint8Array, seed = 0) => {
   let a = 0xdeadbeef ^ seed
   let b = 0x41c6ce57 ^ seed

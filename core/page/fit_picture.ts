@@ -1,6 +1,6 @@
 /**
- * Makes pictures as small as the place that they are for wants them. What fits goes as it is, unless it may tell more than it
- * shows, such as where a photo was taken. Sizes are checked before anything is decoded.
+ * Scales pictures down to what their purpose allows. One that fits is left as it is, unless it may contain hidden data, such as
+ * where a photo was taken. The size is checked before anything is decoded.
  */
 import { CoreError, type Refusal } from '../../src/core_bridge/native_core'
 import { canBeDecoded, type PictureHeader, readPictureHeader } from '../../src/platform/picture_header'
@@ -10,11 +10,11 @@ export interface PictureNeeds {
   readonly mostWidth: number
   readonly mostHeight: number
   readonly mostBytes: number
-  /** Square: with empty margins, or cut to size. */
+  /** "whole" adds empty margins to make the picture square, "cut" crops it. */
   readonly square?: 'whole' | 'cut'
-  /** Moving pictures with more frames are refused; otherwise long ones skip some. */
+  /** Animations with more frames are refused. Without this limit, long ones skip some frames. */
   readonly longest?: { readonly frames: number; readonly refusal: Refusal }
-  /** Shown where it isn't a picture, and where it can't be made small enough. */
+  /** The error texts if the file can't be read as a picture, and if it can't be made small enough. */
   readonly unreadable: Refusal
   readonly tooBig: Refusal
 }
@@ -33,10 +33,10 @@ interface FittedPicture {
 const stillQuality = 0.85
 const movingQuality = 0.7
 const mostFramesKept = 100
-/** The browser makes several pictures beside each other. */
+/** How many frames the browser encodes at the same time. */
 const framesAtOnce = 8
 const frameOverhead = 32
-/** A moving picture isn't made smaller than this. */
+/** An animation that would have to be smaller than this becomes a still picture. */
 const leastMovingSide = 40
 
 const latin1 = new TextDecoder('latin1')
@@ -72,7 +72,7 @@ const draw = async (
   return new Uint8Array(await picture.arrayBuffer())
 }
 
-/** The size of a picture follows its area, more or less. */
+/** The scale for the next attempt: a picture's bytes grow roughly with its area. */
 const smaller = (scale: number, size: number, wanted: number) => scale * Math.min(0.9, Math.sqrt(wanted / size) * 0.97)
 
 const fitStill = async (content: Uint8Array, needs: PictureNeeds): Promise<FittedPicture> => {
@@ -95,7 +95,7 @@ const fitStill = async (content: Uint8Array, needs: PictureNeeds): Promise<Fitte
 interface Moving {
   readonly decoder: ImageDecoder
   readonly frameCount: number
-  /** Every so many frames one is kept. */
+  /** Only every `step`-th frame is kept. */
   readonly step: number
 }
 
@@ -113,7 +113,7 @@ const redrawFrame = async (
   return { picture, ms: (ms <= 10 ? 100 : ms) * Math.min(step, frameCount - i) }
 }
 
-/** Some frames at a time; gives up early where they get too large, and says how large they would be. */
+/** Encodes the frames in batches. Stops early if they get too large, and returns the size to expect. */
 const redraw = async (moving: Moving, size: Size, { square, mostBytes }: PictureNeeds) => {
   const wanted = Array.from({ length: Math.ceil(moving.frameCount / moving.step) }, (_, i) => i * moving.step)
   const frames: Frame[] = []
@@ -128,7 +128,7 @@ const redraw = async (moving: Moving, size: Size, { square, mostBytes }: Picture
   return { frames, expected }
 }
 
-/** Nothing where it doesn't move after all, or can't be made small enough. */
+/** Undefined if the picture has only one frame, or can't be made small enough: then it becomes a still one. */
 const fitMoving = async (
   content: Uint8Array,
   header: PictureHeader,
@@ -167,14 +167,14 @@ export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Prom
     content.length <= needs.mostBytes &&
     (!needs.square || width === height)
   const isChecked = !mayMove || !needs.longest
-  // photos may be stored lying on their side, and a BMP is many times as large as it need be
+  // photos may be stored rotated, and a BMP is many times larger than necessary
   if (fits && isChecked && kind !== 'jpeg' && kind !== 'bmp' && !hasMetadata(content)) return { content, width, height }
   if (!canBeDecoded(header)) throw new CoreError(needs.tooBig)
   const moving = mayMove ? await fitMoving(content, header, needs) : undefined
   return moving ?? fitStill(content, needs)
 }
 
-/** The first picture of one that moves. */
+/** The first frame of an animation. A still picture is returned as it is. */
 export const stillOf = async (content: Uint8Array) => {
   const header = readPictureHeader(content)
   if (!header?.mayMove || !canBeDecoded(header)) return content

@@ -1,4 +1,4 @@
-/** GIFs of the service, which the person's home node asks for them. */
+/** Gets GIFs of the GIF service through the person's home node. */
 import { idFromBytes } from '../model/ids'
 import { digest } from '../model/keys'
 import { readGif } from '../protocol/file_operations'
@@ -8,7 +8,7 @@ import { download } from './transfers'
 const utf8 = new TextEncoder()
 
 export const gifOf = async ({ home, kept }: Session, address: string) => {
-  // names in the device's store can be read, and an address says what is shown
+  // hashed, because keys in the device's store aren't encrypted, and the address tells what the GIF shows
   const id = idFromBytes(await digest(utf8.encode(address)))
   const known = await kept.get('gif', id)
   if (known) return known

@@ -1,4 +1,4 @@
-/** Gives every key of messages that this device can open to a device of the account. */
+/** Gives another device of the account all message keys that this device can open. */
 
 import type { Device } from '../model/profile'
 import { passKeysOn } from '../protocol/node_operations'
@@ -7,7 +7,10 @@ import type { NodeCopy } from './node_copy'
 
 const keysAtOnce = 500
 
-/** Before the device's first copy: messages that it can't open then aren't told again. */
+/**
+ * Call this before the device's first copy: the node leaves out messages that the device can't open, and doesn't send them
+ * later.
+ */
 export const giveKeys = async (
   { address, communities, sealing }: NodeCopy,
   connections: Connections,

@@ -1,4 +1,4 @@
-/** What a community's filter hides from everyone but its author. */
+/** Whether a community's filter hides a message. Its author still sees it. */
 
 import { authorThen } from '../model/community'
 import { filterRefusal } from '../model/protection'
@@ -8,7 +8,7 @@ import type { Session } from './session'
 
 export const isHidden = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
   const { authorId, content, sentAt, editedAt, withdrawn, isCopied } = said
-  // whoever follows an announcement channel wants what it says
+  // copied announcements aren't filtered: the community follows the channel that they come from
   if (authorId === me || withdrawn || isCopied) return false
   const author = authorThen(community, channelId, said)
   return filterRefusal(community, { author, content, at: Math.max(sentAt, editedAt) }) !== undefined

@@ -1,6 +1,6 @@
 /**
- * Pictures, files and GIFs that were looked at stay on the device, so that they show at once and without the node. Each kind
- * has its limit; what was looked at longest ago goes first.
+ * A cache for pictures, files and GIFs that were looked at, so that they show at once and without the node. It has limits for
+ * its size; what wasn't looked at for longest is deleted first.
  */
 import { bytes, u32, u64, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
@@ -44,7 +44,7 @@ export class KeptFiles {
     if (!known) return undefined
     const used = { ...known, usedAt: Date.now() }
     this.#kept.set(name, used)
-    // over a restart the time of the last look is exact to a day
+    // store the time only once a day: that is exact enough after a restart
     if (used.usedAt - known.usedAt > dayMs) await this.store.write([put(entryFolder + name, Entry, used)])
     return this.store.read(contentFolder + name, bytes)
   }
@@ -95,7 +95,7 @@ export class KeptFiles {
     return this.#loading
   }
 
-  /** Files share the limit of the pictures; icons are few and small. */
+  /** Files share the limit of the pictures. Icons have none, because they are few and small. */
   async #makeRoom() {
     const { pictureMib, gifMib } = this.#limits
     let pictureRoom = pictureMib * mebibyte

@@ -1,4 +1,4 @@
-/** The node that keeps the keys of its channels, as a page asks it for them. */
+/** Gets the keys of channels from a node, and offers it new ones. */
 import type { KeyOffice } from '../model/sealing'
 import { findKeys, offerKey } from '../protocol/node_operations'
 import type { Connections } from './connections'

@@ -1,4 +1,4 @@
-/** The page half of the core, behind the application's contract. */
+/** The page's half of the core: serves the operations that the application calls. */
 import * as core from '../../src/core_bridge/core'
 import { errorReply } from '../../src/core_bridge/link'
 import { CoreError, type CoreLibrary } from '../../src/core_bridge/native_core'
@@ -26,12 +26,12 @@ interface CoreSettings {
   readonly host: CallHost
   readonly version: string
   readonly accountStored: boolean
-  /** Where a new account lives unless somebody chooses. */
+  /** The home node of a new account, unless the person chooses another one. */
   readonly homeNode: string
 }
 
 class PageCore {
-  /** What is served without an account. */
+  /** Operations that work without an account. */
   readonly #table = new OperationTable()
   readonly #ofSession = sessionOperations()
   readonly #events = new Events()
@@ -41,14 +41,14 @@ class PageCore {
   ])
   readonly #host: CallHost
   readonly #homeNode: string
-  /** The settings that hold without an account too. */
+  /** For settings that exist without an account too. */
   readonly #store: Store
   #accountStored: boolean
   #session: Session | undefined
-  /** That of an account which was just deleted: screens ask it in passing until they are gone. */
+  /** The session of an account that was just deleted: screens still call operations until they are closed. */
   #over: Session | undefined
   #deletion: Promise<string[]> | undefined
-  /** Ends the wait for another device's yes. */
+  /** Stops waiting for another device to approve this one. */
   #joining: AbortController | undefined
 
   constructor({ host, version, accountStored, homeNode }: CoreSettings) {
@@ -64,7 +64,7 @@ class PageCore {
     table.serve(core.setTranslations, () => {})
     table.serve(core.setLocalizedTexts, () => {})
     table.serve(core.checkNode, ({ serverAddress }) => nodeAddress(serverAddress))
-    // after an account was deleted its nodes are there to begin anew
+    // after an account was deleted, its nodes are offered for a new one
     table.serve(core.nodeLatencies, () =>
       nodesTimed(this.#session ? knownNodes(this.#session) : [homeNode, ...(this.#over?.nodes.keys() ?? [])]),
     )
@@ -97,7 +97,7 @@ class PageCore {
       this.#comeTo((store) => Account.unlock(store, serverAddress, recoveryWords)),
     )
     table.serve(core.deleteAccount, () => {
-      // the home screen may learn of it and ask too, before the dialog has its answer
+      // race: the home screen may notice the deletion and call this too, before the dialog has its answer
       this.#deletion ??= this.#delete().finally(() => {
         this.#deletion = undefined
       })
@@ -122,7 +122,7 @@ class PageCore {
     } satisfies CoreLibrary & { end(): void }
   }
 
-  /** Whatever the account does stops: it sends, stores and tells nothing more. */
+  /** Ends the session: from then on the account sends, stores and emits nothing. */
   #end() {
     this.#session?.dispose()
     this.#session = undefined
@@ -144,7 +144,7 @@ class PageCore {
     if (this.#table.serves(operation)) return this.#table.answer(operation, args)
     try {
       const session = this.#session
-      if (!session && this.#over) return await new Promise<never>(() => {}) // nobody needs the answer any more
+      if (!session && this.#over) return await new Promise<never>(() => {}) // the account is deleted, and the screen is closing
       if (!session) throw new CoreError('not signed in')
       return await this.#ofSession.answer(operation, args, session)
     } catch (error) {
@@ -170,7 +170,7 @@ class PageCore {
     return this.#view(account)
   }
 
-  /** Opens an account that was somewhere else before, and names the nodes whose communities it can't show yet. */
+  /** Opens an account that existed before. The warnings name the nodes whose communities can't be shown yet. */
   async #comeTo(open: (store: Store) => Promise<Account>) {
     const account = await this.#enter(open)
     return { account, warnings: this.#session ? await awayNodes(this.#session) : [] }
@@ -182,7 +182,7 @@ class PageCore {
 }
 
 export const openCore = (settings: CoreSettings) => {
-  // tests without windows check them where they are
+  // without workers, as in tests, signatures are checked on this thread
   if (globalThis.Worker) checkSignaturesBy(signatureChecker())
   return new PageCore(settings).library
 }

@@ -1,11 +1,15 @@
 /**
- * Ties what others say to the moment in which they say it: a node can keep any of it, and pass it on again, or late. Every
- * page has a clock of its own that never shows the same time twice. Whoever hears one for the first time asks its device
- * something that nobody could know before, and believes what it said shortly before its answer and what it says from then on.
+ * Makes sure that a signal counts only at the moment at which it is sent: a node could store signals, and pass them on again or
+ * late.
+ *
+ * Every page stamps its signals with a clock that never shows the same time twice. When a device gets a signal from a page
+ * whose clock it doesn't know, it asks the sender a random question. The answer tells how that clock differs from its own. From
+ * then on the device accepts only signals that are new and were sent a short time ago, and the ones that waited for the answer
+ * are checked in the same way.
  */
 import { randomId } from '../model/ids'
 
-/** When something was said, on the clock of the page that said it. */
+/** When a signal was sent, by the clock of the page that sent it. */
 export interface Moment {
   readonly page: string
   readonly at: number
@@ -13,7 +17,7 @@ export interface Moment {
 
 interface Clock {
   readonly page: string
-  /** How much later it is there. */
+  /** The page's clock minus this device's clock, in milliseconds. */
   readonly ahead: number
 }
 
@@ -29,7 +33,7 @@ interface Question {
   readonly waiting: Said[]
 }
 
-/** Longer than anything is on its way, on lines that still carry a call. */
+/** Signals that are older are dropped. On a line that still carries a call, none takes this long. */
 const lateMs = 20_000
 const patienceMs = 10_000
 const mostWaiting = 100
@@ -37,19 +41,22 @@ const mostWaiting = 100
 export class Moments {
   readonly #page = randomId()
   #last = 0
-  /** Of devices, as are the questions. */
+  /** By device, like the questions. */
   readonly #clocks = new Map<string, Clock>()
   readonly #questions = new Map<string, Question>()
-  /** What was believed last of each device, in each scope. */
+  /** The last accepted moment, by device and scope. */
   readonly #believed = new Map<string, Moment>()
 
-  /** For what this page says next. */
+  /** The moment for the next signal of this page. */
   next(): Moment {
     this.#last = Math.max(this.#last + 1, Math.round(performance.now()))
     return { page: this.#page, at: this.#last }
   }
 
-  /** Acts on what a device says now, and drops what it said before. Answers a question if it has to answer that first. */
+  /**
+   * Acts on a signal if it was sent just now, and drops it if it is old. If the sender's clock has to be compared first, the
+   * signal waits, and the result is the id of a question for the device.
+   */
   hear(device: string, said: Said): string | undefined {
     if (this.#isOld(device, said)) return undefined
     if (this.#isNow(device, said)) {
@@ -79,7 +86,7 @@ export class Moments {
     return last?.page === moment.page && moment.at <= last.at
   }
 
-  /** Clocks are put right, and stand still while a computer sleeps: one that seems wrong is asked again. */
+  /** Also false if a clock was corrected, or stood still while its computer slept: then the device is asked again. */
   #isNow(device: string, { moment: { page, at } }: Said) {
     const clock = this.#clocks.get(device)
     return clock?.page === page && Math.abs(Date.now() + clock.ahead - at) <= lateMs

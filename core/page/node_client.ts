@@ -1,4 +1,4 @@
-/** One node as the page deals with it: the copy of what it keeps, and the changes that are made there. */
+/** One node, as the rest of the page uses it: its copy, and the calls that read and change things there. */
 
 import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
@@ -14,40 +14,46 @@ import { type Asked, type Connections, questionOf, readAnswer } from './connecti
 import type { NodeCopy } from './node_copy'
 import { Sync } from './sync'
 
-/** A change survives a connection that is back within this time. */
+/** How long a call is retried after the connection was lost. */
 const retryForMs = 5000
 const retryMs = 200
-/** What was changed is in the copy sooner, but for lines on which hardly anything comes. */
+/** How long `change` waits for the copy after the node has answered. Only very slow lines need so much. */
 const longestLateMs = 10_000
-/** Time for an answer after the computer may have slept. */
+/** How long `check` waits for an answer. The computer may have slept, which leaves connections dead. */
 const timeoutMs = 3000
 const copiedAtOnce = 1000
 const toldAtOnce = 500
-/** Attempts at writing while people come and go. */
+/** How often something is sealed again because the channel's readers have changed. */
 const mostSealings = 50
 export const gaveUp = 'roster kept changing; gave up'
 
 interface Written extends Omit<RowIdentity, 'edition'> {
-  /** Made anew for each attempt where it tells who came meanwhile. */
+  /**
+   * A function makes the content for each attempt. It gets the ids of people who can read the channel now and aren't in
+   * `readers`.
+   */
   readonly content: Uint8Array | ((newcomers: readonly string[]) => Uint8Array)
-  /** Whom it was written for, where that was before now. */
+  /** Who could read the channel when this was written; by default those who can read it now. */
   readonly readers?: ReadonlySet<string>
-  /** Changes the content of a message that is there. */
+  /** It changes an existing message. */
   readonly edits?: boolean
   readonly messageKey?: string
-  /** How often it was changed before, as the copy knows it at each attempt. */
+  /** The version number of the content. Read for each attempt, since another device may have changed the message. */
   readonly edition?: () => number
-  /** What was stored on the node to go with it. */
+  /** The ids of uploaded files that belong to it. */
   readonly files?: readonly string[]
 }
 
 export class NodeClient {
   readonly sync: Sync
   #fetchingSkipped: Promise<void> | undefined
-  /** A channel is copied by one at a time. */
+  /** Older messages are fetched by one request at a time for each channel. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
-  /** Ids of changes whose answer never came: who asks the same again means the same change. */
+  /**
+   * Ids of changes whose answer was lost, by what was asked. If the same is asked again, it gets the same id, and the node
+   * makes the change only once.
+   */
   readonly #unanswered = new Map<string, string>()
 
   constructor(
@@ -58,14 +64,17 @@ export class NodeClient {
     this.sync = new Sync(copy, connections, listener)
   }
 
-  /** Changes something; ends when the copy has what changed. Asked for the same again after a failure, it is done once. */
+  /**
+   * Changes something at the node. Resolves when the copy has the change. If a failed call is repeated, the change is made only
+   * once.
+   */
   async change<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
     const bytes = questionOf(operation, args)
     const arrived = this.#expectAnswer()
     const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
       this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
-    // no node holds up its people by naming news that never come
+    // with a timeout, because an altered node could name an answer that never comes
     await Promise.race([arrived(answer), this.connections.wait(longestLateMs)])
     return readAnswer(operation, reply)
   }
@@ -75,12 +84,12 @@ export class NodeClient {
     return this.#patiently(() => this.connections.ask(this.copy.address, operation, args))
   }
 
-  /** Asks for something that concerns the connection itself. */
+  /** Calls an operation that concerns the connection itself. */
   call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
     return this.#patiently(() => this.connections.call(this.copy.address, operation, args))
   }
 
-  /** Writes something new and answers its id; asked for the same again after a failure, it is the same thing, and there once. */
+  /** Writes something new and returns its id. If a failed call is repeated, it is written only once. */
   writeOnce(asked: string, written: Omit<Written, 'id'>) {
     return this.#once(asked, async (id) => {
       await this.write({ ...written, id })
@@ -88,7 +97,7 @@ export class NodeClient {
     })
   }
 
-  /** Writes something into a channel, sealed for exactly those who may read there when it arrives. */
+  /** Writes something into a channel, sealed for exactly the people who may read there when it arrives. */
   async write({
     content,
     edits = false,
@@ -104,7 +113,7 @@ export class NodeClient {
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
       const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.has(userId))
-      // somebody who was let in on the way doesn't read what wasn't for them
+      // among few people, newcomers don't get to read what wasn't written for them: the outbox asks the author
       if (newcomers.length > 0 && isAmongFew(community, channelId)) throw new CoreError(gaveUp)
       const edition = next()
       const made = typeof content === 'function' ? content(newcomers) : content
@@ -114,19 +123,19 @@ export class NodeClient {
       const { taken, answer } = await this.#patiently(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )
-      // either way the copy then has it: the message, or who else reads now
+      // the answer has brought the message, or the change of readers because of which the node refused it
       await arrived(answer)
       if (taken) return
       await this.#knowReaders(identity)
-      // another device may have changed it at the same moment: then nothing is wrong with the key
+      // race: another device may have changed the message at the same moment. If not, the key was refused.
       if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
     throw new CoreError(gaveUp)
   }
 
   /**
-   * What is new begins with when it was written, which its author signs with it. The clock of a computer that slept may stand
-   * hours behind until the node has refused it.
+   * The version number of something new is the time at which it was written, and its author signs it. Read again for each
+   * attempt: after a computer has slept, its clock may be hours behind until the node has refused the first one.
    */
   #firstEdition() {
     let edition = editionAt(this.copy.now)
@@ -136,26 +145,29 @@ export class NodeClient {
     }
   }
 
-  /** Seals something that isn't kept, under a key that the node keeps: everybody who may read there can open it at once. */
+  /**
+   * Seals a signal with a channel key that the node has already, so that everybody who may read the channel can open it at
+   * once.
+   */
   async sealInPassing(identity: RowIdentity, content: Uint8Array) {
     const { community, channelId } = identity
     for (let i = 0; i < mostSealings; i++) {
       await this.#knowReaders(identity)
       const { newKey, ...sealed } = await this.copy.sealing.seal(identity, content, undefined)
       if (!newKey) return sealed
-      // the copy then has this key, or the one that somebody else offered first
+      // then the copy has this key, or another one that somebody else offered first
       await this.change(offerKey, { communityId: community.id, channelId, key: newKey })
     }
     throw new CoreError(gaveUp)
   }
 
-  /** Whoever begins to write has the key when they send: for the thousands who may read a channel it takes a while to make. */
+  /** Makes the channel's key when the person begins to type: for thousands of readers that takes a while. */
   async makeKeyReady(community: Community, channelId: string) {
     if (!community.get(channel, channelId)?.encrypted) return
     await this.sealInPassing({ community, channelId, kind: 0, id: '', belongsTo: '', edition: 0 }, new Uint8Array())
   }
 
-  /** Nothing is sealed before it is known for whom; in open channels newcomers write at once. */
+  /** Waits until all members are known, because things are sealed for exactly the readers. Open channels needn't wait. */
   async #knowReaders({ community, channelId }: Pick<RowIdentity, 'community' | 'channelId'>) {
     if (community.get(channel, channelId)?.encrypted) await this.sync.allMembers(community)
   }
@@ -163,18 +175,18 @@ export class NodeClient {
   markRead(channel: ChannelCopy) {
     const { newest } = channel.copiedRange
     if (newest <= this.copy.readUpTo(channel)) return
-    // without room on the disk it is unread again at the next start, at worst
+    // if the disk is full, the channel is unread again after the next start, at worst
     this.decide(readMark, channelScope(channel.community.id, channel.channelId), { upTo: newest }).catch(() => {})
   }
 
-  /** What the person decides holds at once; the node hears of it now, or when it is back. */
+  /** Changes a setting on this device at once, and at the node when it can be reached. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
     const kept = this.copy.decide(kind, id, value)
     this.tellDecisions().catch(() => {})
     await kept
   }
 
-  /** The account lives here by now: what its devices decided at its former home node holds here too. */
+  /** The account has moved to this node: copies the settings from its former home node. */
   async copyDecisions(former: NodeCopy) {
     await this.copy.copyDecisions(former)
     this.tellDecisions().catch(() => {})
@@ -188,19 +200,19 @@ export class NodeClient {
       const arrived = this.#expectAnswer()
       const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, asked)
       const refused = readAnswer(keepDecisions, reply)
-      // not before the copy has them: what it was told earlier may still be on the way
+      // not before the copy has the answer: older news on its way would undo the settings
       arrived(answer)
         .then(() => this.copy.confirmSent(decisions, refused))
         .catch(() => {})
     }
   }
 
-  /** Whether the connection still answers; one that doesn't is given up, and the copy comes back on a new one. */
+  /** Tests whether the connection still answers. If it doesn't, it is closed, and `sync` opens a new one. */
   async check() {
     await this.connections.call(this.copy.address, flush, { wanted: [] }, timeoutMs).catch(() => {})
   }
 
-  /** How long the node took to answer, over the last minute, in milliseconds. */
+  /** Measures one round trip to the node. Returns all of the last minute, in milliseconds. */
   async roundTrips() {
     const start = performance.now()
     await this.connections.call(this.copy.address, flush, { wanted: [] })
@@ -210,24 +222,27 @@ export class NodeClient {
     return this.#roundTrips.map(({ ms }) => ms)
   }
 
-  /** Copies so many messages of a channel. */
+  /** Fetches older messages until the copy has `count` of them. */
   copyBack(channel: ChannelCopy, count: number) {
     const missing = () => count - channel.latest(count).length
     return this.#copyOlder(channel, () => channel.loadNewest(count), missing)
   }
 
-  /** Has the newest of a channel told before all the rest, where much was missed. */
+  /** While the copy is catching up after an absence, fetches the newest of this channel before everything else. */
   async bringFirst(channel: ChannelCopy) {
     if (!this.sync.isBehind) return
     await this.sync.fetch([{ scope: channelScope(channel.community.id, channel.channelId), older: 0, births: [] }])
   }
 
-  /** Copies everything since a message. */
+  /** Fetches all messages back to the given one. */
   copyBackTo(channel: ChannelCopy, messageId: string) {
     return this.#copyOlder(channel, () => channel.loadBackToMessage(messageId))
   }
 
-  /** Copies some more on the way back to a birth; false when the copy begins there, or the channel does. */
+  /**
+   * Fetches `older` more messages on the way back to a birth. False if the copy goes back that far already, or the channel has
+   * no older ones.
+   */
   async copyTowards(channel: ChannelCopy, birth: number, older: number) {
     const { from } = channel.copiedRange
     if (from <= birth) return false
@@ -235,14 +250,14 @@ export class NodeClient {
     return channel.copiedRange.from < from
   }
 
-  /** What was told while this device lacked its keys was left out. */
+  /** Fetches everything again, for example after this device got keys: the node leaves out what a device can't open. */
   resync() {
     return this.sync.resync()
   }
 
-  /** What the copy didn't take while a community was another node's. */
+  /** Fetches the news of a community that the copy has skipped while another node was the keeper. */
   async fetchSkipped(communityId: string) {
-    // one that began before may not bring it
+    // a fetch that began earlier may not include this community
     await this.#fetchingSkipped?.catch(() => {})
     if (!this.copy.hasSkipped(communityId)) return
     this.#fetchingSkipped ??= this.sync.reconnect().finally(() => {
@@ -251,7 +266,7 @@ export class NodeClient {
     await this.#fetchingSkipped
   }
 
-  /** Some at a time; ends early where the channel does. */
+  /** Fetches older messages in parts until `reach` resolves with true, or the channel has no more. */
   #copyOlder(channel: ChannelCopy, reach: () => Promise<boolean>, missing = () => copiedAtOnce) {
     return this.#inTurn(channel, async () => {
       for (let from = Number.POSITIVE_INFINITY; !(await reach()) && channel.copiedRange.from < from; ) {
@@ -274,7 +289,7 @@ export class NodeClient {
     return copying
   }
 
-  /** Has single messages from before told, and their changes. */
+  /** Fetches single older messages. The node then sends their changes too. */
   async copySingle(channel: ChannelCopy, births: readonly number[]) {
     const missing = await channel.loadSingle(births)
     const scope = channelScope(channel.community.id, channel.channelId)
@@ -292,7 +307,7 @@ export class NodeClient {
     }
   }
 
-  /** What was done is done, also when the connection is lost before the copy has it. */
+  /** Like `sync.expectAnswer`, but a lost connection is no error: the node has made the change already. */
   #expectAnswer() {
     const arrived = this.sync.expectAnswer()
     return (answer: number) => arrived(answer).catch(() => {})

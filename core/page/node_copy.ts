@@ -90,8 +90,8 @@ export class NodeCopy {
   /** Large communities whose members aren't all loaded yet, with the number of members. */
   readonly #membersPending = new Map<string, number>()
   /**
-   * The newest profiles of people who have removed a device. They stay when a community is closed, so that a node can't bring an
-   * earlier list of devices back by closing the community for a moment.
+   * The newest profiles of people who have removed a device. They stay when a community is closed, so that a node can't bring
+   * an earlier list of devices back by closing the community for a moment.
    */
   readonly #people = new Community('')
   /** Communities that got profiles since the copy was last complete. */

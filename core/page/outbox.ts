@@ -1,6 +1,6 @@
 /**
- * Messages on their way. They are kept as written until the node has them, and sealed when they go: a channel's one by one,
- * under the id that they were queued with, so that none is there twice.
+ * Messages that still have to be sent. They are stored readable, and sealed only when they are sent. Those of one channel are
+ * sent in order, each with the id that it got here, so that a repeated attempt doesn't create a second message.
  */
 
 import { ConnectionLost } from '../../src/core_bridge/link'
@@ -26,26 +26,26 @@ const Queued = growing({
   channelId: field(3, text),
   queuedAt: field(4, u64),
   content: field(5, Content, textContent('')),
-  /** What the last attempt failed with. */
+  /** Why the last attempt failed. */
   error: field(6, optional(text)),
-  /** It was refused: nobody tries again but the person. */
+  /** The node has refused the message: only the person can send it again. */
   failed: field(7, bool),
-  /** Who could read the channel when it was written; nobody where most were still unknown to the page. */
+  /** Who could read the channel when the message was written; empty if the page didn't know most members yet. */
   readers: field(8, list(text)),
-  /** Others have come since: its author decides whether it is for them too. */
+  /** More people can read the channel now: the author decides whether they may read the message too. */
   asksAuthor: field(9, bool),
   refusedAt: field(10, u64),
-  /** The message whose thread it is for; empty in the main list. */
+  /** The first message of the thread; empty in the main list. */
   threadId: field(11, text),
 })
 type Queued = Value<typeof Queued>
 
 const retryMs = 2000
-/** Somebody has to make room at the node first. */
+/** How long to wait before another attempt if the node's disk is full. */
 const diskFullRetryMs = 30_000
-/** What was written after a file waits for it so long, and then goes ahead. */
+/** How long messages wait for the files of an earlier one. After that they are sent first. */
 const filesFirstMs = 3000
-/** A node that is there answers sooner. */
+/** If the node doesn't accept a message within this time, the connection is shown as the reason. */
 const timeoutMs = 2000
 
 const folder = 'outbox/'
@@ -55,23 +55,26 @@ const scopeOf = ({ communityId, channelId }: Queued) => channelScope(communityId
 
 const goesByItself = ({ failed, asksAuthor }: Queued) => !failed && !asksAuthor
 
-/** Nothing is wrong with the message: it goes when somebody can read it. */
+/** Nobody can read the conversation yet. The message is sent automatically when somebody can. */
 class Waits extends CoreError {}
 
 export class Outbox {
   /** In the order in which they were written. */
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
-  /** Messages whose files are on their way; what was written after them waits for `first`. */
+  /** Running uploads of files, by message. `first` resolves when later messages needn't wait any more. */
   readonly #bringing = new Map<string, { readonly done: Promise<void>; readonly first: Promise<unknown> }>()
-  /** Those whose files are at the node. */
+  /** Messages whose files are all at the node. */
   readonly #brought = new Set<string>()
-  /** Since when a channel's node has been asked to take something. */
+  /** By channel: since when the node hasn't answered to a message. */
   readonly #askedAt = new Map<string, number>()
   #stopWaitingForRoom = () => {}
-  /** Asks somebody back into the conversation of two that they left. */
+  /** Invites somebody again to the conversation of two that they have left. Set by the invitations feature. */
   askBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
-  /** Where that was done since the person last sent something: a bot that refuses would be asked with all news. */
+  /**
+   * Conversations in which that was done since the person last sent something. A bot that refuses would otherwise be invited
+   * again with every attempt.
+   */
   readonly #askedBack = new Set<string>()
 
   constructor(private readonly session: Session) {}
@@ -80,13 +83,13 @@ export class Outbox {
     return [...this.#queued.values()]
   }
 
-  /** Why a message hasn't gone; nothing while it is on its way. An empty text stands for the connection. */
+  /** Why a message hasn't been sent. Undefined while it is on its way, empty if the connection is the reason. */
   whyWaiting(entry: Queued) {
     if (!goesByItself(entry)) return entry.error && afterWaiting(entry.error, Date.now() - entry.refusedAt)
     const scope = scopeOf(entry)
     const isSilent = performance.now() - (this.#askedAt.get(scope) ?? Number.POSITIVE_INFINITY) > timeoutMs
     if (isSilent || !this.session.nodeOf(entry.communityId)?.sync.isCurrent) return ''
-    // those behind one that waits for somebody wait for the same
+    // the first message that is held up holds up those behind it, so its reason is theirs
     return this.queued.find((one) => goesByItself(one) && scopeOf(one) === scope && one.error !== undefined)?.error
   }
 
@@ -95,7 +98,7 @@ export class Outbox {
       this.#queued.set(value.localId, value)
   }
 
-  /** What was written before now is for those who could read it then. */
+  /** Queues a message. `readers` are the people for whom it was written. */
   async add(
     entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'> & Partial<Pick<Queued, 'threadId'>>,
     readers: readonly string[] = this.#readersOf(entry),
@@ -107,7 +110,7 @@ export class Outbox {
     const { node, community } = this.session.community(entry.communityId)
     const goesNow = node.sync.isCurrent && !isAmongFew(community, entry.channelId)
     try {
-      // thousands may read there, and whoever comes in this moment is only named
+      // don't store thousands of readers: the message is sent now, and newcomers to such a channel don't hold it up
       const kept = goesNow ? { ...queued, readers: [] } : queued
       await this.#keep(queued, this.session.files.stored(filesIn(entry.content)), kept)
     } catch (error) {
@@ -117,7 +120,9 @@ export class Outbox {
     }
   }
 
-  /** What the person sends, also once more, is for whoever is there now. */
+  /**
+   * Sends a message now. If it was refused or waited for its author's decision, this allows everybody to read it who can now.
+   */
   async send(localId: string) {
     const entry = this.#queued.get(localId)
     if (entry?.failed || entry?.asksAuthor) {
@@ -135,21 +140,25 @@ export class Outbox {
 
   #readersOf({ communityId, channelId }: Pick<Queued, 'communityId' | 'channelId'>) {
     const { node, community } = this.session.community(communityId)
-    // no conversation is a crowd: whoever runs its node can't say so, and then let somebody in unseen
+    // Conversations always have the full list. Otherwise their node could claim that members are still missing, and let
+    // somebody in without the author being asked.
     const isKnown = community.about?.kind !== 'community' || node.copy.hasAllMembers(community)
     return isKnown ? [...peopleReading(community, channelId)] : []
   }
 
-  /** An invitation ends some day, and is gone once its sender was blocked for a while: each message brings it again. */
+  /**
+   * Invites the other person again with each message: invitations expire, and are lost if that person blocks the sender for a
+   * while.
+   */
   async #askAgain(communityId: string) {
     this.#askedBack.delete(communityId)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
     const [asked] = community?.about?.kind === 'direct' ? community.all(invited).keys() : []
-    // the message waits all the same
+    // if this fails, the message waits all the same
     if (asked !== undefined) await this.askBack(communityId, asked).catch(() => {})
   }
 
-  /** Ends when the message is delivered, after those of its channel that were written before it. */
+  /** Resolves when the message is delivered. Earlier ones of the same channel are sent first. */
   async #send(localId: string) {
     const entry = this.#queued.get(localId)
     if (!entry) return
@@ -169,7 +178,7 @@ export class Outbox {
     await sent
   }
 
-  /** Sends what waits for nodes that can be reached now; answers how many went. */
+  /** Sends all queued messages whose nodes can be reached. Returns how many were delivered. */
   async flush() {
     const waiting = this.queued.filter(
       (entry) => goesByItself(entry) && this.session.nodeOf(entry.communityId)?.sync.isCurrent,
@@ -178,10 +187,10 @@ export class Outbox {
     return sent.filter(({ status }) => status === 'fulfilled').length
   }
 
-  /** A conversation of two goes on at another node, where its channel is another one. */
+  /** A conversation of two has moved to another node, where its channel has another id. */
   async goOnIn(communityId: string, channelId: string) {
     for (const entry of this.queued) {
-      // it may have been tried in between, when neither was there
+      // an attempt during the move may have failed, because neither node had the conversation
       if (entry.communityId === communityId)
         await this.#keep({ ...entry, channelId, failed: false, asksAuthor: false, error: undefined })
     }
@@ -196,7 +205,7 @@ export class Outbox {
       await this.session.store.write([remove(keyOf(entry)), ...this.session.files.forgotten(filesIn(entry.content))])
   }
 
-  /** What waits for a community ends with it: whoever comes back some day says something else. */
+  /** The account is no longer in a community: discards its queued messages, so that they aren't sent if it joins again. */
   async end(communityId: string) {
     for (const entry of this.queued) if (entry.communityId === communityId) await this.discard(entry.localId)
   }
@@ -219,29 +228,29 @@ export class Outbox {
     if (this.#queued.has(localId)) throw CoreError.told(this.#queued.get(localId)?.error ?? 'no such message')
   }
 
-  /** Notes why a message didn't go; true where it goes by itself later. */
+  /** Stores why a message wasn't sent. True if it will be sent automatically later. */
   async #keepReason(entry: Queued, error: unknown) {
     const asksAuthor = isRefusal(error, gaveUp)
     const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
     const lacksRoom = isRefusal(error, nodeDiskFull)
     const waits = isAway || lacksRoom || error instanceof Waits
-    // the connection may be back already, and a community that is on its way somewhere is there in a moment
+    // try again soon: the connection may be back, or the community may have arrived at its new node
     if (isAway) this.session.after(retryMs, () => this.flush())
     if (lacksRoom) {
-      // once for all that wait
+      // one timer for all queued messages
       this.#stopWaitingForRoom()
       this.#stopWaitingForRoom = this.session.after(diskFullRetryMs, () => this.flush())
     }
     const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
     const waitMs = told === undefined ? 0 : waitIn(told)
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
-    // its author may have thrown it away meanwhile
+    // race: the author may have discarded the message during the attempt
     if (this.#queued.has(entry.localId))
       await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told, refusedAt: Date.now() })
     return waits
   }
 
-  /** Files go before their message takes its turn: whatever is written after a large one doesn't wait for it. */
+  /** Uploads the files of a message before it is its turn, so that later messages don't wait for a large file. */
   #bringFiles(entry: Queued) {
     const { localId, content } = entry
     const known = this.#bringing.get(localId)
@@ -289,11 +298,14 @@ export class Outbox {
       files: filesIn(content).map(({ fileId }) => fileId),
     })
     await written.finally(() => this.#askedAt.delete(scope))
-    // a full disk is no reason to send it again
+    // the message is delivered: if the disk is full, it mustn't be sent again
     await this.session.files.keep({ communityId, channelId, messageId: localId }, content).catch(() => {})
   }
 
-  /** Whoever accepts a conversation reads from then on: what is written before waits for the first who does. */
+  /**
+   * Fails if nobody else can read a conversation yet. A message is sealed for those who can read it when it is sent, so people
+   * who accept the invitation later couldn't open it.
+   */
   async #demandSomebody(community: Community, channelId: string) {
     const { me } = this.session
     if (community.about?.kind === 'community') return

@@ -1,4 +1,4 @@
-/** A new device of an account: its keys, and its name among the others. */
+/** The devices in an account's profile: makes a new one, adds it, and merges two lists. */
 import { deviceName } from '../../src/platform/device_name'
 import { type Bytes, Receiver, randomBytes, Signer } from '../model/keys'
 import { activeDevices, type Device, deviceIdOf, type Profile } from '../model/profile'
@@ -25,8 +25,9 @@ export const newDevice = async (): Promise<NewDevice> => {
 }
 
 /**
- * What two profiles of one account say together. They part where its home node came back from a backup and devices that didn't
- * know of each other's changes each added one: all are there, and whatever either removed is removed.
+ * Merges two profiles of one account when neither continues the other. That happens after its home node was restored from a
+ * backup, if two devices have each changed the list without the other's change. All devices that either has added are kept, and
+ * all removals hold.
  */
 export const united = (one: Profile, other: Profile): Profile => {
   const [older, newer] = one.number < other.number ? [one, other] : [other, one]
@@ -39,7 +40,7 @@ export const united = (one: Profile, other: Profile): Profile => {
   return [...before.values()].reduce(withDevice, { ...newer, devices })
 }
 
-/** Lists a device with the others; whoever removes one by its name removes no other. */
+/** Adds a device to the profile. If another one has the same name, it gets a number, so that people can tell them apart. */
 export const withDevice = (profile: Profile, device: Device): Profile => {
   const taken = new Set(activeDevices(profile).map(({ name }) => name))
   let name = device.name

@@ -1,4 +1,7 @@
-/** People's own pictures: found through their profiles, and one's own brought to every node that one deals with. */
+/**
+ * Profile pictures and banners. Those of other people are found through their profiles. The account's own are stored at each of
+ * its nodes.
+ */
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { oneOf, text, type Value } from '../../src/core_bridge/wire'
@@ -26,10 +29,10 @@ const needs: Readonly<Record<OwnPicture, PictureNeeds>> = {
 
 const idIn = (known: Profile, of: OwnPicture) => (of === 'portrait' ? known.picture : known.banner)
 
-/** They are asked for whenever something changes, so those seen last stay at hand. */
+/** How many pictures stay in memory: the application asks for them again whenever something changes. */
 const mostAtHand = 200
 
-/** A picture that a node has still to get, as it is then. */
+/** A node that still has to get a picture. It gets the one that is current when it is delivered. */
 const OwedPicture = growing({ address: field(1, text), of: field(2, oneOf(...ownPictures)) })
 type OwedPicture = Value<typeof OwedPicture>
 
@@ -43,7 +46,10 @@ export class Portraits {
     this.#owed = new DeliveryQueue(session, 'pictures-owed/', OwedPicture, nameOf, (owed) => this.#bring(owed))
   }
 
-  /** Somebody's picture, as far as the person knows them. A node to which they have just come may lack it for a while. */
+  /**
+   * A person's picture, by their newest known profile. Asks several nodes, because one that the person has just joined may not
+   * have the picture yet.
+   */
   async of(userId: string, of: OwnPicture = 'portrait') {
     const places = this.#placesOf(userId)
     const [newest] = places
@@ -60,7 +66,7 @@ export class Portraits {
     throw problem
   }
 
-  /** Where somebody is known, and as whom; the newest word first. */
+  /** The nodes that know a person, each with the profile that it has; the newest profile first. */
   #placesOf(userId: string): readonly { readonly known: Profile; readonly node: NodeClient }[] {
     const { me, account, home, nodes, communities } = this.session
     if (userId === me) return [home, ...nodes.values()].map((node) => ({ known: account.presented, node }))
@@ -71,7 +77,7 @@ export class Portraits {
     return places.sort((a, b) => b.known.number - a.known.number)
   }
 
-  /** Shows another picture of oneself, or none. Nodes that are away get it when they are back. */
+  /** Changes or removes one of the account's own pictures. Nodes that are offline get it later. */
   async choose(of: OwnPicture, picture: Uint8Array | undefined, told: Partial<Pick<Profile, 'about' | 'color'>> = {}) {
     const { nodes, home, me, account } = this.session
     const content = picture ? (await fitPicture(picture, needs[of])).content : new Uint8Array()
@@ -89,7 +95,7 @@ export class Portraits {
     await this.#owed.add(...lacking)
   }
 
-  /** To a node that may lack them: the account has just come there, or the node came back from a backup. */
+  /** Queues the pictures for a node that may lack them, because it is new to the account or was restored from a backup. */
   bringTo(address: string) {
     return this.#owed.add(...ownPictures.map((of) => ({ address, of })))
   }
@@ -103,7 +109,10 @@ export class Portraits {
     await node.change(storeOwnPicture[of], { picture: picture ?? new Uint8Array() })
   }
 
-  /** Thousands may come back to a restored node, which has most of their pictures. */
+  /**
+   * Whether the node has the picture already. After a restore it has most of them, and thousands of pages may come to bring
+   * theirs.
+   */
   async #isAt(node: NodeClient, of: OwnPicture) {
     const { me, account } = this.session
     const fileId = idIn(account.presented, of)
@@ -121,7 +130,7 @@ export class Portraits {
   async #read(userId: string, of: OwnPicture, known: Profile, node: NodeClient) {
     const id = idIn(known, of)
     if (id === '') return undefined
-    // looked at now and then
+    // banners are shown rarely, so they don't stay in memory
     if (of === 'banner') return this.#fetch(userId, of, id, node)
     const content = this.#atHand.get(id) ?? (await this.#fetch(userId, of, id, node))
     this.#atHand.delete(id)

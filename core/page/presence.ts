@@ -1,19 +1,19 @@
-/** Who is there and who types, as the nodes pass it on. */
+/** Who is online and who is typing, as the nodes report it. */
 import type { Status } from '../../src/core_bridge/core'
 import type { News } from '../protocol/node_operations'
 
-/** Typing is told again and again; without more it ends. */
+/** While somebody types, their page repeats the signal. Without a new one, typing ends after this time. */
 const typingMs = 6000
 
 export class PeopleOnline {
-  /** By the node that told it, since each knows its own communities. */
+  /** By node, because each knows only the people in its own communities. */
   readonly #statuses = new Map<string, Map<string, Status>>()
-  /** By channel: who types, and until when without hearing more. */
+  /** By channel: who is typing, and until when that holds without a new signal. */
   readonly #typing = new Map<string, Map<string, number>>()
 
   constructor(private readonly me: string) {}
 
-  /** Takes what a node told; true when somebody is shown as something else. */
+  /** Applies the statuses that a node has sent. True if any of them has changed. */
   apply(address: string, statuses: News['statuses']) {
     let isNews = false
     let known = this.#statuses.get(address)
@@ -37,13 +37,13 @@ export class PeopleOnline {
     this.#typing.set(scope, typing.set(userId, performance.now() + typingMs))
   }
 
-  /** While a node is away nobody there is known to be there but oneself. */
+  /** The node can't be reached: nobody there is shown as online any more, except this account itself. */
   lost(address: string) {
     const own = this.#statuses.get(address)?.get(this.me)
     this.#statuses.set(address, new Map(own === undefined ? [] : [[this.me, own]]))
   }
 
-  /** Whoever has written something isn't typing it any more. */
+  /** Somebody has sent a message, so they aren't typing any more. True if they were. */
   wrote(scope: string, userId: string) {
     return this.#typing.get(scope)?.delete(userId) ?? false
   }

@@ -26,5 +26,5 @@ export const entropyOf = (typed: string): Bytes => {
 /** Signs the account's profile. */
 export const accountSigner = async (entropy: Bytes) => Signer.from(await derive(entropy, 'velwyn account'))
 
-/** Opens the copy of the device's key that lies beside the store. */
+/** Opens the locked copy of the store's key. */
 export const lockedCopySecret = (entropy: Bytes) => derive(entropy, 'velwyn device key copy')

@@ -1,6 +1,6 @@
 /**
- * A node that was restored from before a community moved away takes what people write until somebody comes who knows better.
- * Whoever wrote there writes it again where the community is.
+ * Writes messages again at a community's keeper. They were written at a former node, which was restored from a backup from
+ * before the community moved away: such a node accepts messages until the owner's page closes the community there.
  */
 import { deleteMessage } from '../../src/core_bridge/core'
 import { ConnectionLost } from '../../src/core_bridge/link'
@@ -15,13 +15,16 @@ import type { ChannelCopy } from './channel_copy'
 import type { NodeClient } from './node_client'
 import type { ChannelPlace, Session } from './session'
 
-/** So many messages of a channel are looked at, and more where the keeper lacks even the first of them. */
+/**
+ * How many of a channel's newest messages are compared. The next number is used only if the keeper lacks even the oldest of
+ * them.
+ */
 const reaches = [50, 500, 5000]
 
 const kindOfSaid = ({ threadId }: Said) => (threadId === '' ? message : reply).number
 const kindOfAnswer = ({ emoji }: Reacted) => (emoji === '' ? vote : reaction).number
 
-/** What the keeper refuses by now stays as it is there. */
+/** Ignores it if the keeper refuses a change. Lost connections and another move of the community still count as errors. */
 const unlessRefused = async (done: Promise<unknown>) => {
   try {
     await done
@@ -38,8 +41,8 @@ class ChannelToRewrite {
     private readonly written: ChannelCopy,
     private readonly place: ChannelPlace,
     /**
-     * What the person deleted on this device. Nobody signs that: by its word alone a node that a community has left would have
-     * its members delete everything that they wrote.
+     * The ids of messages that the person deleted on this device. Only these are deleted at the keeper: deletions aren't
+     * signed, so the former node could invent some, and have members delete everything they wrote.
      */
     private readonly deleted: ReadonlySet<string>,
   ) {}
@@ -56,7 +59,7 @@ class ChannelToRewrite {
     for (const one of answers) if (missing.has(one.id) || older.has(one.id)) await unlessRefused(this.#answer(one))
   }
 
-  /** What the account wrote, as far as memory has it, oldest first. */
+  /** The messages, reactions and votes of this account that memory holds, oldest first. */
   get #own() {
     const all = [...this.written.after(0)].reverse()
     const isOwn = ({ authorId }: Said | Reacted) => authorId === this.session.me
@@ -89,7 +92,7 @@ class ChannelToRewrite {
       const found = await this.place.node.ask(compareWritten, { ...this.#names, written: written.slice(-mostCompared) })
       for (const id of found.missing) missing.add(id)
       for (const id of found.older) older.add(id)
-      // from the first that both have back to the beginning they are the same
+      // if the keeper has the oldest one, both nodes have the same messages before it
       if (latest.length < count || !missing.has(latest[0]?.id ?? '')) break
     }
     return { missing, older }
@@ -148,7 +151,7 @@ export const rewriteAtKeeper = async (session: Session, from: NodeClient, to: No
   for (const written of from.copy.channels.values()) {
     const channel = to.copy.channels.get(channelScope(communityId, written.channelId))
     if (!community || !channel || written.community.id !== communityId) continue
-    // an older node can't compare, and keeps nobody from leaving the restored one for that
+    // an older keeper can't compare: that mustn't keep the account from leaving the restored node
     await unlessRefused(
       new ChannelToRewrite(session, from, written, { node: to, community, channel }, deleted).rewrite(),
     )

@@ -1,6 +1,6 @@
 /**
- * The files and pictures of messages. Each is sealed with a key of its own that only its message has; until the message has
- * gone, they wait in the device's store.
+ * Files and pictures of messages. Each is sealed with a key of its own, which only its message contains. Until the message is
+ * sent, they wait in the device's store.
  */
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes } from '../../src/core_bridge/wire'
@@ -14,7 +14,6 @@ import type { NodeClient } from './node_client'
 import { put, remove, type Store } from './store'
 import { download, Upload } from './transfers'
 
-/** A message, where it stands. */
 export interface MessagePlace {
   readonly communityId: string
   readonly channelId: string
@@ -22,15 +21,15 @@ export interface MessagePlace {
 }
 
 /**
- * What a file is kept under. Its id alone was chosen by whoever sent it, and anybody can name it in a message of their own:
- * nothing that they bring there takes its place.
+ * The name of a file in the cache. Made from the message and the file's key too: senders choose the id, so somebody could use
+ * one again in a message of their own, and replace the file here.
  */
 const keptName = async ({ communityId, channelId, messageId }: MessagePlace, { fileId, key }: SealedFile) =>
   idFromBytes(await digest(joined(utf8.encode([communityId, channelId, messageId, fileId, ''].join('/')), key)))
 
 const utf8 = new TextEncoder()
 
-/** Each file of a message, with what it is kept as. */
+/** All files of a message, each with its kind in the cache. */
 const kindsOf = ({ picture, gif, link, files, voice }: Attached) => {
   const of = (kind: KeptKind, ...some: readonly (SealedFile | undefined)[]) =>
     some.flatMap((file) => (file ? { kind, file } : []))
@@ -40,9 +39,9 @@ const kindsOf = ({ picture, gif, link, files, voice }: Attached) => {
 const waitingKey = (fileId: string) => `waiting-file/${fileId}`
 
 export class SealedFiles {
-  /** Those of messages that wait, by their ids. */
+  /** The files of messages that aren't sent yet, by id. */
   readonly #waiting = new Map<string, Uint8Array>()
-  /** What has come of them. */
+  /** The uploads of these files, by id. */
   readonly #uploads = new Map<string, Promise<Upload>>()
 
   constructor(
@@ -50,14 +49,14 @@ export class SealedFiles {
     private readonly kept: KeptFiles,
   ) {}
 
-  /** Makes a file ready to go with a message, in whose content the answer belongs. */
+  /** Prepares a file for sending. The result belongs into the content of its message. */
   add(content: Uint8Array): SealedFile {
     const file = { fileId: randomId(), key: randomBytes(32) }
     this.#waiting.set(file.fileId, content)
     return file
   }
 
-  /** What has them outlast a restart. */
+  /** The changes that write these files to the store, so that they outlast a restart. */
   stored(files: readonly SealedFile[]): readonly StoredChange[] {
     return files.flatMap(({ fileId }) => {
       const content = this.#waiting.get(fileId)
@@ -65,7 +64,7 @@ export class SealedFiles {
     })
   }
 
-  /** The content of a file that waits. */
+  /** The content of a file that isn't sent yet. */
   async waiting({ fileId }: SealedFile) {
     const content = this.#waiting.get(fileId) ?? (await this.store.read(waitingKey(fileId), bytes))
     if (!content) throw new CoreError('That file is no longer there.')
@@ -83,24 +82,24 @@ export class SealedFiles {
     }
   }
 
-  /** The node knows again what a page that was closed meanwhile had begun to bring. */
+  /** The file is sealed to the same bytes each time, so that the node can continue an upload from before a restart. */
   async #sealed(file: SealedFile) {
     return new Upload(file.fileId, await sealAlike(joined(file.key), await this.waiting(file), file.fileId))
   }
 
-  /** What was sent from here shows at once. */
+  /** Puts the files of a sent message into the cache, so that they show at once. */
   async keep(message: MessagePlace, content: Attached) {
     for (const { kind, file } of kindsOf(content))
       await this.kept.put(kind, await keptName(message, file), await this.waiting(file))
   }
 
-  /** Makes what went with a message ready to go with it once more, to another node. */
+  /** Fetches the files of a sent message, and prepares them for being sent to another node. */
   async takeUp(node: NodeClient, message: MessagePlace, content: Attached) {
     for (const { kind, file } of kindsOf(content))
       this.#waiting.set(file.fileId, await this.open(node, message, file, kind))
   }
 
-  /** What erases them when their message has gone, or never will. */
+  /** The changes that delete these files from the store, after their message was sent or discarded. */
   forgotten(files: readonly SealedFile[]): readonly StoredChange[] {
     for (const { fileId } of files) {
       this.#waiting.delete(fileId)
@@ -120,7 +119,7 @@ export class SealedFiles {
     const content = await unseal(joined(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")
     })
-    // shown all the same where the disk is full
+    // if the disk is full, the file is shown all the same
     await this.kept.put(kind, name, content).catch(() => {})
     return content
   }

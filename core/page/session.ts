@@ -239,7 +239,10 @@ export class Session extends Owner {
     })
   }
 
-  /** Whoever has asked a bot for something is in a conversation with it at once, at the node where it is at home. */
+  /**
+   * Whether this is the conversation of two with somebody whose home is the given node. A bot's node creates one by itself when
+   * the account uses the bot.
+   */
   #isWithOneOf(address: string, community: Community) {
     const two = theTwo(community)
     const other = two.find((userId) => userId !== this.me) ?? ''

@@ -1,4 +1,4 @@
-/** What pages say to each other in passing: features listen here, and send. */
+/** Signals: what pages send each other without storing it. Features send them and listen to them here. */
 import { CoreError } from '../../src/core_bridge/native_core'
 import { bytes, decode, encode, list, text, u64 } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
@@ -13,10 +13,13 @@ import { type Moment, Moments } from './moments'
 import type { NodeClient } from './node_client'
 import { Throttle } from './throttle'
 
-/** Where the rows of a channel have their kinds, signals have numbers beyond them: no box fits in another's place. */
+/**
+ * Added to a signal's number, and then sealed in the place of a row's kind. Kinds are lower numbers, so no node can pass a
+ * sealed row off as a signal, or the reverse.
+ */
 export const firstSignalKind = 1000
 
-/** Signed with when it was said, in place of what a row has as its id and edition. */
+/** Signed with the moment at which it was sent, in the place of a row's id and edition. */
 export const SealedSignal = growing({
   keys: field(1, list(text)),
   box: field(2, bytes),
@@ -25,7 +28,7 @@ export const SealedSignal = growing({
   at: field(5, u64),
 })
 
-/** Between questions to one device whether it is there, and between answers. */
+/** How often a device is asked whether it is there, and how often such a question is answered. */
 const pauseMs = 1000
 
 export interface Received<T> {
@@ -50,7 +53,7 @@ export class Signals extends Owner {
   readonly #throttle = new Throttle(this, pauseMs)
   readonly #listeners = new Map<number, Set<(received: Received<unknown>) => void>>()
   readonly #waiting = new Map<NodeClient, Waiting[]>()
-  /** What is sent first arrives first, however long sealing takes. */
+  /** The last request to each node: signals are sent in order, however long each takes to seal. */
   readonly #last = new WeakMap<NodeClient, Promise<unknown>>()
 
   constructor() {
@@ -60,7 +63,7 @@ export class Signals extends Owner {
     )
   }
 
-  /** Listens to a signal; the answer ends it. */
+  /** Calls `act` for each signal of a kind. Returns a function that ends this. */
   on<T>(kind: SignalKind<T>, act: (received: Received<T>) => void) {
     const listener = (received: Received<unknown>) => act(received as Received<T>)
     const listeners = this.#listeners.get(kind.number) ?? new Set()
@@ -71,8 +74,8 @@ export class Signals extends Owner {
   }
 
   /**
-   * Sends a signal to all who have a scope open at a node, or to one account or device among them. Those sent at the same
-   * moment share a request. Answers how many pages it reached: none while the node is away.
+   * Sends a signal to all pages that follow a scope at a node; with `to`, only to one account or device among them. Signals
+   * that are sent at the same moment share a request. Returns how many pages it has reached: 0 if the node is offline.
    */
   send<T>(node: NodeClient, kind: SignalKind<T>, scope: string, value: T, to = ''): Promise<number> {
     const content = encode(kind.codec, value)
@@ -89,7 +92,7 @@ export class Signals extends Owner {
     })
   }
 
-  /** Takes what a node passed on. */
+  /** Opens the signals of a node's answer and calls their listeners. */
   async deliver(node: NodeClient, signals: readonly Signal[]) {
     for (const signal of signals) {
       const { number, scope, from, device } = signal
@@ -113,7 +116,7 @@ export class Signals extends Owner {
           this.#throttle.ask(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
         }
       } catch (error) {
-        // whoever sent rubbish keeps nobody from the next signal
+        // a malformed signal doesn't stop the next one
         console.error(error)
       }
     }
@@ -140,13 +143,13 @@ export class Signals extends Owner {
     )
   }
 
-  /** The encrypted channel of a scope in which a signal is sealed. */
+  /** The channel with whose key a signal is sealed; undefined if it is sent open. */
   #sealedIn(node: NodeClient, kind: SignalKind<unknown>, scope: string) {
     const { communityId, channelId } = parseScope(scope)
     if (!kind.sealed || channelId === undefined) return undefined
     const community = node.copy.communities.get(communityId)
     const known = community?.get(channel, channelId)
-    // one that this node doesn't keep, or that has just closed, isn't an open one
+    // don't treat an unknown channel as an open one: this node may not keep it, or it has just been closed
     if (!community || !known) throw new CoreError('That channel no longer exists.')
     return known.encrypted ? { community, channelId, kind: firstSignalKind + kind.number, belongsTo: '' } : undefined
   }
@@ -162,7 +165,7 @@ export class Signals extends Owner {
   async #open(node: NodeClient, kind: SignalKind<unknown>, { scope, from, device, content }: Signal) {
     const identity = this.#sealedIn(node, kind, scope)
     if (!identity) return { content }
-    // a node may pass on what somebody says who has left, or may not say it
+    // the node may pass on signals of people who have left, or who lack the right
     const { community, channelId } = identity
     if (!community.speaksFor(from, device) || !mayInChannel(community, channelId, from, kind.right)) return undefined
     const { page, at, ...sealed } = decode(SealedSignal, content)

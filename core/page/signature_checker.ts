@@ -1,6 +1,6 @@
 /**
- * Checks signatures beside the window. Chromium does it on the thread that asks, whatever is awaited: after a long absence
- * there are a hundred thousand, and the window would stand still for seconds.
+ * Checks signatures in workers. Chromium checks them on the thread that asks, although the function is asynchronous. After a
+ * long absence there may be a hundred thousand, and the window would freeze for seconds.
  */
 import { encode } from '../../src/core_bridge/wire'
 import type { SignatureQuestion } from '../model/keys'
@@ -33,13 +33,13 @@ class Checker {
   ask(asked: readonly Asked[]) {
     const number = this.#next++
     this.#asked.set(number, asked)
-    // thousands of small pieces would take longer to pass on than to check
+    // in one piece, because passing on thousands of small ones would take longer than checking them
     const questions = encode(Questions, asked)
     this.#worker.postMessage({ number, questions }, [questions.buffer])
   }
 }
 
-/** What is asked at the same moment travels together. */
+/** Signatures that are to be checked at the same moment are sent to the workers together. */
 export const signatureChecker = () => {
   const checkers = Array.from({ length: workerCount }, () => new Checker())
   let waiting: Asked[] = []

@@ -1,4 +1,4 @@
-/** What a page asks its signature worker. */
+/** What the page sends to its signature workers. */
 import { bytes, fields, list } from '../../src/core_bridge/wire'
 
 export const Questions = list(fields({ publicKey: bytes, signed: bytes, signature: bytes }))

@@ -1,4 +1,4 @@
-/** Checks signatures on a thread of its own. */
+/** A worker that checks signatures for the page. */
 import { decode } from '../../src/core_bridge/wire'
 import { checkHere } from '../model/keys'
 import { type AskedTogether, Questions } from './signature_questions'

@@ -1,4 +1,4 @@
-/** The device's store, kept and encrypted by the host. */
+/** Access to the device's store, which the host keeps encrypted. */
 import type { RemoteOperation } from '../../src/core_bridge/link'
 import { decode, encode, type Lasting } from '../../src/core_bridge/wire'
 import {
@@ -17,11 +17,11 @@ import type { Bytes } from '../model/keys'
 
 export type CallHost = <A, R>(operation: RemoteOperation<A, R>, args: A) => Promise<R>
 
-/** One kind of value in the store. */
+/** Changes for `Store.write`: one writes a value, the other deletes it. */
 export const put = <T>(key: string, codec: Lasting<T>, value: T): StoredChange => ({ key, value: encode(codec, value) })
 export const remove = (key: string): StoredChange => ({ key })
 
-/** Every key that begins with a text. */
+/** All keys that begin with a text. */
 export const under = (prefix: string): KeyRange => ({ from: prefix, to: `${prefix}\uffff` })
 
 export class Store {
@@ -29,10 +29,10 @@ export class Store {
 
   constructor(private readonly ask: CallHost) {}
 
-  /** Nobody is left who could use an answer that comes after the end. */
+  /** After `end`, calls never resolve, because nothing is left that could use an answer. */
   readonly host: CallHost = (operation, args) => (this.#ended ? new Promise(() => {}) : this.ask(operation, args))
 
-  /** Whatever still runs reads and writes nothing more. */
+  /** From now on nothing is read or written, even by code that still runs. */
   end() {
     this.#ended = true
   }
@@ -47,12 +47,12 @@ export class Store {
     return found.map(({ key, value }) => ({ key, value: decode(codec, value) }))
   }
 
-  /** How many values lie in a range, and how many bytes they take. */
+  /** How many values a range has, and how many bytes they take. */
   measure(range: KeyRange) {
     return this.host(storeMeasure, range)
   }
 
-  /** All or nothing. */
+  /** Writes all of it or nothing. */
   async write(changes: readonly StoredChange[], erased: readonly KeyRange[] = []) {
     await this.host(storeWrite, { changes, erased })
   }

@@ -1,9 +1,9 @@
-/** What somebody chose on this device, and is there again at the next start. */
+/** A setting of this device that is stored, and loaded again at the next start. */
 import type { Lasting } from '../../src/core_bridge/wire'
 import { put, type Store } from './store'
 
 export class StoredSetting<T extends object> {
-  /** As it is at first until `loaded`. */
+  /** The default value until `loaded` resolves. */
   present: T
   readonly loaded: Promise<void>
   #isLoaded = false
@@ -18,9 +18,10 @@ export class StoredSetting<T extends object> {
     this.loaded = this.#load()
   }
 
-  /** Holds at once, and for good when it is stored. */
+  /** Changes the setting at once. Resolves when it is stored. */
   async change(changes: Partial<T> | ((present: T) => Partial<T>)) {
-    // what was stored isn't lost to whoever changes a part of it early; later on nobody sees a moment in between
+    // A change of one part must keep the other parts that are stored, so loading comes first. After that don't wait, not even
+    // for a resolved promise: the old value would show for a moment.
     if (!this.#isLoaded) await this.loaded
     this.present = { ...this.present, ...(typeof changes === 'function' ? changes(this.present) : changes) }
     await this.store.write([put(this.key, this.codec, this.present)])

@@ -1,4 +1,4 @@
-/** Keeps the copy of one node up to date: asks for news again and again, and comes back by itself after a lost connection. */
+/** Keeps the copy of one node up to date: asks for news again and again, and connects again after a lost connection. */
 import type { Link } from '../../src/core_bridge/link'
 import type { Community } from '../model/community'
 import { type Copied, flush, type News, news, type Wanted } from '../protocol/node_operations'
@@ -10,28 +10,31 @@ const firstRetryMs = 200
 const longestRetryMs = 10_000
 
 interface Listener {
-  /** The node can be reached again. What it has to know comes first: with the question for news others see the person come. */
+  /**
+   * Called with each connection, before the page asks for news. That question makes the account appear online, so whatever the
+   * node has to know before, such as whether the person is idle, is sent here.
+   */
   arrives(): Promise<void>
   apply(news: News): Promise<void>
-  /** The node came back from a backup. The copy still has what it knew before. */
+  /** The node was restored from a backup. The copy still has the rows from before. */
   restored?(): Promise<void>
   /** The node can't be reached any more. */
   lost(): void
-  /** The copy is up to date again after a time without the node. */
+  /** The copy is complete again after a time without the node. */
   returned(): void
 }
 
 interface Waiting {
-  /** Asked after each answer that the copy has taken. */
+  /** Checked after each answer that the copy has applied. */
   readonly isOver: () => boolean
   readonly done: () => void
   readonly fail: (error: unknown) => void
 }
 
 export class Sync {
-  /** How many answers of this connection the copy has taken. */
+  /** How many answers of this connection the copy has applied. */
   #taken = 0
-  /** How many connections are over: on the next one answers are counted anew. */
+  /** How many connections have ended. The node counts its answers from the start on each. */
   #lost = 0
   #complete = false
   #isTaking = false
@@ -39,7 +42,7 @@ export class Sync {
   #pause = firstRetryMs
   /** Ends the pause before the next attempt. */
   #wake = () => {}
-  /** What this connection tells; over once all that it told is taken. */
+  /** Resolves when the connection is lost and everything that came on it is applied. */
   #following: Promise<void> = Promise.resolve()
 
   constructor(
@@ -69,42 +72,42 @@ export class Sync {
     }
   }
 
-  /** The node can be reached and the copy had everything a moment ago. */
+  /** The node can be reached, and the copy was complete after the last answer. */
   get isCurrent() {
     return this.#complete
   }
 
-  /** All that the node has told is there: a community may come before its channels. */
+  /** The same, and no answer is being applied: in between, a community may be there without its channels. */
   get isWhole() {
     return this.#complete && !this.#isTaking
   }
 
-  /** After a long absence the rest comes behind what somebody looks at. */
+  /** The copy is still catching up, for example after a long absence. */
   get isBehind() {
     return this.#taken > 0 && !this.#complete
   }
 
-  /** Has everything told again, as to a page that has nothing. */
+  /** Fetches everything again, like a page that has no copy yet. */
   async resync() {
     this.copy.resync()
     await this.reconnect()
   }
 
-  /** Has scopes told that the copy lacks, once all is taken that the old connection told. */
+  /** Connects again, since a new connection also brings scopes that the copy lacks. Resolves when the copy is complete. */
   async reconnect() {
     await this.connections.leave(this.copy.address)
     await this.#following
     await this.caughtUp()
   }
 
-  /** Ends when the copy has everything up to now, what was wanted beyond it too; fails without the node. */
+  /** Resolves when the copy has all changes up to now, and what is `wanted` besides. Fails if the node can't be reached. */
   async caughtUp(wanted: readonly Wanted[] = []) {
     this.#wake()
     const taken = this.expectAnswer()
     await taken(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
-  /** Ends when the copy has what is wanted, however much else is still to come. */
+  /** Resolves when the copy has what is `wanted`, even if other news is still to come. */
   async fetch(wanted: readonly Wanted[]) {
     this.#wake()
     const taken = this.expectAnswer(false)
@@ -112,8 +115,8 @@ export class Sync {
   }
 
   /**
-   * Called before something is asked. With the number that the node then names, the result ends when the copy has taken that
-   * answer; a whole one only when there is nothing more to come.
+   * Call this before a request. The node's reply names one of its answers to the question for news: pass that number to the
+   * result, which resolves when the copy has applied that answer. If `whole`, it also waits until nothing more is due.
    */
   expectAnswer(whole = true) {
     const lost = this.#lost
@@ -121,7 +124,7 @@ export class Sync {
       this.#until(() => (this.#taken >= answer || this.#lost > lost) && (this.#complete || !whole))
   }
 
-  /** Ends when everybody is known who is in a community. */
+  /** Resolves when the copy has all members of a community. */
   allMembers(community: Community) {
     return this.#until(() => this.copy.hasAllMembers(community))
   }
@@ -139,12 +142,13 @@ export class Sync {
     if (answer.divergedAt !== undefined) {
       this.copy.resync(answer.divergedAt)
       await this.listener.restored?.()
-      // the node leaves out what it has no key for, and may have lost those that this device was given
+      // the node leaves out rows for which the device has no key, and it may have lost keys that the device got since the
+      // backup
       await giveKeys(this.copy, this.connections, this.copy.deviceKeys)
       answer = await ask(this.copy.copied)
     }
     for (let returned = false; ; ) {
-      // the node gathers the next one meanwhile
+      // ask now, so that the node prepares the next answer while this one is applied
       const next = ask()
       next.catch(() => {})
       this.#isTaking = true

@@ -1,11 +1,11 @@
 /**
- * Does what others ask for at once, but only once in a while, however often they ask: what this device may send is scarce. The
- * latest of what was asked for meanwhile is done after that.
+ * Limits how often this device does what others ask for, since it may send only so much. A request is carried out at once if
+ * there was none for a while. Of those that come soon after it, only the last is carried out, at the end of the interval.
  */
 import type { Owner } from '../../src/platform/owner'
 
 export class Throttle {
-  /** What was just done, with what was asked for since. */
+  /** What was done in the present interval, each with the last request since then. */
   readonly #done = new Map<string, (() => unknown) | undefined>()
 
   constructor(

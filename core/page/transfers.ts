@@ -1,6 +1,6 @@
 /**
- * Brings files to a node and gets them from there, piece by piece: messages find their way between the pieces, and what is
- * cut off goes on where it was.
+ * Uploads files to a node and downloads them, in pieces, so that messages aren't held up by a large file. An upload that was
+ * interrupted continues where it stopped.
  */
 
 import { CoreError } from '../../src/core_bridge/native_core'
@@ -13,10 +13,10 @@ const mostBytes = 16 * 1024 ** 2
 const mostSetbacks = 5
 
 const shortestPiece = 4 * 1024
-/** So long a piece is on its way, however slow the line is: nobody takes it for dead. */
+/** Pieces are as large as the line carries in this time, so that even a slow one doesn't seem dead. */
 const pieceMs = 500
 
-/** How much goes at once. */
+/** The size of the next piece, adapted to the speed of the line. */
 export class PieceSize {
   length = 2 * shortestPiece
 
@@ -34,7 +34,7 @@ interface UploadTarget {
   readonly channelId: string
 }
 
-/** Each page brings one file at a time to a node. */
+/** The uploads to each node: one file at a time. */
 const uploading = new WeakMap<NodeClient, Promise<unknown>>()
 
 const inTurn = (node: NodeClient, work: () => Promise<void>) => {
@@ -47,7 +47,7 @@ const inTurn = (node: NodeClient, work: () => Promise<void>) => {
 }
 
 export class Upload {
-  /** How much of it the node has, as far as is known. */
+  /** How many bytes the node has, as far as is known. */
   #at = 0
 
   constructor(
@@ -69,7 +69,7 @@ export class Upload {
     }
   }
 
-  /** Whether the node then has all of it. */
+  /** Sends a piece. True if the node then has the whole file. */
   async #sendPiece(node: NodeClient, { communityId, channelId }: UploadTarget, length: number) {
     const { fileId, sealed } = this
     const from = this.#at
@@ -79,7 +79,7 @@ export class Upload {
   }
 }
 
-/** `read` asks for what begins somewhere, and how much of it. */
+/** `read` gets a piece that begins at `from` and has `most` bytes at most. */
 export const download = async (read: (from: number, most: number) => Promise<Value<typeof Piece>>) => {
   const pieces: Uint8Array[] = []
   const pace = new PieceSize()

@@ -1,6 +1,6 @@
 /**
- * How much is unread in each channel. It is counted as messages arrive and kept, so that a start with a hundred thousand of
- * them reads none.
+ * Counts the unread messages of each channel. Counts are updated when messages arrive, and stored, so that a start with a
+ * hundred thousand unread messages needn't read them.
  */
 
 import { text, u32, u64, type Value } from '../../src/core_bridge/wire'
@@ -18,33 +18,36 @@ import type { Session } from './session'
 import { put, under } from './store'
 
 const Tally = growing({
-  /** The birth up to which the person had read. */
+  /** The person had read everything up to this birth. */
   readUpTo: field(1, u64),
-  /** The birth of the newest message counted. */
+  /** The birth of the newest message that is counted. */
   upTo: field(2, u64),
   unread: field(3, u32),
-  /** Those that call the person. */
+  /** How many of them call the person (`callsMe`). */
   calls: field(4, u32),
-  /** The thread in which somebody called first. */
+  /** The thread with the first of these calls; empty if none is in a thread. */
   callingThread: field(5, text),
 })
 type Tally = Value<typeof Tally>
 
-/** Whether a message calls the user: by name, with everybody, or as an answer. */
+/** Whether a message calls the person: by a mention, by a mention of everyone, or as an answer to them. */
 export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
   const { authorId, content, isCopied } = said
-  // an announcement from elsewhere calls the people there
+  // a copied announcement calls people in the community that it comes from
   if (authorId === me || isCopied) return false
   if (content.replyAuthorId === me) return true
   const mentioned = mentionedIn(content.text)
-  // what its author was allowed takes longer to find out, and most messages mention nobody
+  // first, because most messages mention nobody, and it takes longer to find out what the author was allowed to do
   if (mentioned.length === 0) return false
   const author = authorThen(community, channelId, said)
   if (mentionsTooMany(community, author, content.text)) return false
   return mentioned.includes(me) || (author.mayCallEverybody && mentioned.includes('everyone'))
 }
 
-/** In a thread that was looked into only what came since is new; what calls the person there waits for that. */
+/**
+ * Up to which birth messages like this one are read. In a thread that has a mark of its own, a message that calls the person is
+ * unread until they open the thread. Others are also read if the channel is.
+ */
 const readUpTo = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) => {
   const seen = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
   if (seen === undefined) return copy.readUpTo(channel)
@@ -58,16 +61,16 @@ export const isUnread = (session: Session, node: NodeClient, channel: ChannelCop
   !session.isBlocked(said.authorId) &&
   !isHidden(session, channel, said)
 
-/** Newest first. */
+/** The unread messages that memory holds, newest first. */
 export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>
   [...channel.after(node.copy.unreadFrom(channel))].filter((said) => isUnread(session, node, channel, said))
 
 const scopeOf = ({ community, channelId }: ChannelCopy) => channelScope(community.id, channelId)
 
-/** Of messages that are given newest first. */
+/** The thread of the earliest call in a thread. Expects the newest call first. */
 const firstThread = (calls: readonly Said[]) => calls.findLast(({ threadId }) => threadId !== '')?.threadId ?? ''
 
-/** No mark shows more, so that nobody sees whether one of so many was taken back: they aren't counted again and again. */
+/** No higher number is shown. Beyond it, a deleted message makes no visible difference, so the count isn't corrected. */
 const mostShown = 99
 
 export class Unread {
@@ -76,7 +79,7 @@ export class Unread {
 
   constructor(private readonly session: Session) {}
 
-  /** With the node's copy loaded: what wasn't counted is read now. */
+  /** Call this when the node's copy is loaded. Where no valid count is stored, the unread messages are loaded for counting. */
   async load(node: NodeClient) {
     const folder = this.#folder(node)
     for (const { key, value } of await this.session.store.range(under(folder), Tally)) {
@@ -95,7 +98,7 @@ export class Unread {
     if (counted && counted.unread > mostShown) return counted
     if (!channel.holdsAllAfter(from)) {
       if (counted) return counted
-      // another device has read a part of it
+      // another device has read a part of them: load the rest, then have the application ask again
       const read = channel.loadSince(from)
       read.then(() => this.session.events.emit(channel.community.id)).catch(() => {})
     }
@@ -104,7 +107,7 @@ export class Unread {
     return { unread: unread.length, calls: calls.length, callingThread: firstThread(calls) }
   }
 
-  /** Counts what has just come. */
+  /** Counts messages that have just arrived. */
   count(node: NodeClient, arrived: readonly Arrived[]) {
     const channels = new Map<ChannelCopy, Said[]>()
     for (const { channel, said } of arrived) {
@@ -118,7 +121,7 @@ export class Unread {
       this.#tallies.set(key, tally)
       return put(key, Tally, tally)
     })
-    // without it the next start counts again
+    // if this fails, the next start counts again
     if (kept.length > 0) this.session.store.write(kept).catch(() => {})
   }
 
@@ -144,7 +147,7 @@ export class Unread {
   #counted(node: NodeClient, channel: ChannelCopy) {
     const tally = this.#tallies.get(this.#folder(node) + scopeOf(channel))
     const isRight = tally?.readUpTo === node.copy.readUpTo(channel) && tally.upTo === channel.copiedRange.newest
-    // what waits in threads is counted one by one
+    // if threads have marks of their own, messages have to be checked one by one
     return isRight && node.copy.threadMarks(channel).size === 0 ? tally : undefined
   }
 

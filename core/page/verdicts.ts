@@ -1,7 +1,7 @@
 /**
- * What somebody decided about others, such as whom they banned. A node that comes back from a backup made before has forgotten
- * it: whoever decided it has it done again, in their own name and with the rights that they have there. Nobody repeats what
- * others decided, and nothing is repeated that gives anybody a right.
+ * What the person has decided about others, such as bans. A node that was restored from an older backup has forgotten it. The
+ * page of the person who decided it then repeats it, with the rights that they have there at that time. Nothing is repeated
+ * that gives somebody a right.
  */
 import { isRefusal } from '../../src/core_bridge/native_core'
 import type { Operation } from '../../src/core_bridge/operations'
@@ -17,38 +17,41 @@ import type { NodeClient } from './node_client'
 import type { Session } from './session'
 import { put, remove, under } from './store'
 
-/** Nobody goes on from an older backup. */
+/** How long decisions are stored. No node is restored from an older backup. */
 const keptMs = 60 * dayMs
 const tooOften = 'too many changes; wait a moment'
 
 const Verdict = growing({
   communityId: field(1, text),
-  /** Of several verdicts about the same the last one counts. */
+  /** What was decided about, such as a member. A later decision about the same replaces this one. */
   about: field(2, text),
   operation: field(3, u32),
   question: field(4, bytes),
   passedAt: field(5, u64),
-  /** The number that its node had reached by then. */
+  /** The node's latest change when this was decided. */
   by: field(6, u64),
-  /** The node has forgotten it. */
+  /** The node has forgotten the decision: it has to be repeated. */
   isDue: field(7, bool),
 })
 type Verdict = Value<typeof Verdict>
 
 interface Rules<A> {
   about(args: A): string
-  /** What is to be done again, by all that the device knew before; nothing where it was undone, or is over. */
+  /**
+   * The arguments for repeating the decision, by what the copy knew before the restore. Undefined if it was undone or has
+   * expired.
+   */
   again(args: A, community: Community, now: number): A | undefined
 }
 
 interface Repeated {
-  /** The question as it is to be asked again. */
+  /** The encoded arguments for repeating the decision; undefined if it needn't be repeated. */
   renew(question: Uint8Array, community: Community, now: number): Uint8Array | undefined
   repeat(node: NodeClient, question: Uint8Array): Promise<unknown>
 }
 const repeated = new Map<number, Repeated>()
 
-/** Asks for something by which somebody decides about others, and keeps in mind that they did. */
+/** Makes a function that calls an operation and stores the decision, so that it can be repeated. */
 export const verdict = <A extends { readonly communityId: string }, R>(
   operation: Asked<A, R>,
   rules: Rules<NoInfer<A>>,
@@ -67,7 +70,7 @@ export const verdict = <A extends { readonly communityId: string }, R>(
     const result = await node.change(operation, args)
     const about = rules.about(args)
     const passed = { communityId, about, operation: operation.number, question: questionOf(operation, args) }
-    // on a full disk it is done all the same
+    // if the disk is full, the decision holds all the same
     await session.verdicts.keep(node, passed).catch(() => {})
     return result
   }
@@ -92,13 +95,13 @@ export class Verdicts {
     await this.session.store.write([this.#put(node, kept)])
   }
 
-  /** What the person decided about in a community, by one operation. */
+  /** What the person has decided about in a community with one operation, such as the ids of deleted messages. */
   async passed(node: NodeClient, communityId: string, { number }: { readonly number: number }) {
     const all = await this.#all(node, communityId)
     return new Set(all.filter(({ operation }) => operation === number).map(({ about }) => about))
   }
 
-  /** The node came back from a backup; the copy still has what it knew before. */
+  /** The node was restored from a backup: marks what it has forgotten. The copy still has the rows from before. */
   async restored(node: NodeClient) {
     const { latest, communities } = node.copy
     const changes = (await this.#all(node)).flatMap((known) => {

@@ -1,11 +1,11 @@
-/** Finds the part of a picture that isn't black: some games draw smaller than their window. */
+/** Finds the part of a picture that isn't black, because some games draw smaller than their window. */
 import { type Area, type Size, whole } from './framing'
 
-/** Fine enough that no line of black is left that anybody sees. */
+/** Pictures are scaled to this size for the search. It is fine enough that no visible black line is left. */
 const looked: Size = { width: 320, height: 180 }
-/** What screens and codecs make of black. */
+/** Up to this brightness a pixel counts as black, since screens and codecs change it a little. */
 const darkest = 24
-/** Less than that is a dark scene, no smaller picture. */
+/** If the bright part is smaller than this, the scene is dark rather than the picture small. */
 const least = 0.2
 
 /** The smallest rectangle that holds everything brighter than black. */
@@ -24,7 +24,7 @@ const brightPart = (pixels: Uint8ClampedArray, { width, height }: Size): Area | 
   return area.w < least || area.h < least ? undefined : area
 }
 
-/** Holds both. */
+/** The smallest area that contains both. */
 const around = (one: Area, other: Area): Area => {
   const [x, y] = [Math.min(one.x, other.x), Math.min(one.y, other.y)]
   const w = Math.max(one.x + one.w, other.x + other.w) - x
@@ -36,7 +36,7 @@ export class BlackEdges {
   readonly #context = this.#canvas.getContext('2d', { willReadFrequently: true })
   #seen: Area | undefined
 
-  /** What was ever bright; a dark moment takes nothing away. */
+  /** The part that has been bright at any time, so that a dark scene doesn't make it smaller. */
   get content() {
     return this.#seen ?? whole
   }

@@ -1,15 +1,15 @@
-/** What a person shows: a camera, a screen that they choose, or a picture for trying things out. */
+/** Opens what a person shows: a camera, a screen that they choose, or a test picture. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { Size } from './framing'
 import type { Quality } from './pace'
 
-/** Cameras in the order of the system: the first is in front, the second at the back. */
+/** Cameras are used in the order of the system: the first is the front camera, the second the back one. */
 export type Facing = 'front' | 'back'
 
 export const cameras = async () =>
   (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput')
 
-/** By names, since their ids are others at each start. Of cameras that are alike the second is told by its number. */
+/** Cameras by name, because their ids change with each start. If several have the same name, a number is added. */
 export const namedCameras = async () => {
   const seen: string[] = []
   return (await cameras())
@@ -38,17 +38,17 @@ export const filmWithCamera = async (facing: Facing, { height, fps }: Quality) =
   })
 }
 
-/** With the camera of that name and no other. */
+/** Fails if no camera has this name. */
 export const filmWithNamed = async (name: string, { width, height }: Size) => {
   const camera = (await namedCameras()).find((one) => one.name === name)
   if (!camera) throw new CoreError(`no camera ${name}`)
   return openCamera({ deviceId: { exact: camera.device.deviceId }, width: { ideal: width }, height: { ideal: height } })
 }
 
-/** Of all that the picker of the browser offers, it shows these first. */
+/** What the browser's picker offers first. */
 type Surface = 'monitor' | 'window'
 
-/** Nothing when the person closes the browser's picker, which isn't a fault. */
+/** Undefined if the person closes the browser's picker, which isn't an error. */
 export const chooseScreen = async ({ fps }: Quality, withSound: boolean, displaySurface: Surface = 'monitor') => {
   const options = {
     video: { frameRate: { max: fps }, displaySurface },
@@ -67,7 +67,7 @@ export const chooseScreen = async ({ fps }: Quality, withSound: boolean, display
 const colours: Readonly<Record<string, string>> = { 'test:1': '#1e88e5', 'test:2': '#e53935' }
 const barMs = 2000
 
-/** One colour with a bar that moves, and a tone. */
+/** A test picture in one colour, with a moving bar and a tone. */
 export const testPicture = (source: string): MediaStream | undefined => {
   const colour = colours[source]
   if (!colour) return undefined

@@ -1,9 +1,9 @@
-/** Several pictures as one track: a worker draws them. */
+/** Combines several pictures into one video track. A worker draws them. */
 import { Owner } from '../../../src/platform/owner'
 import type { Arrangement, ComposingOrder, Ground, Layer } from './composing_worker'
 import { type Area, filling } from './framing'
 
-/** A picture that fills its room. */
+/** A layer whose picture fills its area. */
 export const layer = (name: string, room: Area): Layer => ({
   name,
   room,
@@ -15,9 +15,9 @@ export const layer = (name: string, room: Area): Layer => ({
 
 export class Composer extends Owner {
   readonly track = new MediaStreamTrackGenerator({ kind: 'video' })
-  /** The picture of the lowest layer, once there is one. */
+  /** The size of the lowest layer's picture; undefined before its first one. */
   ground: Ground | undefined
-  /** The worker has ended: the track gives nothing more. */
+  /** Called when the worker has failed: the track gets no more pictures. */
   onFault: () => void = () => {}
   readonly #worker = new Worker(new URL('./composing_worker.ts', import.meta.url), { type: 'module' })
 
@@ -35,7 +35,7 @@ export class Composer extends Owner {
     this.#worker.onerror = () => this.onFault()
   }
 
-  /** The pictures of a layer; it goes on where it was. */
+  /** Sets the track that a layer shows. Its arrangement stays as it is. */
   film(name: string, track: MediaStreamTrack) {
     const { readable } = new MediaStreamTrackProcessor({ track: track as MediaStreamVideoTrack })
     this.#order({ kind: 'film', name, pictures: readable }, readable)

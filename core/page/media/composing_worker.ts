@@ -1,20 +1,23 @@
-/** Draws several pictures into one, away from the page: a camera in the corner of a screen mustn't slow down typing. */
+/**
+ * A worker that draws several pictures into one. On the page's own thread, a camera in the corner of a screen would slow down
+ * typing.
+ */
 import { Film } from './film'
 import { type Area, type Framing, frame, type Size, whole } from './framing'
 
 export interface Layer {
   readonly name: string
-  /** Its place in the whole picture. */
+  /** Its area in the whole picture. */
   readonly room: Area
   readonly framing: Framing
   readonly isMirrored: boolean
-  /** The radius of its corners, in parts of its width. */
+  /** The radius of its corners, as a fraction of its width. */
   readonly rounding: number
-  /** The colour of its border; empty: it has none. */
+  /** The colour of its border; empty if it has none. */
   readonly border: string
 }
 
-/** The lowest layer first. Without a size the whole is as large as that one. */
+/** The lowest layer comes first. Without a size, the whole picture is as large as that layer's. */
 export interface Arrangement {
   readonly layers: readonly Layer[]
   readonly size?: Size
@@ -26,19 +29,22 @@ export type ComposingOrder =
   | ({ readonly kind: 'arrange' } & Arrangement)
   | { readonly kind: 'end' }
 
-/** The lowest layer's picture, as far as there is one; told when it is another. */
+/** The size of the lowest layer's picture. Sent to the page whenever it changes. */
 export interface Ground extends Size {
-  /** What isn't black of it. */
+  /** The part of the picture that isn't black. */
   readonly content: Area
 }
 
-/** Whoever watches sees no seam when something else is shown. */
+/** How long the lowest layer fades over to the next one. */
 const fadeMs = 300
 const borderWidth = 0.004
 
 const films = new Map<string, Film>()
 let arranged: Arrangement = { layers: [] }
-/** The ground that gives way to another one; since when, once that has a picture. */
+/**
+ * The former lowest layer, until the new one has replaced it. `since` is when the fading began: the new one needs a picture
+ * first.
+ */
 let leaving: { readonly layer: Layer; since?: number } | undefined
 let isChanged = false
 let told = ''
@@ -58,7 +64,7 @@ const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges,
   const { crop, place } = frame(picture, edges.content, framing, size)
   context.save()
   context.translate(room.x * canvas.width, room.y * canvas.height)
-  // what fills the whole picture needs none, and is drawn quicker
+  // clip only if needed, because drawing without it is faster
   if (rounding > 0 || border) {
     outline(context, layer, size)
     context.clip()
@@ -83,14 +89,14 @@ const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges,
   if (border) {
     outline(context, layer, size)
     context.strokeStyle = border
-    // half of it lies outside and isn't seen
+    // half of the line lies outside the layer and is clipped
     context.lineWidth = 2 * Math.max(2, borderWidth * canvas.width)
     context.stroke()
   }
   context.restore()
 }
 
-/** How much of the lowest layer is seen while it fades in above the one before it. */
+/** How visible the new lowest layer is, from 0 to 1. */
 const fade = (now: number) => {
   if (!leaving) return 1
   const [ground] = arranged.layers
@@ -152,7 +158,7 @@ const compose = (sink: WritableStreamDefaultWriter<VideoFrame>) => {
   drawAll(context, now)
   tellGround(ground)
   const picture = new VideoFrame(canvas, { timestamp: Math.round(now * 1000) })
-  // a track that has ended takes nothing more
+  // the track may have ended
   sink.write(picture).catch(() => picture.close())
 }
 
@@ -179,7 +185,7 @@ const follow = (order: ComposingOrder) => {
       return
     }
     case 'end': {
-      // pictures that nobody gives back are missed by whatever made them
+      // give back all pictures: a source that misses some stops making new ones
       for (const film of films.values()) film.end()
       close()
     }

@@ -1,10 +1,12 @@
-/** The latest picture of a track, as a canvas: what stays the same isn't converted for each new picture of the whole. */
+/**
+ * Keeps the latest picture of a track as a canvas. The composing worker can then draw it again without converting it each time.
+ */
 import { BlackEdges } from './black_edges'
 
 const lookForEdgesMs = 500
 
 export class Film {
-  /** Nothing until the first one has come. */
+  /** Undefined before the first one. */
   picture: OffscreenCanvas | undefined
   edges = new BlackEdges()
   #pixels = new ImageData(1, 1)
@@ -12,14 +14,14 @@ export class Film {
   #isEnded = false
   readonly #reader: ReadableStreamDefaultReader<VideoFrame>
 
-  /** The last picture of the one before it is seen until there is a new one. */
+  /** The last picture of the former film `before` is shown until this one has its first. */
   constructor(pictures: ReadableStream<VideoFrame>, before: Film | undefined) {
     this.#reader = pictures.getReader()
     this.picture = before?.picture
     before?.end()
   }
 
-  /** The last picture stays when there are no more. */
+  /** Reads the track to its end. Its last picture stays. */
   async run(changed: () => void) {
     for (;;) {
       const { value: frame } = await this.#reader.read()
@@ -54,7 +56,9 @@ export class Film {
     else context?.drawImage(frame, 0, 0)
   }
 
-  /** Without a graphics chip that is ten times as quick as drawing. Not every picture can be copied. */
+  /**
+   * Copies the pixels, which without a graphics chip is ten times as fast as drawing. False if this picture can't be copied.
+   */
   async #copy(frame: VideoFrame) {
     const { displayWidth: width, displayHeight: height, visibleRect } = frame
     if (visibleRect?.width !== width || visibleRect.height !== height) return false

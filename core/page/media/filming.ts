@@ -1,4 +1,4 @@
-/** Turns the pictures of a track into packets while somebody watches. A camera and a shared screen are the same to it. */
+/** Encodes the pictures of a track into packets while somebody watches: a camera or a shared screen. */
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
@@ -8,28 +8,36 @@ import { chooseEncoder, type EncoderChoice, PictureChunk, type PictureSize, usua
 
 interface Way {
   send(content: Bytes, isKey: boolean): void
-  /** What was sent before hasn't left yet. */
+  /** Earlier packets still wait to be sent. */
   readonly isBehind: boolean
 }
 
 const betweenKeysMs = 1000
-/** A screen gives no pictures while nothing moves on it: the last one is sent again, each time sharper, or for latecomers. */
+/**
+ * A screen gives no pictures while nothing moves on it. Then the last one is sent again after this time: some times to make it
+ * sharper, and whenever a new viewer needs it.
+ */
 const stillMs = 250
 const repeats = 6
 const mostInEncoder = 2
-/** For a picture 1080 pixels high: twenty watchers take twenty times as much of the node's line. */
+/**
+ * For a picture 1080 pixels high. The node sends it to each viewer, so twenty viewers take twenty times as much of its line.
+ */
 const bitsASecond = 2_500_000
 const leastBitsASecond = 500_000
 
-/** Encoders want even numbers. */
+/** Encoders need even sizes. */
 const even = (pixels: number) => Math.max(2, 2 * Math.round(pixels / 2))
 
 export class Filming extends Owner {
-  /** Ended from outside: by the node, for a reason, or without one by its device or the browser's own button. */
+  /**
+   * Called when the stream was ended from outside. The node gives a reason; it is empty if the device or the browser's own
+   * button has ended it.
+   */
   onEnded: (problem: string) => void = () => {}
-  /** The person talks on at another node, where this goes out now. */
+  /** Called when the person's call has moved to another node, to which this is sent from now on. */
   onMoved = () => {}
-  /** The sound that goes with it has the person's voice in it. */
+  /** The sound that is sent with the pictures contains the person's voice. */
   hasVoice = false
   readonly #pace: AdaptiveQuality
   #reader: ReadableStreamDefaultReader<VideoFrame> | undefined
@@ -69,11 +77,11 @@ export class Filming extends Owner {
       this.kbitASecond = Math.round((this.#bytes * 8) / 1000)
       this.#bytes = 0
     })
-    // the first who watches doesn't wait for that
+    // begin now, so that the first viewer doesn't wait for it
     this.#choosing = chooseEncoder({ width: 1280, height: 720 })
   }
 
-  /** Goes on with other pictures. */
+  /** Continues with the pictures of another track. */
   use(track: MediaStreamTrack) {
     void this.#reader?.cancel()
     const { readable } = new MediaStreamTrackProcessor({ track: track as MediaStreamVideoTrack })
@@ -82,7 +90,7 @@ export class Filming extends Owner {
     this.#run(reader).catch((error) => this.#fail(error))
   }
 
-  /** Whoever has come needs a key picture; for nobody nothing is encoded. */
+  /** How many people watch. A new viewer needs a key picture; without viewers nothing is encoded. */
   set watchers(count: number) {
     this.#watchers = count
     this.#wantsKey = count > 0
@@ -105,7 +113,7 @@ export class Filming extends Owner {
     return this.#choice
   }
 
-  /** What those who share are to know; empty when all is well. */
+  /** What the person who shares should know; empty if there is no problem. */
   get problem() {
     if (this.#problem || !this.isWatched || !this.#pace.isReduced) return this.#problem
     const { height, fps } = this.quality
@@ -136,7 +144,7 @@ export class Filming extends Owner {
   async #film(frame: VideoFrame) {
     if (!this.isWatched) return
     const now = performance.now()
-    // pictures come a little early or late
+    // with some tolerance, because pictures come a little early or late
     if (now - this.#sentAt < 800 / this.#pace.present.fps) return
     this.#choice ??= await this.#choosing
     if (this.ended || frame.format === null) return
@@ -155,7 +163,7 @@ export class Filming extends Owner {
     picture.close()
   }
 
-  /** The encoder, set up for pictures as large and as many as they are now. */
+  /** The encoder, configured for the present size and rate of the pictures. */
   #ready(choice: EncoderChoice) {
     const { width, height } = this.#size
     const { height: wished, fps } = this.#pace.present
@@ -169,7 +177,7 @@ export class Filming extends Owner {
       this.#encoder = new VideoEncoder({
         output: (chunk, facts) => {
           const { fullRange, matrix } = facts?.decoderConfig?.colorSpace ?? {}
-          // the encoder tells them only when they are others
+          // the encoder reports the colours only when they have changed
           if (matrix) this.#colours = { fullRange: fullRange === true, matrix }
           this.#encoded(chunk, choice, size)
         },

@@ -1,6 +1,6 @@
-/** Which part of a picture is seen, and where it lies in the room that it has. */
+/** Calculates which part of a picture is shown, and where it lies in the area that it has. */
 
-/** In parts of the whole. */
+/** All values are fractions of the whole, from 0 to 1. */
 export interface Area {
   readonly x: number
   readonly y: number
@@ -14,19 +14,25 @@ export interface Size {
 }
 
 export interface Framing extends Area {
-  /** Seen whole, or as large as its room; "auto" leaves out black edges. */
+  /**
+   * "fit" shows the whole picture, if necessary between bars. "fill" and "pan" fill the area and cut off the rest. "auto"
+   * leaves out black edges, and fills the area if only a little is cut off.
+   */
   readonly fit: 'fit' | 'fill' | 'pan' | 'auto'
 }
 
 export const whole: Area = { x: 0, y: 0, w: 1, h: 1 }
 export const filling: Framing = { fit: 'fill', ...whole }
 
-/** As much as may be cut off where nobody asked for it. */
+/** "auto" cuts off no more than this part of a picture. */
 const mostCut = 1 / 8
 
 export const isCropped = ({ w, h }: Area) => w < 0.999 || h < 0.999
 
-/** `content` is what isn't black of the picture. */
+/**
+ * `content` is the part of the picture that isn't black. In the result, `crop` is the part that is shown, and `place` where it
+ * lies in the room.
+ */
 export const frame = (picture: Size, content: Area, framing: Framing, room: Size) => {
   const { fit } = framing
   const wanted = fit === 'auto' && !isCropped(framing) ? content : framing

@@ -1,11 +1,11 @@
-/** How long something takes to the node and back, measured again and again; the last minute counts. */
+/** Measures again and again how long a packet takes to the node and back. The figures are for the last minute. */
 const everyMs = 2000
 const lostAfterMs = 2000
 const countedMs = 60_000
 
 interface Answered {
   readonly at: number
-  /** Nothing when it never came back. */
+  /** Undefined if the answer didn't come in time. */
   readonly ms: number | undefined
 }
 
@@ -14,7 +14,7 @@ export class Latency {
   readonly #timer: ReturnType<typeof setInterval>
 
   constructor(
-    /** Nothing while there is no connection. */
+    /** Undefined while there is no connection. */
     private readonly echo: () => Promise<void> | undefined,
   ) {
     this.#timer = setInterval(() => void this.#measure(), everyMs)

@@ -7,7 +7,7 @@ afterEach(() => vi.useRealTimers())
 const busy = [160, 290, 310, 300, 330, 350, 340, 320, 300, 310, 330, 320, 310]
 const lost = undefined
 
-/** Questions every 200 ms, and how long the answer to each takes. */
+/** One question is asked every 200 ms. The numbers say how long each answer takes. */
 test.each<[string, readonly (number | undefined)[], { isLossy: boolean; isNarrow: boolean }]>([
   ['good', [160, 170, 165, 160], { isLossy: false, isNarrow: false }],
   ['losing packets', [160, 170, lost, 165, 160], { isLossy: true, isNarrow: false }],

@@ -1,19 +1,19 @@
-/** What questions to the node, and when their answers come, tell of a line. */
+/** Judges a line to the node by its answers to small questions: whether it loses packets, and whether it is too narrow. */
 
-/** Answers that are so much later than the quickest had to queue. */
+/** Answers that take this much longer than the fastest one had to wait in a queue. */
 const lateMs = 100
 const allLateMs = 1500
 const lossyForMs = 60_000
 
 export class LineQuality {
-  /** The questions without an answer. The number of each is the time at which it was asked. */
+  /** The questions without an answer. Each is numbered with the time at which it was asked. */
   #open: readonly number[] = []
   #answeredAt = performance.now()
   #quickestMs = Number.POSITIVE_INFINITY
   #lateSince: number | undefined
   #lossyUntil = 0
 
-  /** Gives the next question its number. */
+  /** Notes a new question and returns its number. */
   ask() {
     const now = Math.round(performance.now())
     this.#open = [...this.#open, now]
@@ -30,7 +30,7 @@ export class LineQuality {
     if (tookMs > this.#quickestMs + lateMs) this.#lateSince ??= now
     else {
       this.#lateSince = undefined
-      // what goes missing while others are quick was lost on the way, not for want of room
+      // an answer is missing while others are fast: the packet was lost, and not because the line is full
       if (hasMissed) this.#lossyUntil = now + lossyForMs
     }
   }
@@ -43,7 +43,7 @@ export class LineQuality {
     return performance.now() < this.#lossyUntil
   }
 
-  /** Answers come, but all are late. */
+  /** Answers come, but all have been late for a while. */
   get isNarrow() {
     return this.#lateSince !== undefined && this.#answeredAt - this.#lateSince > allLateMs
   }

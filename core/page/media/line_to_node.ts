@@ -1,6 +1,7 @@
 /**
- * The page's second way for voice. On a socket one lost packet holds up all that follow; on this unordered data channel each
- * goes again with the next. Sound takes it only while the line loses packets, and has room for them twice.
+ * A second connection for voice, beside the socket. On a socket, one lost packet holds up all that follow. This is an unordered
+ * data channel, on which each packet is sent a second time together with the next one. It is used only while the line loses
+ * packets, and has room to send them twice.
  */
 import type { Bytes } from '../../model/keys'
 import { describeEnd, endOf } from '../../protocol/line_session'
@@ -8,14 +9,14 @@ import { fromNode, type Packet, type PassedPacket, passedBytes, readPassed, Stre
 import { SentTwice } from '../../protocol/sent_twice'
 import { LineQuality } from './line_quality'
 
-/** Packets that are later are of no use to anybody. */
+/** Packets that arrive later than this are useless. */
 const how = { ordered: false, maxPacketLifeTime: 100 }
-/** Fewer questions would cost as much: what confirms an answer travels with the next one. */
+/** Asking less often would save nothing, because the confirmation of an answer is sent with the next question. */
 const askEveryMs = 190
-/** Without an answer for so long sound goes by the socket again; then another channel is tried. */
+/** If no answer has come for this long, voice uses the socket again. After `retryMs` another channel is opened. */
 const timeoutMs = 500
 const retryMs = 5000
-/** On a narrow line even questions take room that the socket needs. */
+/** How long the channel stays closed on a narrow line, where even the questions take room that the socket needs. */
 const restMs = 60_000
 
 export class LineToNode {
@@ -42,13 +43,13 @@ export class LineToNode {
     this.#send(this.#twice.next(passedBytes({ ...packet, from: fromNode })))
   }
 
-  /** What the node says to an offer. */
+  /** Applies the node's answer to an offer. */
   async take({ number, box }: Packet) {
     const connection = this.#connection
     if (number !== this.#attempt || connection?.signalingState !== 'have-local-offer') return
     const reachedAt = [`a=candidate:1 1 udp 1 ${this.host} ${this.port} typ host`]
     const sdp = describeEnd(box, 'active', reachedAt)
-    // closed meanwhile, or refused: the next attempt comes by itself
+    // if the connection was closed or refuses this, `#look` opens another one later
     if (sdp) await connection.setRemoteDescription({ type: 'answer', sdp }).catch(() => {})
   }
 
@@ -70,7 +71,7 @@ export class LineToNode {
       this.#end()
     }
     if (now < this.#restsUntil) return
-    // voice stays with the socket where a browser opens no such connection
+    // if the browser can't open such a connection, voice stays on the socket
     if (!this.#connection || this.#quality.silentMs > retryMs) this.#open().catch(() => {})
     else if (this.#channel?.readyState === 'open') this.#ask()
   }

@@ -1,6 +1,6 @@
 /**
- * Runs in the audio worklet before the noise filter. That one doesn't open the ports of its processors: told that they are
- * over, they wouldn't hear it, and the browser would keep each of them, with its memory, for as long as the page is open.
+ * Loaded into the audio worklet before the noise filter, whose processors don't open their message ports. Without this they
+ * would never get the message to end, and the browser would keep each of them in memory for as long as the page is open.
  */
 const { AudioWorkletProcessor } = globalThis
 

@@ -13,5 +13,5 @@ export const decibelsOfAudio = (audio: AudioData) => {
   return decibelsOf(samples)
 }
 
-/** For a ring or bar: 0 for what hardly anybody hears, 1 for shouting. */
+/** Between 0 for a barely audible sound and 1 for shouting, as rings and bars show it. */
 export const loudnessOf = (decibels: number) => Math.min(1, Math.max(0, (decibels + 60) / 50))

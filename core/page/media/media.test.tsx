@@ -24,7 +24,7 @@ const fault = (error: unknown) => {
   throw error
 }
 
-/** A tone that is spoken, sealed, opened and heard. */
+/** Sends a tone all the way: encoded, sealed, opened and played. */
 const speak = (hertz: number, speakers: Speakers, hearers = new Map<string, Bytes>()) => {
   const secret = randomBytes(32)
   const tone = new Tone(hertz)
@@ -51,7 +51,7 @@ const openSpeakers = () => {
   return { speakers, heard: listenAt(speakers.input) }
 }
 
-/** Silences a tone and waits until nothing of it has been sent for a while, or heard. */
+/** Silences a tone, and waits until no more of it is sent or heard. */
 const silence = async ({ tone, packets, voice }: ReturnType<typeof speak>) => {
   tone.loudness = 0
   let [count, since] = [packets.length, tone.playedMs]
@@ -66,7 +66,7 @@ const silence = async ({ tone, packets, voice }: ReturnType<typeof speak>) => {
 
 const near = (hertz: number) => expect.closeTo(hertz, -1.6)
 
-/** Lets tests give people the microphone they need. */
+/** Makes a test sound the microphone. */
 const plugIn = (tone: Tone | Noise) => {
   const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => tone.stream.clone())
   ends.push(() => opened.mockRestore())

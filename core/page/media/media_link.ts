@@ -1,27 +1,30 @@
-/** A page's socket for sound or pictures. One that is lost comes back by itself, with a new ticket. */
+/** The page's socket for sound or pictures. If the connection is lost, it opens another one with a new ticket. */
 import { type Packet, type PassedPacket, packetBytes, readPassed, Stream } from '../../protocol/media'
 import { LineToNode } from './line_to_node'
 
-/** Sound that has waited a second to leave is too late. */
+/**
+ * If more bytes than this wait in the socket, new packets are dropped. It is about a second of sound, which would come too
+ * late.
+ */
 const mostUnsent = 8 * 1024
 const firstPauseMs = 20
 const longestPauseMs = 2000
-/** A dead line says nothing: by so many questions without any word from the node it is known. */
+/** A socket doesn't notice when its line is dead. After this many questions without any packet from the node it is replaced. */
 const mostUnanswered = 2
 
 export class MediaLink {
   #socket: WebSocket | undefined
-  /** Where the node has a port for it, sound goes by this as long as it carries. */
+  /** The data channel for sound, if the node has a port for it. Used only while `carries` is true. */
   #line: LineToNode | undefined
   #closed = false
   #pauseMs = firstPauseMs
-  /** The last one asked for; an earlier one that comes back after all says nothing. */
+  /** The last question. An answer to an earlier one is ignored. */
   #echo = { number: 0, answer: () => {} }
-  /** How often the node was asked since it last said anything. */
+  /** How many questions were sent since the last packet from the node. */
   #unanswered = 0
 
   constructor(
-    /** Where the node takes the socket; asked anew for each. */
+    /** Gets the address for a connection. Each needs a new one, because a ticket is valid only once. */
     private readonly address: () => Promise<string>,
     private readonly receive: (packet: PassedPacket) => void,
     private readonly mostBytesUnsent = mostUnsent,
@@ -29,17 +32,17 @@ export class MediaLink {
     void this.#connect()
   }
 
-  /** Called with every connection, the first one too. */
+  /** Called with every connection, including the first. */
   onConnected = () => {}
 
-  /** Called when the line was found dead: others to the same node are too. */
+  /** Called when the line was found dead. Other connections to the same node probably are dead too. */
   onSilent = () => {}
 
   get isConnected() {
     return this.#socket?.readyState === WebSocket.OPEN
   }
 
-  /** What was sent and hasn't left yet. */
+  /** How many bytes wait in the socket. */
   get unsentBytes() {
     return this.#socket?.bufferedAmount ?? 0
   }
@@ -49,7 +52,7 @@ export class MediaLink {
     else this.#sendBySocket(packet)
   }
 
-  /** Is answered as soon as the node has sent a packet back, if ever. */
+  /** Sends a question to the node. Resolves when it has come back, which may never happen. Undefined without a connection. */
   echo() {
     if (this.#socket && ++this.#unanswered > mostUnanswered) {
       this.renew()
@@ -61,12 +64,12 @@ export class MediaLink {
       this.#echo = { number, answer }
       const packet = { stream: Stream.echo, number, box: new Uint8Array() }
       if (this.#line?.carries) this.#line.send(packet)
-      // the node gives up a socket by which nothing comes
+      // always by the socket too, because the node closes one on which nothing arrives
       this.#sendBySocket(packet)
     })
   }
 
-  /** Opens another socket without waiting for the end of this one, of which a dead line tells nothing. */
+  /** Opens another socket without waiting until this one is closed: on a dead line that can take long. */
   renew() {
     const socket = this.#socket
     if (!socket) return
@@ -100,7 +103,7 @@ export class MediaLink {
         }
       }
       socket.onclose = () => isPresent() && this.#lost()
-      // tells nothing that its close doesn't tell
+      // a close event follows, which does the rest
       socket.onerror = () => {}
       this.#socket = socket
       this.#unanswered = 0
@@ -130,7 +133,7 @@ export class MediaLink {
     else if (packet.number === this.#echo.number) this.#echo.answer()
   }
 
-  /** The node first names its port, then answers each offer. */
+  /** The node first sends the number of its port. Its later packets answer this page's offers. */
   #followLine(packet: PassedPacket, host: string) {
     if (packet.box.length > 0) return void this.#line?.take(packet)
     this.#line?.close()

@@ -1,14 +1,17 @@
-/** A person's microphone, filtered as they chose. What comes out is one track, whichever device the sound is from. */
+/**
+ * The person's microphone, with the filters that they chose. Its sound always comes from the same track, even if the device
+ * changes.
+ */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { noiseFilter } from './noise_filter'
 import { deviceIdOf } from './speakers'
 
 export interface MicrophoneSettings {
-  /** The device's name; empty for the system's own choice. */
+  /** The device's name; empty for the system's default. */
   readonly device: string
-  /** 1 as it comes, 2 at most. */
+  /** 1 leaves the sound as it is, 2 is the maximum. */
   readonly volume: number
-  /** "standard" is the browser's own way, "strong" leaves nothing but speech. */
+  /** "standard" is the browser's own filter, "strong" removes everything but speech. */
   readonly noise: 'off' | 'standard' | 'strong'
   readonly echoCancellation: boolean
   readonly autoGain: boolean
@@ -29,16 +32,16 @@ const problemOf = (error: unknown) =>
 
 type NoiseFilter = Awaited<ReturnType<typeof noiseFilter>>
 
-/** The browser keeps a filter, and all that belongs to it, until it has run once more and found that it is over. */
+/** Ends a filter. The browser frees its memory only after it has run once more and noticed that it is over. */
 const runOut = (filter: NoiseFilter) => {
   filter.disconnect()
   filter.destroy()
-  // nothing comes in, so nothing is heard of it
+  // let it run once more: without an input it is silent
   filter.connect(filter.context.destination)
   setTimeout(() => filter.disconnect(), 1000)
 }
 
-/** Microphones that work are never quite silent. */
+/** If the sound is completely silent for this long, the microphone isn't working. Others always have a little noise. */
 const silenceMs = 5000
 
 interface Source {
@@ -54,12 +57,12 @@ export class Microphone {
   readonly #samples: Float32Array<ArrayBuffer>
   #source: Source | undefined
   #soundAt = performance.now()
-  /** The last wish counts, however long each takes to come true. */
+  /** Counts the calls of `use`: the last one decides, however long each takes. */
   #wishes = 0
 
   constructor(
     private readonly context: AudioContext,
-    /** The sound is gone, and no other microphone could take over. */
+    /** Called when the device is gone, and no other microphone could be opened. */
     private readonly onLost: (error: unknown) => void,
   ) {
     this.#gain = context.createGain()
@@ -73,12 +76,15 @@ export class Microphone {
     return soundOf(this.#out.stream)
   }
 
-  /** The device from which the sound is; empty when there is none. */
+  /** The name of the open device; empty if there is none. */
   get device() {
     return this.#source ? soundOf(this.#source.stream).label : ''
   }
 
-  /** Nothing at all comes in: it is switched off, or not plugged in well. Known to whoever asks again and again. */
+  /**
+   * The microphone is open but completely silent: it is switched off, or not plugged in properly. Has to be read regularly,
+   * because each reading checks only the present moment.
+   */
   get isDead() {
     this.#input.getFloatTimeDomainData(this.#samples)
     const now = performance.now()
@@ -86,7 +92,7 @@ export class Microphone {
     return this.#source !== undefined && now - this.#soundAt > silenceMs
   }
 
-  /** Opens the device, or opens it in another way. Until then the sound goes on as it was. */
+  /** Opens a device with these settings. Until it is open, the sound continues as before. */
   async use(settings: MicrophoneSettings) {
     const wish = ++this.#wishes
     const source = await this.#open(settings)
@@ -98,7 +104,7 @@ export class Microphone {
     this.#gain.gain.value = settings.volume
     const last = source.filter ?? source.node
     last.connect(this.#gain)
-    // unplugged: another one takes over
+    // the device was unplugged: use the system's default
     soundOf(source.stream).onended = () => this.use({ ...settings, device: '' }).catch(this.onLost)
   }
 
@@ -119,7 +125,7 @@ export class Microphone {
       echoCancellation,
       autoGainControl: autoGain,
     }
-    // what may fail comes first: nobody would close the microphone
+    // the filter first, because nothing would close the microphone if the filter failed after it
     const filter = noise === 'strong' ? await this.#openFilter() : undefined
     const stream = await navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
       if (filter) runOut(filter)

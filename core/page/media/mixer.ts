@@ -1,4 +1,4 @@
-/** The sound of a stream: what the device plays and the person's voice, each as loud as they want it, as one track. */
+/** Mixes the sound of a stream into one track: what the device plays and the person's voice, each with its own volume. */
 import type { MixerRowView } from '../../../src/core_bridge/core'
 import { Owner } from '../../../src/platform/owner'
 import { decibelsOf } from './loudness'
@@ -31,7 +31,7 @@ class Row {
     return decibelsOf(this.#samples)
   }
 
-  /** Whoever is silent in the call is silent in their stream too. */
+  /** While the person isn't heard in the call, their voice is silent in the stream too. */
   set isOpen(isOpen: boolean) {
     this.#gate.gain.value = isOpen ? 1 : 0
   }
@@ -52,7 +52,7 @@ const gateEveryMs = 20
 export class Mixer extends Owner {
   readonly #out: MediaStreamAudioDestinationNode
   readonly #rows = new Map<string, Row>()
-  /** How loud each was, for when it comes back. */
+  /** The volume of each sound, also of removed ones, which may come back. */
   readonly #wishes = new Map<string, { readonly volume: number; readonly muted: boolean }>()
 
   constructor(
@@ -77,11 +77,11 @@ export class Mixer extends Owner {
     return track
   }
 
-  /** Takes a sound in, in place of the one before it, or out again. */
+  /** Adds or replaces a sound; without a track, removes it. */
   put(id: string, track: MediaStreamTrack | undefined) {
     const before = this.#rows.get(id)
     before?.end()
-    // the microphone goes on in the call
+    // the call still uses the microphone
     if (id !== 'mic') before?.track.stop()
     this.#rows.delete(id)
     if (!track || this.ended) return

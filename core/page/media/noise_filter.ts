@@ -1,4 +1,4 @@
-/** Takes everything but speech out of a sound: keyboards, fans, traffic. Loaded when somebody first wants it. */
+/** Removes everything but speech from a sound, such as keyboards, fans and traffic. Loaded when it is first used. */
 import { loadRnnoise, RnnoiseWorkletNode } from '@sapphi-red/web-noise-suppressor'
 import url from '@sapphi-red/web-noise-suppressor/rnnoise.wasm?url'
 import simdUrl from '@sapphi-red/web-noise-suppressor/rnnoise_simd.wasm?url'
@@ -20,7 +20,7 @@ const prepare = async (context: AudioContext) => {
 export const noiseFilter = async (context: AudioContext) => {
   const preparing = prepared.get(context) ?? prepare(context)
   prepared.set(context, preparing)
-  // another time it may load
+  // if loading fails, the next call tries again
   preparing.catch(() => prepared.delete(context))
   return new RnnoiseWorkletNode(context, { maxChannels: 1, wasmBinary: await preparing })
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { AdaptiveQuality } from './pace'
 
-/** Lets seconds go by in which some of the pictures are left out. */
+/** Simulates some seconds in which a part of the pictures is left out. */
 const run = (pace: AdaptiveQuality, from: number, seconds: number, leftOut: number) => {
   for (let i = 0; i < seconds * 10; i++) pace.count(from + i * 100, i % 10 < leftOut * 10)
   return from + seconds * 1000

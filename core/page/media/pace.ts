@@ -1,6 +1,6 @@
 /**
- * How large and how often pictures are sent. Where the encoder or the way out falls behind, single pictures are left out; if
- * that goes on, all get smaller or fewer, until it has gone well for a while.
+ * Adapts the size and rate of the pictures that are sent. If the encoder or the connection falls behind, single pictures are
+ * left out. If that goes on, all get smaller or fewer, until there was no such problem for a while.
  */
 export interface Quality {
   readonly height: number
@@ -11,7 +11,7 @@ const judgedMs = 2000
 const mostLeftOut = 0.3
 const patienceMs = 30_000
 
-/** Parts of what was wished for. */
+/** Fractions of the wished quality. */
 const steps = [
   { height: 1, fps: 1 },
   { height: 1, fps: 1 / 2 },
@@ -38,7 +38,7 @@ export class AdaptiveQuality {
     return this.#step > 0
   }
 
-  /** A picture was due, and was sent or left out. */
+  /** Call this for each picture that was due, whether it was sent or left out. */
   count(now: number, isLeftOut: boolean) {
     this.#since ??= now
     this.#due++

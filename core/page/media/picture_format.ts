@@ -1,4 +1,4 @@
-/** How pictures are encoded, and what stands before each on its way. */
+/** How pictures are encoded, and the header with which each is sent. */
 import { bool, bytes, oneOf, u32, type Value } from '../../../src/core_bridge/wire'
 import { graphicsRenderer } from '../../../src/platform/graphics'
 import { field, growing } from '../../model/growing'
@@ -6,7 +6,7 @@ import { field, growing } from '../../model/growing'
 const Codec = oneOf('H.264', 'VP9')
 export type Codec = Value<typeof Codec>
 
-/** How brightness and colour are written; not every codec's pictures say it themselves. */
+/** How colours are encoded. Sent with each picture, because not every codec includes it. */
 const Colours = growing({ fullRange: field(1, bool), matrix: field(2, oneOf('bt709', 'bt470bg', 'smpte170m', 'rgb')) })
 type Colours = Value<typeof Colours>
 
@@ -22,13 +22,13 @@ export const PictureChunk = growing({
 })
 export type PictureChunk = Value<typeof PictureChunk>
 
-/** Nobody's screen is larger; a larger picture is there to do harm. */
+/** No screen is larger. A larger picture could only be meant to overload the receiver. */
 export const largestSide = 4096
 export const screenPixels = largestSide ** 2
-/** Cameras send 720 lines. */
+/** Cameras send 720 lines, so this is more than they need. */
 export const cameraPixels = 1920 * 1088
 
-/** Up to 4096 pixels and 60 a second. */
+/** With these profiles, pictures can have up to 4096 pixels on each side, and come 60 times a second. */
 const codecNames = { 'H.264': 'avc1.42e034', VP9: 'vp09.00.51.08' } as const satisfies Record<Codec, string>
 
 export interface PictureSize {
@@ -38,15 +38,15 @@ export interface PictureSize {
 
 export interface EncoderChoice {
   readonly codec: Codec
-  /** What does the work, for people to read. */
+  /** The name of the chip or library that encodes, shown to people. */
   readonly engine: string
   readonly config: Omit<VideoEncoderConfig, 'width' | 'height'>
 }
 
-/** The processor's own encoder and decoder in browsers. */
+/** The library with which browsers encode and decode on the processor. */
 const software = 'libvpx'
 
-/** A graphics chip, if there is one that encodes; the processor otherwise. */
+/** Uses a graphics chip if there is one that encodes, otherwise the processor. */
 export const chooseEncoder = async (size: PictureSize): Promise<EncoderChoice> => {
   const config = {
     codec: codecNames['H.264'],
@@ -62,7 +62,7 @@ export const chooseEncoder = async (size: PictureSize): Promise<EncoderChoice> =
 export const decoderConfig = (codec: Codec, colorSpace = usualColours) =>
   ({ codec: codecNames[codec], colorSpace, optimizeForLatency: true }) as const
 
-/** What decodes, for people to read. */
+/** The name of the chip or library that decodes, shown to people. */
 export const decoderEngine = async (codec: Codec) => {
   const config = { ...decoderConfig(codec), hardwareAcceleration: 'prefer-hardware' } as const
   const { supported } = await VideoDecoder.isConfigSupported(config)

@@ -28,7 +28,7 @@ const makeVideo = () => {
   return video
 }
 
-/** What a track shows at a place, the middle at first: the name of the strongest colour. */
+/** Returns a function that names the strongest colour at a point of the track, by default in the middle. */
 const colourOf = (track: MediaStreamTrack) => {
   const video = makeVideo()
   video.srcObject = new MediaStream([track])
@@ -62,7 +62,7 @@ const film = (track: MediaStreamTrack) => {
     },
   )
   ends.push(() => filming.dispose())
-  /** As the node does: nothing before a key picture. */
+  /** Like the node, passes nothing on before a key picture. */
   const watch = () => {
     let hasBegun = false
     const shown = new ReceivedPictures(() => {})
@@ -88,14 +88,14 @@ test('what is filmed is seen, also by somebody who comes while nothing moves', a
   context?.fillRect(0, 0, 640, 360)
   if (still instanceof CanvasCaptureMediaStreamTrack) still.requestFrame()
   await expect.poll(() => filming.size.width).toBe(640)
-  // nobody watches
+  // without viewers nothing is encoded
   expect(sent()).toBe(0)
   const early = watch()
   await expect.poll(colourOf(early.track)).toBe('red')
   const late = watch()
   await expect.poll(colourOf(late.track)).toBe('red')
   expect(late).toMatchObject({ width: 640, height: 360, problem: '' })
-  // a view that opens now has the picture too
+  // a view that opens while nothing moves has the picture too
   await expect.poll(colourOf(early.track)).toBe('red')
   const other = pictureOf(testPicture('test:1'))
   filming.use(other)

@@ -1,4 +1,4 @@
-/** The one recording or sound file that is being played. */
+/** Plays recordings and sound files, one at a time. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { Speakers } from './speakers'
 
@@ -12,7 +12,7 @@ const load = (content: Uint8Array) =>
     }
   })
 
-/** Whatever is stopped before it has begun is no fault. */
+/** If the sound is stopped before it has begun, that isn't an error. */
 const begin = (sound: HTMLAudioElement) =>
   sound.play().catch((error: DOMException) => {
     if (error.name !== 'AbortError') throw new CoreError("This sound file can't be played here.")
@@ -21,7 +21,7 @@ const begin = (sound: HTMLAudioElement) =>
 const lengthMs = ({ duration }: HTMLAudioElement) =>
   Number.isFinite(duration) ? Math.round(duration * 1000) : undefined
 
-/** Nothing where the file doesn't say. */
+/** Undefined if the file doesn't contain its length. */
 export const soundFileLengthMs = async (content: Uint8Array) => {
   const sound = await load(content)
   URL.revokeObjectURL(sound.src)
@@ -30,7 +30,7 @@ export const soundFileLengthMs = async (content: Uint8Array) => {
 
 export class SoundPlayer {
   #clip: { readonly key: string; readonly sound: HTMLAudioElement; readonly release?: () => void } | undefined
-  /** What is asked for last is played, however long each takes to load. */
+  /** Counts the calls of `play` and `stop`: only the last one counts, however long a sound takes to load. */
   #asked = 0
 
   constructor(private readonly speakers: () => Speakers | undefined) {}
@@ -56,7 +56,7 @@ export class SoundPlayer {
     sound.playbackRate = speed
     if (asked !== this.#asked) return URL.revokeObjectURL(sound.src)
     const speakers = this.speakers()
-    // from then on it is heard there alone, at their volume
+    // from now on the sound goes only to these speakers, and has their volume
     if (speakers) speakers.context.createMediaElementSource(sound).connect(speakers.input)
     this.#clip = { key, sound, release: speakers?.use() }
     await begin(sound)

@@ -1,4 +1,4 @@
-/** What somebody else films, as a track that any number of views can show; it is decoded once. */
+/** Decodes another person's camera or screen into a track, once for any number of views. */
 import { decode } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
 import type { Bytes } from '../../model/keys'
@@ -12,7 +12,7 @@ import {
   usualColours,
 } from './picture_format'
 
-/** A view that opens while nothing moves gets the last picture again. */
+/** If no new picture has come for this long, the last one is written again, for views that have just opened. */
 const stillMs = 400
 const mostInDecoder = 30
 
@@ -26,19 +26,19 @@ export class ReceivedPictures extends Owner {
   #colours = usualColours
   #last: VideoFrame | undefined
   #lastAt = 0
-  /** The next picture that can be shown is a key picture. */
+  /** Pictures are skipped until the next key picture. */
   #waits = true
   #failures = 0
   #timestamp = 0
   count = 0
   width = 0
   height = 0
-  /** Why there is no picture; empty when all is well. */
+  /** Why there is no picture; empty if there is no problem. */
   problem = ''
   engine = { isHardware: false, engine: '' }
 
   constructor(
-    /** Nothing can be shown before the next key picture. */
+    /** Asks for a key picture, because nothing can be shown before it. */
     private readonly wantKey: () => void,
     private readonly mostPixels = screenPixels,
   ) {
@@ -72,7 +72,7 @@ export class ReceivedPictures extends Owner {
     }
   }
 
-  /** Each picture takes much memory, and more of the processor. */
+  /** Large pictures take much memory and processor time. */
   #isTooLarge(width: number, height: number) {
     return Math.max(width, height) > largestSide || width * height > this.mostPixels
   }
@@ -103,7 +103,7 @@ export class ReceivedPictures extends Owner {
     )
   }
 
-  /** One failure may be the fault of the way here; the next one isn't. */
+  /** The first failure may be due to a lost packet, so it asks for a key picture. A second one in a row ends the stream. */
   #fail() {
     this.#waits = true
     this.#failures++
@@ -114,7 +114,7 @@ export class ReceivedPictures extends Owner {
 
   #show(frame: VideoFrame) {
     if (this.ended) return frame.close()
-    // whoever sends it may have said otherwise
+    // the size in the packet may have been false
     if (this.#isTooLarge(frame.codedWidth, frame.codedHeight)) {
       frame.close()
       return this.#refuse(tooLarge())
@@ -134,7 +134,7 @@ export class ReceivedPictures extends Owner {
   }
 
   #write(frame: VideoFrame) {
-    // a track that has ended takes nothing more
+    // the track may have ended
     this.#writer.write(frame).catch(() => frame.close())
   }
 }

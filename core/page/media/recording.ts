@@ -1,22 +1,22 @@
-/** A voice message while it is recorded: its sound, how long it is, and how loud it was along the way. */
+/** Records a voice message, and measures its length and how loud it is over time. */
 import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
 import { decibelsOfAudio, loudnessOf } from './loudness'
 
 interface Recorded {
   readonly audio: Uint8Array
   readonly durationMs: number
-  /** 0 to 255, from the beginning to the end. */
+  /** How loud it is over time, from 0 to 255. */
   readonly levels: Uint8Array
 }
 
 const longestMs = 5 * 60_000
-/** Nobody says anything in less: they only touched the button. */
+/** Shorter recordings are dropped: the person has only touched the button. */
 const shortestMs = 300
 const levelEveryMs = 100
-/** As many as a message shows. */
+/** How many levels a message shows. */
 const mostLevels = 100
 
-/** The loudest of each part, for a drawing that has room for fewer. */
+/** Reduces a list of levels to `most` at most: each is the loudest of its part. */
 const inFewer = (levels: readonly number[], most: number) => {
   const count = Math.min(levels.length, most)
   return Uint8Array.from({ length: count }, (_, i) => {
@@ -60,7 +60,7 @@ export class Recording {
     this.#error = error
   }
 
-  /** Nothing when it was too short to hold anything. */
+  /** Ends the recording. Undefined if it was too short. */
   async finish(): Promise<Recorded | undefined> {
     if (this.#error) throw new CoreError(this.#error)
     const audio = await new Promise<Blob>((resolve) => {
@@ -70,7 +70,7 @@ export class Recording {
     if (this.#elapsedMs < shortestMs) return undefined
     return {
       audio: new Uint8Array(await audio.arrayBuffer()),
-      // whoever ends it looks every now and then
+      // the screen ends a recording that is `done`, but may notice it a little late
       durationMs: Math.round(Math.min(longestMs, this.#elapsedMs)),
       levels: inFewer(this.#levels, mostLevels),
     }

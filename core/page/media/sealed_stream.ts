@@ -1,44 +1,50 @@
 /**
- * The packets of one stay, sealed under a key of its own. A packet's stream and number make its nonce, so none may ever
- * count twice under one key: whoever comes back goes on counting.
+ * Seals and opens the packets of a call.
+ *
+ * Each device has a key of its own in each call. The stream and the number of a packet make its nonce, so no number may be used
+ * twice with one key: a stream that stops and begins again continues its numbers.
  */
 import { type Bytes, joined, sameBytes, tagFor } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 
-/** A node can hold back what people say, and pass it on when they have long gone: now and then they have to say that they are there. */
+/**
+ * A node could hold packets back, and deliver them when the sender has long left. So senders have to confirm their key now and
+ * then. If the last time was this long ago, they are asked; after `believedMs` their packets are dropped.
+ */
 const askedAfterMs = 20_000
 const believedMs = 60_000
 
 const { subtle } = crypto
 
 /**
- * What packets are sealed under. All who hear somebody have the secret, and could speak with it in their name: so each packet has
- * a short tag for each of them, made with a key that only the speaker and this one have.
+ * The key of a sender's packets. Everybody who hears the sender has the secret, and could use it to speak in the sender's name.
+ * So each packet also has a short tag for each hearer, made with a key that only the two of them have.
  */
 export interface StreamKey {
   readonly secret: Bytes
-  /** By their devices. Their tags stand in this order, and those who come later are added. */
+  /** The key for each hearer's tag, by device. The tags are in this order, and new hearers are added at the end. */
   readonly hearers: ReadonlyMap<string, Bytes>
 }
 
-/** What somebody checks their own tag with. */
+/** A hearer's key, and the position of their tag. */
 export interface TagCheck {
   readonly key: Bytes
   readonly place: number
 }
 
-/** Whoever guesses needs some 4000 million tries for each packet. */
+/** Somebody who guesses needs some 4000 million attempts for each packet. */
 const tagLength = 4
 
-/** No tag counts in another stream, or another time. */
+/** The tag includes the stream and the number, so it isn't valid for any other packet. */
 const tagOf = async (key: Bytes, stream: number, number: number, content: Uint8Array) => {
   const { iv } = howFor(stream, number)
   return (await tagFor(key, joined(iv, content))).subarray(0, tagLength)
 }
 
 /**
- * Versions that know of no tags play and show what has some: behind a picture they read nothing, and in an Opus packet tags lie in
- * the padding (RFC 6716, 3.2.5), which begins by saying that it holds nothing for the decoder.
+ * Makes room for the tags, in such a way that versions that don't know them can still use the packet. In pictures they ignore
+ * what follows the picture. In an Opus packet the tags lie in the padding (RFC 6716, 3.2.5), whose first byte says that it
+ * contains nothing for the decoder.
  */
 const roomForTags = (stream: Stream, content: Bytes, length: number) => {
   const [start = 0] = content
@@ -48,7 +54,7 @@ const roomForTags = (stream: Stream, content: Bytes, length: number) => {
   return joined(new Uint8Array([start | 3, oneFramePadded, length + 1]), content.subarray(1), new Uint8Array([1]))
 }
 
-/** The last byte tells how many tags there are. */
+/** Adds the tags. The last byte is their number. */
 const tagged = async (hearers: StreamKey['hearers'], stream: Stream, number: number, content: Bytes) => {
   const keys = [...hearers.values()]
   if (keys.length === 0) return content // nobody hears it
@@ -74,12 +80,12 @@ const howFor = (stream: number, number: number) => {
   return { name: 'AES-GCM', iv }
 }
 
-/** What a person sends. */
+/** One stream that this device sends. */
 export class SealedStream {
   #key: Promise<CryptoKey>
   #hearers: StreamKey['hearers']
   #number = 0
-  /** Packets leave in their order, however long each takes to seal. */
+  /** Packets are sent in order, however long each takes to seal. */
   #last: Promise<unknown> = Promise.resolve()
 
   constructor(
@@ -91,12 +97,12 @@ export class SealedStream {
     this.#hearers = hearers
   }
 
-  /** How far it has come. */
+  /** The number of the latest packet. */
   get number() {
     return this.#number
   }
 
-  /** From the next packet on. */
+  /** Uses another key from the next packet on. */
   takeKey({ secret, hearers }: StreamKey) {
     this.#key = importKey(secret)
     this.#hearers = hearers
@@ -118,13 +124,13 @@ export class SealedStream {
 
 interface KnownKey {
   readonly key: Promise<CryptoKey>
-  /** Nothing where its owner's version knows of no tags. */
+  /** Undefined if the sender's version doesn't know tags. */
   readonly check: TagCheck | undefined
 }
 
-/** What somebody else sends. */
+/** The streams that another device sends. */
 export class OpenedStreams {
-  /** The newest first. Packets under the one before it may still be on their way. */
+  /** The newest first. Packets that were sealed with the one before may still arrive. */
   #keys: readonly KnownKey[] = []
   /** The number of each stream's latest packet. */
   readonly #latest = new Map<number, number>()
@@ -133,11 +139,14 @@ export class OpenedStreams {
 
   constructor(
     private readonly receive: (stream: number, content: Bytes) => void,
-    /** Something came that no known key opens, or its sender hasn't told it for long. */
+    /** Called when no known key opens a packet, or when the sender has to confirm the key. */
     private readonly lacksKey: () => void = () => {},
   ) {}
 
-  /** Told by the sender's page. What its streams sent before these numbers isn't played any more. */
+  /**
+   * Adds or confirms the key that the sender's page has sent. Packets up to the numbers in `from`, one for each stream, are
+   * dropped because they were sent before.
+   */
   takeKey(secret: Bytes, from: readonly number[] = [], check?: TagCheck) {
     this.#keys = [{ key: importKey(secret), check }, ...this.#keys.slice(0, 1)]
     this.#toldAt = performance.now()
@@ -146,7 +155,10 @@ export class OpenedStreams {
     }
   }
 
-  /** What doesn't open, was here before or comes after a later one is dropped: it is played at once, or not at all. */
+  /**
+   * Opens a packet. It is dropped if it can't be opened, has come before, or comes after a later one: that is too late to play
+   * it.
+   */
   take(packet: Packet) {
     const silentMs = performance.now() - this.#toldAt
     if (silentMs > askedAfterMs) this.lacksKey()
@@ -166,7 +178,7 @@ export class OpenedStreams {
         const content = new Uint8Array(await subtle.decrypt(howFor(stream, number), await key, new Uint8Array(box)))
         return !check || (await isTagged(check, packet, content)) ? content : undefined
       } catch {
-        // sealed under the other key, or by somebody else
+        // sealed with the other key, or by somebody else
       }
     }
     return undefined

@@ -1,4 +1,4 @@
-/** Where everything is heard that people say and play: one way out for all, at one volume, on the device they chose. */
+/** Plays everything that people hear: one output for all sounds, with one volume, on the device that they chose. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { longestSoundMs, soundLengthMs } from '../../../src/platform/sound_length'
 
@@ -9,7 +9,7 @@ declare global {
   }
 }
 
-/** A device by its name: its id is another one at each start. Empty for the system's own choice. */
+/** The id of the device with this name, because ids change with each start. Empty for the system's default. */
 export const deviceIdOf = async (kind: MediaDeviceKind, name: string) => {
   if (!name) return ''
   const devices = await navigator.mediaDevices.enumerateDevices()
@@ -17,13 +17,13 @@ export const deviceIdOf = async (kind: MediaDeviceKind, name: string) => {
 }
 
 /**
- * An open way out takes a part of the processor also in silence, and until it closes the browser forgets nothing that was
- * connected to it.
+ * An output that nothing uses is closed after this time. An open one takes processor time even in silence, and the browser
+ * keeps everything in memory that was connected to it.
  */
 const closeAfterMs = 10_000
 
 export class Speakers {
-  /** All of Opus and the noise filter work at this rate. */
+  /** Opus and the noise filter work at this rate. */
   readonly context = new AudioContext({ sampleRate: 48_000, latencyHint: 'interactive' })
   readonly #master = this.context.createGain()
   readonly #follow = () => void this.chooseDevice(this.#device)
@@ -37,10 +37,10 @@ export class Speakers {
     navigator.mediaDevices.addEventListener('devicechange', this.#follow)
   }
 
-  /** Nobody has used them for a while. */
+  /** Called when nothing has used the output for a while. */
   onUnused = () => {}
 
-  /** Whoever plays or records for longer than a moment; the answer ends that. */
+  /** Keeps the output open while something plays or records. Returns a function that ends this. */
   use() {
     this.#users++
     this.stayOpen()
@@ -53,13 +53,13 @@ export class Speakers {
     }
   }
 
-  /** For a moment, or for as long as somebody uses them. */
+  /** Starts the time again after which the output is closed. */
   stayOpen() {
     clearTimeout(this.#closing)
     if (this.#users === 0) this.#closing = setTimeout(() => this.onUnused(), closeAfterMs)
   }
 
-  /** What is to be heard connects here. */
+  /** Sounds connect to this to be heard. */
   get input(): AudioNode {
     return this.#master
   }
@@ -68,15 +68,17 @@ export class Speakers {
     this.#master.gain.value = volume
   }
 
-  /** Uses a device by its name as long as it is there, the system's choice otherwise. */
+  /** Uses the device with this name while it is there, otherwise the system's default. */
   async chooseDevice(name: string) {
     this.#device = name
     const deviceId = await deviceIdOf('audiooutput', name)
-    // a device that comes back has the id that it had, though another one plays; the system's choice follows by itself
+    // Set it even if the id is the same: after a device was away, another one is playing. The default needs nothing.
     if (deviceId || this.context.sinkId) await this.#play(deviceId).catch(() => this.#goOnUnheard())
   }
 
-  /** Plays a short sound once. A longer one would fill the memory, however small its file is. */
+  /**
+   * Plays a short sound once. Longer ones are refused, because decoded they could fill the memory, however small their file is.
+   */
   async play(content: Uint8Array, volume = 1) {
     const isShort = (soundLengthMs(content) ?? Number.POSITIVE_INFINITY) <= longestSoundMs
     const decoding = isShort ? this.context.decodeAudioData(new Uint8Array(content).buffer) : Promise.reject()
@@ -95,14 +97,14 @@ export class Speakers {
     return this.context.close()
   }
 
-  /** Where a device fails the sound still has to flow: the microphone's does too. */
+  /** If the device fails, continues without one: the microphone's sound passes through the same context, and has to go on. */
   #goOnUnheard() {
     return this.#play({ type: 'none' })
   }
 
   async #play(device: string | { readonly type: 'none' }) {
     await this.context.setSinkId(device)
-    // an unplugged device has stopped it
+    // the context has stopped if its device was unplugged
     await this.context.resume()
   }
 }

@@ -1,9 +1,9 @@
-/** Turns the sound of a track into Opus packets of 20 ms, and passes on those in which somebody speaks. */
+/** Encodes the sound of a track into Opus packets of 20 ms, and sends those in which somebody speaks. */
 import type { Bytes } from '../../model/keys'
 import { decibelsOfAudio } from './loudness'
 import type { VoiceGate } from './voice_gate'
 
-/** 60 ms: without them first syllables are cut. */
+/** The last 60 ms before speech are sent too. Otherwise the first syllable is cut off. */
 const packetsBefore = 3
 
 export const soundFormat = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 1 } as const

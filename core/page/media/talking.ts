@@ -1,4 +1,4 @@
-/** Somebody talks: their microphone, when it is heard, and the packets that come of it. */
+/** The person's side of a call: their microphone, the decision when it is heard, and the packets that are sent. */
 import { messageOf } from '../../../src/core_bridge/native_core'
 import type { Bytes } from '../../model/keys'
 import { loudnessOf, silenceDb } from './loudness'
@@ -17,7 +17,7 @@ export class Talking {
   readonly #microphone: Microphone
   readonly #speaking: Speaking
   readonly #gate: VoiceGate
-  /** A microphone that is plugged in later, or again, is used at once. */
+  /** Opens the chosen microphone when it is plugged in, or any if there was a problem. */
   readonly #follow = () => {
     const { device } = this.settings.microphone
     if (this.#problem || (device && device !== this.#microphone.device)) void this.open().catch(() => {})
@@ -56,14 +56,14 @@ export class Talking {
     }
   }
 
-  /** Talks on in another way; `problem` tells if that fails. */
+  /** Applies other settings. If that fails, `problem` has the reason. */
   async use(settings: TalkingSettings) {
     this.settings = settings
     this.#gate.settings = settings.gate
     await this.open().catch(() => {})
   }
 
-  /** Why nobody hears the person, as far as the microphone knows; empty when all is well. */
+  /** Why others can't hear the person, as far as the microphone knows; empty if there is no problem. */
   get problem() {
     if (this.#problem || !this.settings.warnsOfSilence || this.#gate.muted || !this.#microphone.isDead) {
       return this.#problem
@@ -75,7 +75,7 @@ export class Talking {
     return performance.now() - this.#spokeAt
   }
 
-  /** From 0 to 1, while the person is heard. */
+  /** How loud the person is, from 0 to 1; 0 while nothing is sent. */
   get level() {
     return this.#gate.isOpen ? loudnessOf(this.#gate.levelDb) : 0
   }
@@ -86,12 +86,12 @@ export class Talking {
     return { levelDb, thresholdDb: threshold, voiceDetected: isOpen }
   }
 
-  /** The microphone as the others hear it, but also in pauses. */
+  /** The microphone's sound with all filters, including the pauses, which aren't sent. */
   get track() {
     return this.#microphone.track
   }
 
-  /** Not muted, nor waiting for a key to be pressed. */
+  /** False while the person is muted, or uses push to talk without holding the key. */
   get isHeard() {
     return this.#gate.isOpen || this.#gate.takesWhatCameBefore
   }

@@ -1,13 +1,13 @@
-/** One person's voice as it is heard: Opus packets in, sound out, as loud as the listener wants them. */
+/** Plays one person's voice: decodes their Opus packets, with the volume that the listener has chosen for them. */
 import type { Bytes } from '../../model/keys'
 import { decibelsOfAudio, loudnessOf } from './loudness'
 import type { Speakers } from './speakers'
 import { soundFormat } from './speaking'
 
 const levelEveryMs = 70
-/** Without a packet for this long nobody speaks. */
+/** Without a packet for this long, the person is shown as silent. */
 const silentAfterMs = 150
-/** Whoever sends what can't be decoded isn't tried again at once. */
+/** After a packet that can't be decoded, the person's packets are skipped for this long. */
 const restMs = 1000
 
 export class Voice {
@@ -29,12 +29,12 @@ export class Voice {
     this.#source.connect(this.#gain).connect(speakers.input)
   }
 
-  /** 0 for not at all, 1 as it comes, 2 at most. */
+  /** 0 is silent, 1 leaves the sound as it is, 2 is the maximum. */
   set volume(volume: number) {
     this.#gain.gain.value = Math.min(2, Math.max(0, volume))
   }
 
-  /** How loud they speak now, from 0 to 1, whatever their volume here. */
+  /** How loud the person speaks now, from 0 to 1, regardless of `volume`. */
   get level() {
     return performance.now() - this.#heardAt < silentAfterMs ? this.#level : 0
   }
@@ -75,7 +75,7 @@ export class Voice {
       this.#measuredAt = now
       this.#level = loudnessOf(decibelsOfAudio(audio))
     }
-    // a track that has ended takes nothing more
+    // the track may have ended
     this.#writer.write(audio).catch(() => audio.close())
   }
 }

@@ -3,7 +3,7 @@ import { type GateSettings, VoiceGate } from './voice_gate'
 
 const automatic: GateSettings = { thresholdDb: undefined, pushToTalk: false, releaseMs: 0 }
 
-/** Lets a gate hear a level for a while, and answers for how long of it it was open. */
+/** Lets a gate hear a level for a while. Returns for how many milliseconds of that it was open. */
 const hear = (gate: VoiceGate, levelDb: number, ms: number) => {
   let openMs = 0
   for (let at = 0; at < ms; at += 10) {

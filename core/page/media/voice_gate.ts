@@ -1,18 +1,18 @@
-/** Decides when somebody is heard: when they talk, or while they hold their key. Who is silent sends nothing. */
+/** Decides which sound of the microphone is sent: speech, or with push to talk everything while the key is held. */
 import { silenceDb } from './loudness'
 
 export interface GateSettings {
-  /** Nothing: the threshold follows the background noise. */
+  /** Undefined if the threshold should follow the background noise. */
   readonly thresholdDb: number | undefined
   readonly pushToTalk: boolean
-  /** How long sending goes on after the key. */
+  /** How long sending continues after the key was released. */
   readonly releaseMs: number
 }
 
-/** Pauses between words are part of speech. */
+/** Pauses between words are sent too, up to this length. */
 const pauseMs = 400
 const aboveNoiseDb = 12
-/** However quiet or noisy the room is, the threshold that follows it stays between these. */
+/** The limits of a threshold that follows the background noise. */
 const lowestDb = -60
 const highestDb = -35
 const noiseRisesDbPerMs = 0.004
@@ -43,20 +43,24 @@ export class VoiceGate {
     return this.#levelDb
   }
 
-  /** Whether the last piece of sound was part of speech. */
+  /** Whether the last piece of sound is to be sent. */
   get isOpen() {
     return !this.muted && (this.#openMs > 0 || (this.settings.pushToTalk && this.#pressed))
   }
 
-  /** What came just before the voice belongs to its first syllable; what came before the key was pressed is private. */
+  /**
+   * The sound just before speech belongs to its first syllable, so it is sent too. With push to talk it isn't: what was said
+   * before the key was pressed is private.
+   */
   get takesWhatCameBefore() {
     return !this.muted && !this.settings.pushToTalk
   }
 
-  /** Takes the level of the next piece of sound. */
+  /** Call this with the level of each piece of sound. */
   hear(levelDb: number, ms: number) {
     this.#levelDb = levelDb
-    // the background is what is left when nobody talks: it is found at once, and forgotten slowly
+    // The background noise is the level while nobody talks. It falls at once and rises slowly, so that speech hardly changes
+    // it.
     const noiseDb = Math.min(levelDb, this.#noiseDb + noiseRisesDbPerMs * ms)
     this.#noiseDb = Math.max(lowestDb - aboveNoiseDb, noiseDb)
     const isSpeech = !this.settings.pushToTalk && levelDb > this.thresholdDb

@@ -1,4 +1,7 @@
-/** What goes with a message besides its text, as the application shows it. Others wrote it: nothing is taken on trust. */
+/**
+ * Converts what is attached to a message into the records that the application shows. Other people wrote it, so file names and
+ * votes are checked.
+ */
 import type { FileView, LineView, PollView } from '../../../src/core_bridge/core'
 import { safeFileName } from '../../../src/platform/file_name'
 import type { Attached, Poll } from '../../model/attached'
@@ -32,7 +35,7 @@ type AttachedViews = Pick<LineView, 'image' | 'files' | 'poll' | 'gif' | 'linkCa
 
 const gifAddress = 'message:'
 
-/** A GIF in a message is named by its message. */
+/** A GIF's address names the message that has it. */
 export const gifView = (message: MessagePlace, { gif }: Attached) =>
   gif && {
     address: `${gifAddress}${message.communityId}/${message.channelId}/${message.messageId}`,
@@ -65,7 +68,7 @@ export const attachedViews = (
   }
 }
 
-/** What a quote of the message shows beside its text. */
+/** What kind of content a quote of the message shows beside its text. */
 export const quotedKind = ({ picture, gif, poll, voice, files, sticker }: Attached) => {
   if (picture) return 'picture'
   if (gif) return 'gif'
@@ -75,7 +78,7 @@ export const quotedKind = ({ picture, gif, poll, voice, files, sticker }: Attach
   return sticker ? 'sticker' : 'text'
 }
 
-/** Where only text can be told, such as in notices; empty for a picture alone. */
+/** A text for places that show only text, such as notifications; empty for a picture alone. */
 export const toldText = ({ text, poll, voice, files, gif, sticker }: Content) =>
   text ||
   poll?.question ||

@@ -15,11 +15,11 @@ export const colorIn = (community: Community, userId: string) => {
   return colored?.color ?? community.get(role, String(everyone))?.color
 }
 
-/** A text to be read where nothing tells whom its mentions mean: in quotes, notifications and what a search finds. */
+/** Replaces ids in mentions by names, for quotes, notifications and search results. */
 export const withNames = (community: Community, text: string) =>
   text.replace(mentionToken, (_token, id: string) => `@${id === 'everyone' ? id : nameIn(community, id)}`)
 
-/** Up to two letters for a place without a picture. */
+/** Up to two letters, shown for a community without a picture. */
 export const initialsOf = (name: string) => {
   const words = name.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
   const letters = words.map((word) => String.fromCodePoint(word.codePointAt(0) ?? 0)).slice(0, 2)
