@@ -20,7 +20,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** The same node with another program in its place, as somebody who runs it would have it. */
+/** Replaces a node by an altered one with the same data, as somebody who runs it could. */
 const altered = async (honest: TestNode, changed: (source: string) => string) => {
   const other = await TestNode.built(changed)
   await honest.kill()
@@ -37,7 +37,7 @@ test('no node deletes an account or removes a device by saying so, whatever it w
   const lies = `['this account was deleted', 'DEVICE_REMOVED: this device was removed from the account']`
   const liar = await altered(home, (source) =>
     source
-      // it goes on honestly a little longer on each connection
+      // on each connection it answers honestly a little longer before it lies
       .replace(
         'return this.table.answer(operation, args, connection)',
         `this.lies ??= ${lies}
@@ -46,7 +46,7 @@ test('no node deletes an account or removes a device by saying so, whatever it w
         if (connection.honest-- <= 0) return errorReply(new CoreError(this.lies[0]))
         return this.table.answer(operation, args, connection)`,
       )
-      // whoever hears that the node was restored gives it keys, and is lied to within the answer
+      // a page that hears that the node was restored sends it keys, and gets the lie in the answer to that
       .replace('start.needsAll ? undefined : this.past.divergedAt(start.past)', 'start.needsAll ? undefined : 1')
       .replace(
         'if (!this.#changing.serves(operation)) {',
@@ -133,7 +133,7 @@ test('whoever has a removed device is nobody any more where its owner never was,
   await anna.ask(core.sync)
   const [invite] = await anna.ask(core.checkInvites)
   await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
-  // joining waits a moment for it, and on a busy machine it takes longer
+  // joining waits only briefly for the newest profile to be sent, and on a busy machine that takes longer
   const answer = () => before.call(node.address, flush, { wanted: [] }).then(String, String)
   await expect.poll(answer).toContain('DEVICE_REMOVED')
   await away.end()
@@ -170,7 +170,7 @@ test('what a removed device says or changes later isn’t its owner’s, though 
     const { born = 0 } = rows.find(scope, message, first.id) ?? {}
     for (const [i, { id, box, signature }] of likes.entries())
       rows.put(scope, reaction, id, { ...answer, box, signature }, { born: born + i })
-    // before everything else there, and after it, but before the removal
+    // one is born before everything else there, the other after it but before the removal
     for (const [i, { id, box, signature }] of backdated.entries())
       rows.put(scope, message, id, { ...said, box, signature }, { born: born + (i === 0 ? -1 : 1) })
   })

@@ -43,7 +43,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** A conversation of two that both have entered. */
+/** A conversation of two people, which both have joined. */
 const talkOf = async (one: Person, other: Person) => {
   const addresses = [`${other.id}::${node.address}`]
   const { conversationId } = await one.ask(core.startConversation, { addresses, name: '' })
@@ -73,7 +73,7 @@ test('no node puts somebody else in a friend’s place, to read what is for them
   await clara.ask(core.setStatus, { status: 'dnd' })
   await clara.ask(core.sync)
   refusing.mockRestore()
-  // whoever is known by a newer profile elsewhere is that here, too
+  // a newer profile that is known from elsewhere counts here too
   await dan.ask(core.setDisplayName, { name: 'Daniel' })
   await expect.poll(async () => (await clara.ask(core.profile, { userId: dan.id })).name).toBe('Daniel')
   await talk.say(clara, 'for Dan alone')
@@ -161,7 +161,7 @@ test('no node has a page forget that somebody removed a device', async () => {
     if (there.isIn) rows.put(clara.id, membership, communityId, there.isIn)
   })
   await clara.ask(core.sync)
-  // a node that insists gets nothing
+  // if the node insists, the message may fail, but the removed device mustn't get its key
   await room.say(clara, 'for Dan, and not for his thief').catch(() => {})
   const boxes = await node.alter((rows) => rows.list(dan.id, sealedKey).flatMap(([, key]) => key.boxes))
   expect(boxes.map(({ holder }) => holder)).not.toContain(lost)
@@ -341,7 +341,7 @@ test('what was changed or deleted stays so, and nobody’s words or reactions ar
         const moved = rows.find(scope, message, other)
         rows.put(scope, reaction, randomId(), decode(reaction.codec, value), { born: moved?.born ?? 0 })
       }
-      // somebody else's name under words of one's own
+      // Ben's own words, with Anna as their author
       const [own, hers] = [rows.read(scope, message, other), rows.read(scope, message, kept)]
       if (!own || !hers) throw new Error('no messages')
       rows.put(scope, message, randomId(), { ...own, authorId: anna.id, device: hers.device })
@@ -459,7 +459,7 @@ test('what was deleted in an open channel is in no file of the node', async () =
   const messageId = await room.say(anna, 'Quittengelee '.repeat(300))
   expect(node.files).toContain('Quittengelee')
   await anna.ask(core.deleteMessage, { ...room, messageId })
-  // the log of changes is taken in
+  // restarts the node, which merges the database's log into its file
   await node.alter(() => {})
   expect(node.files).not.toContain('Quittengelee')
 })

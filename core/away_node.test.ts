@@ -1,4 +1,4 @@
-/** While one of somebody's nodes is away they go on, and it hears of everything when it is back. */
+/** While one of a person's nodes is offline everything else works, and the node hears of it when it is back. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
@@ -15,7 +15,7 @@ afterAll(async () => {
   await home.end()
 })
 
-/** Anna, and Dora in whose community at another node she is. */
+/** Anna, and Dora, in whose community at another node Anna is. */
 const neighbours = async () => {
   const [anna, dora] = await Promise.all([Person.create('Anna', home), Person.create('Dora', far)])
   const room = await Room.create(dora)

@@ -72,7 +72,7 @@ test('whoever comes back over a slow line gets all that was written meanwhile', 
   anna.close()
   line.bytesPerSecond = 7500
   await ben.open()
-  // whatever a window asks meanwhile waits behind the answers that are on their way
+  // everything that a window asks in between waits behind the answers on the slow line
   const asking = setInterval(() => ben.ask(core.latency, room).catch(() => {}), 1000)
   await ben.ask(core.sync).finally(() => clearInterval(asking))
   line.bytesPerSecond = Number.POSITIVE_INFINITY

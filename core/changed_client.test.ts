@@ -46,7 +46,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** Somebody whose page lies, in the room of the others. */
+/** Somebody in the same room whose page is altered. */
 const liar = async (...device: [changes?: Partial<Device>]) => {
   const stranger = await Stranger.to(node.address, ...device)
   await stranger.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
@@ -107,7 +107,7 @@ test('what only a node says is passed on for nobody', async () => {
   const [eve, cleo] = [await liar(), await liar()]
   cleo.listen().catch(() => {})
   const voice = channelScope(room.communityId, room.channelId)
-  // whoever hears this leaves the call that they are in, and goes where it says
+  // a page that gets this signal leaves its call and joins the one that is named
   const content = encode(voiceEnded.codec, { room: voice, reason: '', movedTo: room.channelId, by: '' })
   for (const scope of [room.communityId, voice, eve.id, cleo.id]) {
     const signals = [{ number: voiceEnded.number, scope, to: scope === eve.id ? '' : cleo.id, content }]
@@ -214,7 +214,7 @@ test('nobody has their node keep more of what they decide than there is to decid
   const refused = await eve.links.ask(node.address, keepDecisions, { decisions })
   expect(refused.map(({ id }) => id)).toEqual(decisions.map(({ id }) => id))
 
-  // what the answer says of each isn't kept once more for each
+  // the answer repeats the present value for each refused decision: the node mustn't store that
   const one = { kind: friend.number, id: anna.id }
   const known = { ...one, value: encode(friend.codec, { ...asked, toTell: '' }) }
   const again = Array.from({ length: 999 }, () => ({ ...one, value: new Uint8Array([1]) }))

@@ -19,7 +19,7 @@ const saying = (text: string) => encode(Content, textContent(text))
 
 const rubbish = new Uint8Array(60)
 
-/** Two people, and somebody among them whose page does as it likes. */
+/** Anna and Ben, and with them Eve, whose page is altered. */
 const joinedByEve = async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
@@ -27,7 +27,7 @@ const joinedByEve = async () => {
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.look()
-  /** What Ben reads when Anna says something. */
+  /** Has Anna write something, and returns what Ben then reads. */
   const next = async () => {
     await room.say(anna, 'for all')
     return (await room.texts(ben)).at(-1)
@@ -41,7 +41,7 @@ test('whose key was spoilt sees that something was said, and reads what comes ne
     key.publicKey.length > 0 ? key : { ...key, boxes: key.boxes.map(({ holder }) => ({ holder, box: rubbish })) }
   await eve.write(await eve.seal(room, saying('not for you')))
   await expect.poll(() => room.lines(ben)).toMatchObject([{ text: '', unreadable: true }])
-  // the others' pages have mended it by themselves a moment later
+  // a moment later the pages that can't open the key have replaced it by themselves
   await expect.poll(next).toBe('for all')
 })
 
@@ -52,12 +52,12 @@ test('whose group’s key was spoilt reads what comes next without writing first
     ...key,
     boxes: key.boxes.map((one) => (key.publicKey.length === 0 || isOwn(one.holder) ? one : { ...one, box: rubbish })),
   })
-  // the others may have mended it before she writes
+  // fails if the others' pages have replaced the key before she writes
   await eve.write(await eve.seal(room, saying('not for you'))).catch(() => {})
   await expect.poll(next).toBe('for all')
 })
 
-/** The keys with which the newest message can be opened: its own, and those that it is sealed to. */
+/** The keys that open the newest message: its own, and those that this one is sealed to. */
 const keysOfNewest = ({ communityId, channelId }: Room, people: readonly string[]) =>
   node.alter((rows) => {
     const [keyId = ''] = rows
@@ -132,7 +132,7 @@ test('somebody who calls a key of their own community like another’s hides not
   const [taken = ''] = (await eve.seal(room, saying(''))).keys
   const bait = await eve.seal(trap, saying('look here'))
   const newKey = bait.newKey && { ...bait.newKey, id: taken }
-  // refused where everybody has the other key themselves
+  // refused if everybody has the other key in their own rows
   await eve.write({ ...bait, newKey, keys: [taken] }).catch(() => {})
   await node.kill()
   await node.start()
@@ -147,7 +147,7 @@ test('keys that open nothing any more are dropped, and a device that is linked t
   await room.bring(anna, ben)
   const messageId = await room.say(ben, 'for two')
   await room.bring(anna, cleo)
-  // the only thing that was ever sealed for the three of them
+  // the only thing that was ever sealed for all three, and it is removed again
   for (const added of [true, false]) await anna.ask(core.react, { ...room, messageId, emoji: '🌻', added })
   await anna.ask(core.removeMember, { ...room, userId: cleo.id, banned: false })
   await room.say(anna, 'for two again')

@@ -72,7 +72,7 @@ test('nobody puts another picture into somebody else’s message', async () => {
   const messageId = await anna.ask(core.queueMessage, queued)
   await anna.ask(core.sendQueued, { localId: messageId })
 
-  // all that names a file, her key included, is known to whoever may read the message
+  // whoever may read the message knows the file's id and key
   await eve.look()
   const content = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
   if (!content?.picture) throw new Error('no picture')
@@ -131,7 +131,7 @@ test('another node that claims a conversation gets nothing of it', async () => {
     .then(() => ben.ask(core.checkInvites))
   await ben.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })
   expect(conversationId).toBe(await communityIdOf({ kind: 'direct', seed: seedOfTwo(anna.id, ben.id) }))
-  // Ben deals with the other node too, whose keeper puts both into "their" conversation there
+  // Ben also uses the other node. Whoever runs that one creates a conversation there with the same id and the same people.
   const eve = await Person.create('Eve', far)
   await (await Room.create(eve)).bring(eve, ben)
   await far.alter((rows) => {
@@ -144,7 +144,7 @@ test('another node that claims a conversation gets nothing of it', async () => {
   expect(await shown()).toBe(node.address)
 })
 
-/** Anna deals with the other node, whose keeper has a conversation of hers with Ben there. */
+/** Anna also uses the other node. Whoever runs that one has created a conversation between her and Ben there. */
 const claimTalk = async (anna: Person, ben: Person, isIn: boolean) => {
   const [eve, open] = [await Person.create('Eve', far), await Room.create(anna)]
   const garden = await Room.create(eve)

@@ -1,4 +1,4 @@
-/** Large communities: whoever comes is there at once, and gets to know the others meanwhile. */
+/** Large communities: a new member can read and write immediately, while the list of members is still loading. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { bring, crowdOf } from '../scripts/bench/shared/crowd'
 import * as core from '../src/core_bridge/core'

@@ -23,14 +23,14 @@ test('a node that is killed at random moments loses nothing confirmed and double
   const room = await Room.create(anna)
   await room.bring(anna, ben)
   const write = async (person: Person) => {
-    // on a busy machine the node may be gone before it takes one, which then waits in the outbox
+    // on a busy machine the node may be killed before it accepts a message, which then waits in the outbox
     for (let i = 0; i < 60; i++) await room.say(person, `${person.name} ${i}`).catch(() => {})
   }
   let writing = true
   const written = Promise.all([write(anna), write(ben)]).finally(() => {
     writing = false
   })
-  // a slow machine writes little between two kills: after some of them the rest goes undisturbed
+  // on a slow machine little is written between two kills, so after six of them the rest is written undisturbed
   for (let kills = 0; writing && kills < 6; kills++) {
     await wait(20 + Math.random() * 200)
     await node.kill()
@@ -134,7 +134,7 @@ test('a page that begins to follow while it changes something waits for the news
   const { id, links } = await Stranger.to(node.address)
   const link = await links.to(node.address)
   const args = questionOf(core.createCommunity, { name: 'Garden' })
-  // behind others, both arrive together
+  // behind other requests, so that the two below arrive together
   for (let i = 0; i < 20; i++) link.call(flush, { wanted: [] })
   const change = link.call(passOn, { id: randomId(), operation: core.createCommunity.number, args })
   const told = await link.call(news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } })

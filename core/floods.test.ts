@@ -1,4 +1,4 @@
-/** What one person does to a node takes nothing that others need. */
+/** Whatever one person sends to a node, others still get what they need. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
@@ -30,7 +30,7 @@ afterAll(() => node.end())
 
 const [home, elsewhere] = ['192.0.2.1', '198.51.100.7']
 
-/** An honest page is answered. */
+/** Whether an unaltered page gets an answer. */
 const isServed = async ({ id, link }: Page) => (await link.call(findProfile, { accountId: id })) !== undefined
 
 const ask = async <A, R>({ link }: Page, operation: Asked<A, R>, args: A) => {
@@ -79,7 +79,7 @@ test.each([
   const others = await Promise.all([pageFrom(node.address, elsewhere), pageFrom(node.address, home)])
   for (const page of pages) flood(page)
   const areThere = () => {
-    // who doesn't read learns of the end by writing
+    // a page that doesn't read notices only by writing that its connection was closed
     for (const { socket } of pages) if (socket.readyState === socket.OPEN) socket.ping()
     return pages.filter(({ link }) => !link.closed).length
   }
@@ -141,7 +141,7 @@ test('whoever begins communities without end has the node keep only so much in m
 
 test('however many names somebody has, the node stores only so much from their address', async () => {
   const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
-  /** In pieces of a megabyte, until the node takes no more. */
+  /** Sends a megabyte at a time until the node refuses. Returns how many it has accepted. */
   const bring = async (address: string) => {
     const page = await pageFrom(small.address, address, newAccount(small.address, 0))
     const much = { name: 'x'.repeat(2 ** 20) }

@@ -1,11 +1,11 @@
-/** An account comes to live at the node at which its recovery words are typed; its other devices follow. */
+/** An account moves to another home node when its recovery words are typed there, and its other devices follow. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { markAsGroups } from '../host/system/node_process'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 
-/** All nodes run here; this one counts as one on another computer. */
+/** All nodes run on this computer; the one with this address counts as one on another computer. */
 const elsewhere = vi.hoisted(() => ({ address: '' }))
 vi.mock('../src/platform/this_machine', () => ({ isOnThisMachine: (address: string) => address !== elsewhere.address }))
 
@@ -66,7 +66,7 @@ test('an account whose home node is gone for good is brought back at another one
   const { anna, dora, room, words } = await meet()
   const [typed, home] = [{ serverAddress: present.address, recoveryWords: words }, former.address]
   await former.kill()
-  // it may only be switched off: nobody's account moves without their word
+  // the node may only be switched off, and nobody's account moves unless they ask for it
   expect(await dora.ask(core.findHome, typed)).toBe(home)
   const laptop = anna.withNewDevice(present)
   await laptop.open(words)
@@ -128,7 +128,7 @@ test('an open account moves with one word from its person, where a device that r
   await anna.ask(core.approveDevice, { withHistory: true, withFiles: false, deviceName: 'Linux' })
   await linked
   expect(await livesAt(laptop)).toBe(present.address)
-  // the first computer's own node is nowhere to be found from there
+  // the node on the first computer can't be reached from the laptop
   expect(await laptop.ask(core.nodeLatencies)).toMatchObject([{ address: present.address }])
 })
 
@@ -183,7 +183,7 @@ test('what people wrote to each other while one could not be reached arrives at 
   await write(dora, anna, 'from Dora')
   await dora.ask(core.addFriend, { address })
   await former.start()
-  // begins at the former home, where nobody else comes
+  // the conversation begins at Anna's former home, since the other node is offline
   await present.kill()
   await write(anna, ben, 'from Anna')
   await present.start()

@@ -1,4 +1,6 @@
-/** A home node that comes back from yesterday's backup: everybody then sees the same, and nobody loses what they know better. */
+/**
+ * A home node is restored from a backup: afterwards everybody sees the same, and what devices know better than the node stays.
+ */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
@@ -61,7 +63,7 @@ test('a device that was added since the backup keeps the older messages', async 
   await room.say(ben, 'newer')
   await expect.poll(() => room.texts(laptop)).toEqual(['older', 'newer'])
 
-  // what opened the recovery words there is lost too
+  // the node has also lost the secret with which the laptop opened the recovery words
   const renamed = laptop.ask(core.setDisplayName, { name: 'Anna at home' })
   await expect.poll(() => laptop.events).toContain('words')
   await laptop.ask(core.giveWords, { recoveryWords })
@@ -240,7 +242,7 @@ test('what somebody does at a restored node from which their community had moved
   await ben.ask(core.deleteMessage, { ...room, messageId: regretted })
   await ben.ask(core.react, { ...room, messageId: here, emoji: '👍', added: true })
   await ben.ask(core.vote, { ...vote, chosenIndexes: Uint8Array.of(1) })
-  // what was written is on the disk alone when the page comes back
+  // after this the page has what was written only in the device's store
   ben.close()
   await ben.open()
   await anna.open()
@@ -275,7 +277,7 @@ test('whoever comes by a link to a restored node follows the community that had 
   await node.backUp()
   for (const person of [ben, cleo]) person.close()
   await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
-  // his links end with him
+  // the invite links that Ben has made end when he is removed
   await anna.ask(core.removeMember, { communityId, userId: ben.id, banned: false })
   await anna.ask(core.removeMember, { communityId, userId: cleo.id, banned: true })
   anna.close()

@@ -28,7 +28,7 @@ test('whoever comes later reads nothing from before, and whoever was removed not
   await room.say(cleo, 'for all three')
   expect(readersOfNewest(room)).toEqual([anna.id, ben.id, cleo.id].sort())
 
-  // what belongs to an old message stays with those who could read it
+  // an edit of an old message can be read only by those who could read the message
   await anna.ask(core.editMessage, { ...room, messageId: first, text: 'still for Anna' })
   expect(await room.texts(cleo)).toEqual(['for all three'])
   expect(await room.texts(ben)).toEqual(['for Anna and Ben', 'for all three'])

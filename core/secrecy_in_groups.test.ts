@@ -1,12 +1,17 @@
-/** Secrecy in large channels: everything that holds where a key is sealed to each device holds where it is sealed to groups. */
+/**
+ * Runs the tests of secrecy and channel keys once more for large channels, where keys are sealed to groups instead of devices.
+ */
 import { expect, test, vi } from 'vitest'
 
-// from two devices on a channel is a large one, in this process and in the node's
+// with two devices a channel counts as large, in this process and in the node's
 vi.hoisted(() => {
   process.env.VELWYN_DIRECT_KEYS = '1'
 })
 
-/** A key of a large channel lies with the community: whoever has a key of its groups has it. */
+/**
+ * The tests look for a key in the rows of each account, but that of a large channel is stored once for the whole community. So
+ * this adds it to all accounts that have a key of one of its groups.
+ */
 vi.mock('better-sqlite3', async (importOriginal) => {
   const { default: Database } = await importOriginal<{ default: typeof import('better-sqlite3') }>()
   const { decode } = await import('../src/core_bridge/wire')
@@ -15,7 +20,7 @@ vi.mock('better-sqlite3', async (importOriginal) => {
     default: class extends Database {
       constructor(...settings: ConstructorParameters<typeof Database>) {
         super(...settings)
-        // what says whether a node runs has no rows
+        // the file that shows whether a node is running contains no rows
         if (!settings[1]?.readonly || this.name.endsWith('lock')) return
         this.exec('CREATE TEMP TABLE held AS SELECT * FROM main.rows WHERE kind = 7')
         const holders = this.prepare<[string]>('SELECT scope FROM main.rows WHERE kind = 7 AND id = ?').pluck()

@@ -1,6 +1,7 @@
 /**
- * Short random rounds: nodes are killed, restored and left by their community while people write, talk, come and go. Afterwards
- * everybody sees the same, can write, and is in a talk where they think they are. VELWYN_SEED=… plays others, VELWYN_ROUNDS=… more; one that fails names its seed.
+ * Short random rounds: nodes are killed, restored and left by their community, while people write, talk, connect and
+ * disconnect. Afterwards everybody has to see the same, be able to write, and be in a call if their page says so. VELWYN_SEED=…
+ * plays another round, VELWYN_ROUNDS=… several; a round that fails names its seed.
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -22,7 +23,7 @@ afterAll(async () => {
   for (const node of [...nodes].reverse()) await node.end()
 })
 
-/** Numbers from 0 up to, but without, another, always the same for a seed. */
+/** Random numbers from 0 up to `sides`, which isn't included. They are always the same for a seed. */
 const dice = (seed: number) => {
   let state = seed
   return (sides: number) => {
@@ -58,7 +59,9 @@ const play = async (seed: number, happened: string[]) => {
   await cleo.ask(core.followChannel, { ...news, ...into })
   const open = new Set<Person>(people)
   const written: string[] = []
-  /** What a backup brings back lacks a community that came since. */
+  /**
+   * Nodes with a backup that contains the community. After a move the new keeper's backup is useless, since it was made before.
+   */
   const backedUp = new Set<TestNode>()
   let keeper = here
   let isLossy = false
@@ -70,7 +73,7 @@ const play = async (seed: number, happened: string[]) => {
       const text = `${person.name} ${written.length}`
       await room.queue(person, text)
       written.push(text)
-      // a page that is closed answers nothing more
+      // fails if the page is closed before it has answered
       person.ask(core.flushOutbox).catch(() => {})
       return `${text} is written`
     }),
@@ -114,7 +117,7 @@ const play = async (seed: number, happened: string[]) => {
       const asked = { communityId: room.communityId, serverAddress: to.address }
       const moving = anna.ask(core.moveCommunity, asked).then(() => '', String)
       if (roll(2) === 0) {
-        // broken off somewhere
+        // interrupt the move somewhere
         await wait(roll(200))
         const node = pick(nodes)
         await node.kill()

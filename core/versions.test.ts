@@ -1,4 +1,4 @@
-/** What earlier versions left, and what they say, holds for every later one. */
+/** Every version can read the data of earlier versions, and works with nodes that are older. */
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
@@ -8,8 +8,8 @@ let node: TestNode
 afterEach(() => node.end())
 
 /**
- * The folders were made by the first version whose data every later one reads, and are never made anew: Anna's community has
- * an encrypted and an open channel, in which Ben wrote, and a role that he has.
+ * These folders were written by the first version whose data every later one can read, and must never be written again. Anna's
+ * community has an encrypted and an open channel, in which Ben has written, and a role that he has.
  */
 const first = join(import.meta.dirname, '../tests/first_version')
 
@@ -38,7 +38,7 @@ test('the folders of the first version open with everything in them', async () =
 test('a page deals with an older node, and says what that can not do', async () => {
   node = await TestNode.built((source) =>
     source
-      // fields in the middle of a log's entry and of a stored role, and an operation
+      // remove a field in the middle of a log entry, one of a stored role, and an operation
       .replace(/^ {2}number: u32, \/\/ seconds or on\/off.*$/m, '')
       .replace(/^ {2}color: field\(4.*$/m, '')
       .replace(/node\.change\(core\.setSlowMode/, 'if (false) $&'),

@@ -1,6 +1,6 @@
 /**
- * What a message can hold besides its text. Files and pictures lie sealed on the node; the keys that open them are in here,
- * inside of the message.
+ * What a message can contain besides its text. Files and pictures are stored on the node, sealed; the keys to open them are in
+ * these records, inside the sealed message.
  */
 import { bool, bytes, optional, text, u32, type Value } from '../../src/core_bridge/wire'
 import { field, growing, listUpTo, textUpTo } from './growing'
@@ -8,7 +8,7 @@ import { field, growing, listUpTo, textUpTo } from './growing'
 /** How many files can go with one message, and how large each may be. */
 export const mostFiles = 5
 export const mostFileBytes = 5 * 1024 ** 2
-/** Of a poll. */
+/** The number of answers in a poll. */
 export const mostOptions = 10
 const longestName = 300
 export const longestInLink = { address: 2000, title: 300, description: 1000, siteName: 100 } as const
@@ -27,12 +27,12 @@ export const AttachedVoice = growing({
   ...sealed,
   durationMs: field(3, u32),
   levels: field(4, bytes),
-  /** Its sender's words for it, where it can't be played. */
+  /** A description by the sender, shown where the recording can't be played. */
   label: field(5, textUpTo(longestName)),
 })
 export type AttachedVoice = Value<typeof AttachedVoice>
 
-/** It travels as a sealed picture: whoever looks at it asks nobody for it. */
+/** Sent as a sealed picture, so that readers needn't load it from the GIF service. */
 export const Gif = growing({
   ...sealed,
   width: field(3, u32),
@@ -59,7 +59,7 @@ export type LinkCard = Value<typeof LinkCard>
 
 const AttachedSticker = growing({ id: field(1, text), name: field(2, textUpTo(longestName)) })
 
-/** The fields that a message's content has for all this. */
+/** The fields that a message's content has for what is declared above. */
 export const attached = {
   picture: field(6, optional(AttachedPicture)),
   files: field(7, listUpTo(mostFiles, AttachedFile)),
@@ -72,10 +72,10 @@ export const attached = {
 const Attached = growing(attached)
 export type Attached = Value<typeof Attached>
 
-/** Everything of a message that the node keeps beside it. */
+/** All files of a message that are stored on the node. */
 export const filesIn = ({ picture, files, gif, link, voice }: Attached): readonly SealedFile[] =>
   [picture, ...files, gif, link?.picture, voice].filter((file) => file !== undefined)
 
-/** Whether it holds something that takes the right to attach. */
+/** Whether a message contains anything for which its author needs the right to attach. */
 export const isAttaching = ({ picture, files, gif, sticker, voice }: Attached) =>
   files.length > 0 || [picture, gif, sticker, voice].some((one) => one !== undefined)

@@ -40,7 +40,7 @@ const memberWith = (...roleIds: number[]): Member => ({
   botKind: '',
 })
 
-/** Owner; an admin above a moderator; a plain member; a channel. */
+/** A community with an owner, an admin above a moderator, a plain member, and a channel. */
 const community = (place: Partial<Channel> = {}, kind = 'community') => {
   const made = new Community('here')
   made.put(about, 'here', { ...noAbout, kind, seed: 'owner plain', ownerId: 'owner' })

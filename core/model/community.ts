@@ -1,10 +1,10 @@
 /**
- * Who may do what in a community or conversation. The node refuses by these rules, the page offers by them, and both work
- * out from them which devices a channel is sealed for.
+ * Who may do what in a community or conversation. The node enforces these rules, the page shows only what they allow, and both
+ * work out from them for which devices a channel is sealed.
  *
- * The owner may do everything. Everybody else has the permissions of "everyone" and of their roles, ranks as high as the
- * highest of these that moderates or manages, and acts only on people and roles below. A channel's overwrites come last: those
- * of everyone, then of the roles, then the member's own.
+ * The owner may do everything. Everybody else has the permissions of "everyone" and of their own roles. Their rank is that of
+ * their highest role that moderates or manages, and they can act only on people and roles below it. A channel's overwrites are
+ * applied last: those for everyone, then those for roles, then those for the member.
  */
 
 import type { PermsView } from '../../src/core_bridge/core'
@@ -51,7 +51,7 @@ export type Permission = (typeof permissionNames)[number]
 const allPermissions = (1 << permissionNames.length) - 1
 const permissionBit = (name: Permission) => 1 << permissionNames.indexOf(name)
 
-/** Roles that allow nothing else protect nobody and put nobody above others. */
+/** A role that allows only these gives its members no power over others, and no protection from them. */
 const plainPermissions = ['send', 'invite', 'mentionEveryone'] as const
 
 export const permissionBits = (perms: Partial<PermsView>) =>
@@ -107,20 +107,23 @@ export interface ReadingDevice {
   readonly userId: string
   readonly device: Device
   /**
-   * The device within its set. It counts the devices that the person ever listed: a set that is as it was before a device
-   * came and went isn't the same, since that one may have got the earlier key.
+   * Identifies the device within a set. The name contains how many devices the person has ever had. So if a device was added
+   * and removed again, the set has a new name and gets a new key: the removed device may know the former one.
    */
   readonly name: string
 }
 
-/** A community's rows in memory, those of the channels included, and what follows from them. */
+/** A community's rows in memory, those of its channels included, and what is worked out from them. */
 export class Community extends RowSet {
   readonly #readers = new Map<string, readonly ReadingDevice[]>()
-  /** Who came, left or changed since, by the channels of which the readers were worked out. */
+  /** People who have joined, left or changed since a channel's readers were worked out, by channel. */
   readonly #changedPeople = new Map<string, Set<string>>()
-  /** Grows with every change: what was worked out at another number may be out of date. */
+  /** Grows with every change, so that others notice when their cached results are out of date. */
   version = 0
-  /** Up to which birth removed devices count, by their people and ids: anybody can list somebody else's as their own. */
+  /**
+   * Up to which birth a removed device's messages count, by account and device. The account is part of the name because anybody
+   * can list another person's device as their own.
+   */
   readonly #ends = new Map<string, number>()
 
   constructor(readonly id: string) {
@@ -130,7 +133,8 @@ export class Community extends RowSet {
   override put<T>(kind: Kind<T>, id: string, value: T | undefined) {
     super.put(kind, id, value)
     this.version++
-    // what a person is decides for them alone: among thousands somebody comes all the time
+    // a person's own changes affect nobody else: in a community of thousands there is one all the time, so don't drop all
+    // readers
     if (kind.number === member.number || kind.number === profile.number) {
       for (const changed of this.#changedPeople.values()) changed.add(id)
     } else this.#forgetReaders()
@@ -147,7 +151,7 @@ export class Community extends RowSet {
     this.#changedPeople.clear()
   }
 
-  /** Notes how far everything had come when it was heard which devices are removed. */
+  /** Notes the removed devices. What they have written after the change `latest` doesn't count any more. */
   endRemoved(latest: number) {
     for (const [userId, known] of this.all(profile)) {
       for (const { id, removedAt } of known.profile.devices) {
@@ -157,7 +161,7 @@ export class Community extends RowSet {
     }
   }
 
-  /** Whether a device still speaks for its person, or did when something was born. */
+  /** Whether a device may write for its person now, or could when a row with the birth `born` was written. */
   speaksFor(userId: string, deviceId: string, born = Number.POSITIVE_INFINITY) {
     return born <= (this.#ends.get(`${userId} ${deviceId}`) ?? Number.POSITIVE_INFINITY)
   }
@@ -170,7 +174,7 @@ export class Community extends RowSet {
     return this.about?.ownerId === userId && this.get(member, userId) !== undefined
   }
 
-  /** The devices that may read a channel now, in the order of their names. The same list until a row changes. */
+  /** The devices that may read a channel now, sorted by name. Returns the same array until a row changes. */
   readers(channelId: string): readonly ReadingDevice[] {
     const known = this.#readers.get(channelId)
     const changed = this.#changedPeople.get(channelId)
@@ -197,7 +201,7 @@ const rolesOf = (community: Community, { roleIds }: Member) =>
 
 const permissionsThrough = (roles: readonly Role[]) => roles.reduce((bits, { permissions }) => bits | permissions, 0)
 
-/** Nobody rules a direct conversation, and a group has no channels or roles to manage. */
+/** In a direct conversation the owner has no special permissions, and a group has no channels or roles to manage. */
 const ownersPermissions: Readonly<Record<string, number>> = {
   community: allPermissions,
   group: permissionBits({ send: true, invite: true, kick: true, manageMessages: true, mentionEveryone: true }),
@@ -211,7 +215,10 @@ export const permissionsOf = (community: Community, userId: string) => {
   return permissionsThrough(rolesOf(community, known))
 }
 
-/** What somebody may do through one role alone. Whoever takes that from the role couldn't give it back. */
+/**
+ * The permissions that somebody has through one role alone. They can't take these from the role, since they couldn't restore
+ * them.
+ */
 export const onlyThrough = (community: Community, userId: string, roleId: number) => {
   const known = community.get(member, userId)
   if (!known || community.isOwner(userId)) return 0
@@ -226,17 +233,17 @@ export const may = (community: Community, userId: string, permission: Permission
 export const isPlain = ({ permissions }: Role) =>
   (permissions & ~plainPermissions.reduce((bits, name) => bits | permissionBit(name), 0)) === 0
 
-/** How high a role stands where it comes to power. Its stored rank gives it a place in lists. */
+/** The rank of a role when it comes to who may act on whom. Its stored rank also sorts it in lists. */
 const powerOf = (one: Role) => (isPlain(one) ? 0 : one.rank)
 
-/** Above every role for the owner, 0 for somebody whose roles neither moderate nor manage. */
+/** The rank of a member: above every role for the owner, 0 for somebody whose roles neither moderate nor manage. */
 export const rankOf = (community: Community, userId: string) => {
   if (community.isOwner(userId)) return Number.POSITIVE_INFINITY
   const known = community.get(member, userId)
   return known ? Math.max(...rolesOf(community, known).map(powerOf), 0) : 0
 }
 
-/** Whether somebody may act on another member: never on oneself, the owner, or somebody as high. */
+/** Whether somebody may act on another member: never on themselves, the owner, or a member of the same or a higher rank. */
 export const mayActOn = (community: Community, userId: string, targetId: string, permission: Permission) =>
   userId !== targetId &&
   may(community, userId, permission) &&
@@ -251,34 +258,34 @@ export const mayChangeRole = (community: Community, userId: string, one: Role) =
 export const mayGive = (community: Community, userId: string, one: Role) =>
   isPlain(one) ? may(community, userId, 'manageRoles') : mayChangeRole(community, userId, one)
 
-/** Plain roles go to every other member, the owner included, the others to those below. */
+/** Plain roles can be given to every other member, the owner included, the others only to members of a lower rank. */
 export const mayGiveTo = (community: Community, userId: string, targetId: string, roleId: string) => {
   const known = community.get(role, roleId)
   if (!known || roleId === everyoneRow || userId === targetId || !community.get(member, targetId)) return false
   return mayGive(community, userId, known) && (isPlain(known) || mayActOn(community, userId, targetId, 'manageRoles'))
 }
 
-/** They post announcements. */
+/** Whether somebody manages messages or channels. Only these members post announcements. */
 export const managesMessages = (community: Community, userId: string) =>
   may(community, userId, 'manageMessages') || may(community, userId, 'manageChannels')
 
 const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'>) => (bits & ~deny) | allow
 
-/** Bots keep nobody company. */
+/** The number of members, bots not included. */
 export const peopleIn = (community: Community) =>
   [...community.all(member).values()].filter(({ botKind }) => botKind === '').length
 
-/** The people of a conversation of two, also while one of them isn't there. */
+/** The ids of both people of a direct conversation, also if one of them isn't in it at the moment. */
 export const theTwo = ({ about }: Community) => (about?.kind === 'direct' ? about.seed.split(' ') : [])
 
-/** A conversation of two stays one, whoever else a node says is there or speaks there. */
+/** Whether somebody can be in a conversation. A direct one has its two people only, whatever an altered node says. */
 export const belongs = (community: Community, userId: string) =>
   community.about !== undefined && (community.about.kind !== 'direct' || theTwo(community).includes(userId))
 
-/** Whatever such a member reads, whoever runs the node can read too. */
+/** Whether a member is a bot on the server. Whatever such a bot reads, those who run the node can read too. */
 export const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
 
-/** Those who went away from their computer are moved there, so nobody makes a noise. */
+/** The voice channel to which idle people are moved. Nobody can speak there. */
 export const isAwayChannel = (community: Community, channelId: string) => {
   const { channelId: chosen, minutes = 0 } = community.get(away, '') ?? {}
   return minutes > 0 && chosen === channelId
@@ -287,14 +294,17 @@ export const isAwayChannel = (community: Community, channelId: string) => {
 const inMessages = ChannelRight.attach | ChannelRight.mentionEveryone
 const inTalks = ChannelRight.speak | ChannelRight.share | ChannelRight.soundboard
 
-/** What is allowed and can be done: who doesn't write sends no pictures either, and who doesn't come in says nothing. */
+/**
+ * Leaves out rights that can't be used: without the right to write none to attach anything, without that to connect none to
+ * speak.
+ */
 const usable = (community: Community, channelId: string, bits: number) => {
   if (!(bits & ChannelRight.view)) return 0
   const writes = bits & ChannelRight.send ? bits : bits & ~inMessages
   return bits & ChannelRight.connect && !isAwayChannel(community, channelId) ? writes : writes & ~inTalks
 }
 
-/** What a member may do in a channel, without regard to a timeout; also in one that is only thought of. */
+/** What a member may do in a channel, timeouts aside. `row` may be a version of the channel that isn't stored. */
 export const channelRights = (
   community: Community,
   channelId: string,
@@ -332,12 +342,12 @@ export const channelRights = (
     bits,
     of(({ kind, targetId }) => kind === 'member' && targetId === userId),
   )
-  // whoever lets a bot read a private channel lets it in
+  // whoever lets a bot read an encrypted channel also lets it see the channel, if that is private
   if (isServerReader) bits |= ChannelRight.view
   return usable(community, channelId, bits)
 }
 
-/** A bot on the server reads an encrypted channel or a conversation. */
+/** Whether a bot on the server can read an encrypted channel or a conversation. */
 export const serverCanRead = (community: Community, channelId: string) =>
   community.get(channel, channelId)?.encrypted === true &&
   community.readers(channelId).some(({ userId }) => {
@@ -348,11 +358,11 @@ export const serverCanRead = (community: Community, channelId: string) =>
 export const mayInChannel = (community: Community, channelId: string, userId: string, right: number) =>
   (channelRights(community, channelId, userId) & right) !== 0
 
-/** Slow mode doesn't hold up whoever manages messages or channels, if only here. */
+/** Slow mode doesn't apply to those who manage messages or channels, be it in this channel only. */
 export const isSparedSlowMode = (community: Community, channelId: string, userId: string) =>
   managesMessages(community, userId) || mayInChannel(community, channelId, userId, ChannelRight.manageMessages)
 
-/** What somebody is as the author of what they write at this moment. Bots are as free as those who let them in. */
+/** What is noted of the author with a message that is written now. Filters and limits don't apply to bots. */
 export const authorNow = (community: Community, channelId: string, userId: string): Author => {
   const { botKind = '', joinedAt = 0 } = community.get(member, userId) ?? {}
   return {
@@ -363,7 +373,9 @@ export const authorNow = (community: Community, channelId: string, userId: strin
   }
 }
 
-/** What the author of a message was when they wrote it. Of the oldest ones nobody noted it. */
+/**
+ * What the author of a message was when they wrote it. The oldest messages have no such note: there the present state counts.
+ */
 export const authorThen = (
   community: Community,
   channelId: string,
@@ -380,14 +392,17 @@ const isFor =
 export const overwriteFor = (row: Channel, target: Target): Overwrite =>
   row.overwrites.find(isFor(target)) ?? { kind: target.kind, targetId: target.targetId, allow: 0, deny: 0 }
 
-/** A channel with another overwrite for somebody; one that says nothing is none. */
+/** Sets the overwrite for a role or member. One that neither allows nor denies anything is removed. */
 export const withOverwrite = (row: Channel, overwrite: Overwrite): Channel => {
   const isSame = isFor(overwrite)
   const others = row.overwrites.filter((other) => !isSame(other))
   return { ...row, overwrites: overwrite.allow || overwrite.deny ? [...others, overwrite] : others }
 }
 
-/** What somebody would lose in a channel if it became another one: nobody takes from themselves what they can't give back. */
+/**
+ * The rights that somebody would lose if the channel were changed to `row`. Such a change is refused, since they couldn't undo
+ * it.
+ */
 export const lostThrough = (community: Community, channelId: string, userId: string, row: Channel) =>
   channelRights(community, channelId, userId) & ~channelRights(community, channelId, userId, row)
 
@@ -400,7 +415,7 @@ export const presentRights = (community: Community, channelId: string, userId: s
   return isInTimeout(community, userId, now) ? bits & ~takenByTimeout : bits
 }
 
-/** Whether somebody may say what a role or a member may do in channels that they manage. */
+/** Whether somebody may set the overwrite for a role or member, in channels that they manage. */
 export const mayOverwrite = (community: Community, userId: string, { kind, targetId }: Target) => {
   const known = kind === 'role' ? community.get(role, targetId) : undefined
   return (known ? powerOf(known) : rankOf(community, targetId)) < rankOf(community, userId)
@@ -409,7 +424,7 @@ export const mayOverwrite = (community: Community, userId: string, { kind, targe
 export const mayManageChannel = (community: Community, channelId: string, userId: string) =>
   may(community, userId, 'manageChannels') && mayInChannel(community, channelId, userId, ChannelRight.view)
 
-/** In a conversation everybody pins. */
+/** In a conversation everybody may pin messages. */
 export const mayPin = (community: Community, channelId: string, userId: string) =>
   mayInChannel(
     community,
@@ -423,28 +438,28 @@ export const mayReadLog = (community: Community, userId: string) =>
     may(community, userId, permission),
   )
 
-/** Only some roles and members see the channel. */
+/** Whether only some roles and members see the channel. */
 export const isPrivate = ({ overwrites }: Channel) =>
   overwrites.some(
     ({ kind, targetId, deny }) => kind === 'role' && targetId === everyoneRow && (deny & ChannelRight.view) !== 0,
   )
 
 /**
- * Those who read a channel; in a conversation also those who were asked in and haven't answered, and who left one of two: they
- * are asked back.
+ * The people who read a channel. In a conversation they include those who were invited and haven't answered yet. In one of two
+ * people they also include somebody who has left: they are invited again.
  */
 export const peopleReading = (community: Community, channelId: string): ReadonlySet<string> => {
   const asked = community.about?.kind === 'community' ? [] : community.all(invited).keys()
   return new Set([...community.readers(channelId).map(({ userId }) => userId), ...asked, ...theTwo(community)])
 }
 
-/** What is said there is for the people who are there: nobody else reads it without its author's word. */
+/** Whether a channel is a conversation or private. If people join there before a message is sent, its author is asked first. */
 export const isAmongFew = (community: Community, channelId: string) => {
   const row = community.get(channel, channelId)
   return community.about?.kind !== 'community' || (row !== undefined && isPrivate(row))
 }
 
-/** Seen by the roles alone. */
+/** The overwrites of a channel that only these roles see. */
 export const privateTo = (roleIds: readonly number[]): Overwrite[] => [
   { kind: 'role', targetId: everyoneRow, allow: 0, deny: ChannelRight.view },
   ...roleIds.map((id) => ({ kind: 'role' as const, targetId: String(id), allow: ChannelRight.view, deny: 0 })),

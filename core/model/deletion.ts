@@ -1,4 +1,4 @@
-/** The end of an account: its own key signs it, so no node can claim it. */
+/** The deletion of an account. It is signed with the account's own key, so that no node can pretend it. */
 import { bytes } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'
 import { kind, officeScope } from './kind'
@@ -6,6 +6,6 @@ import { kind, officeScope } from './kind'
 export const deletionPurpose = 'velwyn account deletion'
 export const deletionOf = (accountId: string) => new TextEncoder().encode(accountId)
 
-/** What opened the account opens nothing here any more. The row is named after it and lies in a scope of its own. */
+/** Deleted accounts, by id. Nobody can sign in to them any more. */
 export const deletedScope = officeScope('deleted')
 export const deletedAccount = kind(150, 'node', growing({ signature: field(1, bytes) }))

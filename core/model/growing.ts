@@ -1,17 +1,18 @@
 /**
- * Records that are kept for years, or that pages and nodes of different versions tell each other. Each field is written with
- * its number, unless it is empty: every version reads what the others wrote. A number is never given to another field.
+ * Records that are stored for years, or sent between pages and nodes of different versions. Each field is written with its
+ * number, and left out if it is empty, so that every version can read what others wrote. A number must never be given to
+ * another field.
  */
 import { bytes, emptyOf, isAbsent, type Lasting, list, text } from '../../src/core_bridge/wire'
 
 export interface Field<T> {
   readonly number: number
   readonly codec: Lasting<T>
-  /** What a record without the field reads as. */
+  /** The value in records that were written without the field. */
   readonly absent: T
 }
 
-/** Without the field a record reads as empty, off or 0, unless `absent` says otherwise. */
+/** `absent` is the value in records without the field: empty, off or 0 unless it is given. */
 export const field = <T>(number: number, codec: Lasting<T>, absent = emptyOf(codec)): Field<T> => ({
   number,
   codec,
@@ -28,7 +29,7 @@ export type GrowingValues<D extends GrowingFields> = {
   readonly [K in keyof Omit<D, MayBeAbsent<D>>]: FieldValue<D[K]>
 } & { readonly [K in keyof Pick<D, MayBeAbsent<D>>]?: FieldValue<D[K]> }
 
-/** What others write where no node looks has no end by itself: more than people can send isn't read. */
+/** Nodes can't check what is sealed, so an altered page may send any amount. These codecs read no more than `most`. */
 export const textUpTo = (most: number): Lasting<string> => ({ ...text, read: (from) => text.read(from).slice(0, most) })
 export const listUpTo = <T>(most: number, inner: Lasting<T>): Lasting<readonly T[]> => {
   const all = list(inner)
@@ -38,10 +39,12 @@ const bytesUpTo = (most: number): Lasting<Uint8Array> => ({
   ...bytes,
   read: (from) => bytes.read(from).slice(0, most),
 })
-/** Nodes keep these unread, some of them once for each reader: what is longer is none. */
+/**
+ * Nodes store signatures and keys unchecked, some of them once for each reader. Longer ones are cut off, and aren't valid then.
+ */
 export const Signature = bytesUpTo(64)
 export const PublicKey = bytesUpTo(32)
-/** A key, sealed. */
+/** A sealed key. */
 export const SealedSecret = bytesUpTo(200)
 
 export const growing = <D extends GrowingFields>(declared: D): Lasting<GrowingValues<D>> => {

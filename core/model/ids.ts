@@ -1,4 +1,4 @@
-/** Ids that are text: 26 characters of a–z and 2–7, 130 random bits or as many of a digest. */
+/** Ids as text: 26 characters of a–z and 2–7, which hold 130 bits, either random ones or those of a digest. */
 
 const alphabet = 'abcdefghijklmnopqrstuvwxyz234567'
 const length = 26
@@ -25,7 +25,10 @@ export const idValue = (id: string, at: number) => Math.max(0, alphabet.indexOf(
 
 export const randomId = () => idFromBytes(crypto.getRandomValues(new Uint8Array(17)))
 
-/** The id of an open channel says so. No other one can be opened later: not by mistake, and not by whoever runs its node. */
+/**
+ * The ids of open channels, which aren't encrypted, begin with this. So nobody can turn an encrypted channel into an open one
+ * later, not even those who run its node.
+ */
 const openMark = 'openchannel'
 export const openChannelId = () => openMark + randomId().slice(openMark.length)
 export const isOpenId = (id: string) => id.startsWith(openMark)

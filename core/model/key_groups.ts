@@ -1,28 +1,31 @@
 /**
- * Sets of devices that have a key together, known by a digest of their names. In a large channel the devices fall into groups
- * with a key each, and the channel's key is sealed to the groups: when somebody comes or goes, only one group changes.
+ * Sets of devices that share a key. A set's name is a digest of the names of its devices. In a large channel the devices are
+ * divided into groups with a key each, and the channel's key is sealed to the groups, so that only one group changes when
+ * somebody joins or leaves.
  */
 import type { ReadingDevice } from './community'
 import { idValue } from './ids'
 
-/** Up to so many devices a channel's key is sealed to each of them. */
+/** In a channel with at most this many devices the key is sealed to each of them; in a larger one to groups. */
 const mostDirect = Number(globalThis.process?.env?.VELWYN_DIRECT_KEYS ?? 250)
 
 export const isLarge = (readers: readonly ReadingDevice[]) => readers.length > mostDirect
 
-/** Of a community with more members a page isn't told all before it can go on. */
+/** Whether a community has so many members that pages get them last, after everything else. */
 export const isCrowd = (members: number) => members > mostDirect
 
-/** What a set is the digest of. */
+/** The text whose digest is the name of a set. */
 export const readersText = (readers: readonly ReadingDevice[]) => readers.map(({ name }) => name).join(' ')
 
-/** The same devices can be a group and a channel's readers: their keys aren't the same. */
+/** Differs from `readersText`: a group may have the same devices as a channel, but has another key. */
 export const groupText = (group: readonly ReadingDevice[]) => `group ${readersText(group)}`
 
 type Groups = readonly (readonly ReadingDevice[])[]
 
 const known = new WeakMap<readonly ReadingDevice[], Groups>()
-/** By their first devices: a group that is as it was stays the same list, and what is known of it holds. */
+/**
+ * Earlier groups, by their first device. An unchanged group stays the same array, so that what is cached for it remains valid.
+ */
 const earlier = new WeakMap<ReadingDevice, readonly ReadingDevice[]>()
 
 const asBefore = (group: readonly ReadingDevice[]) => {
@@ -33,7 +36,7 @@ const asBefore = (group: readonly ReadingDevice[]) => {
   return group
 }
 
-/** By the first seven bits of the account's id, so that a person's devices stay together. */
+/** Divides devices by the first seven bits of the account's id, so that a person's devices stay together. */
 export const groupsOf = (readers: readonly ReadingDevice[]): Groups => {
   const found = known.get(readers)
   if (found) return found

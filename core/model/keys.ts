@@ -7,7 +7,7 @@ const { subtle } = crypto
 
 const utf8 = new TextEncoder()
 
-/** What a key's 32 bytes are wrapped in to be imported. */
+/** What has to stand before the 32 bytes of a key so that it can be imported. */
 export const wrapping = {
   Ed25519: '302e020100300506032b657004220420',
   X25519: '302e020100300506032b656e04220420',
@@ -35,21 +35,21 @@ export const randomBytes = (length: number) => crypto.getRandomValues(new Uint8A
 
 export const digest = async (bytes: Bytes): Promise<Bytes> => new Uint8Array(await subtle.digest('SHA-256', bytes))
 
-/** 32 bytes for one purpose from a secret. */
+/** Derives a 32-byte key for one purpose from a secret. */
 export const derive = async (secret: Bytes, purpose: string): Promise<Bytes> => {
   const key = await subtle.importKey('raw', secret, 'HKDF', false, ['deriveBits'])
   const how = { name: 'HKDF', hash: 'SHA-256', salt: new Uint8Array(32), info: utf8.encode(purpose) }
   return new Uint8Array(await subtle.deriveBits(how, key, 256))
 }
 
-/** 32 bytes from something that people type, so slowly that nobody tries them all. */
+/** Derives a 32-byte key from a typed text. This is slow on purpose, so that nobody can try all possible texts. */
 export const stretch = async (typed: string, salt: Bytes): Promise<Bytes> => {
   const key = await subtle.importKey('raw', utf8.encode(typed), 'PBKDF2', false, ['deriveBits'])
   const how = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: 600_000 }
   return new Uint8Array(await subtle.deriveBits(how, key, 256))
 }
 
-/** Importing a key takes as long as using it: those that are at hand stay imported. */
+/** Caches imported keys, because importing takes as long as using. */
 const imported = (take: (bytes: Bytes) => Promise<CryptoKey>) => {
   const known = new WeakMap<Uint8Array, Promise<CryptoKey>>()
   return (bytes: Uint8Array) => {
@@ -67,7 +67,7 @@ const taggingKey = imported((bytes) =>
   subtle.importKey('raw', bytes, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign']),
 )
 
-/** Tells whoever has the secret too that a statement comes from the other one who has it. */
+/** Proves a statement to somebody who knows the same secret (HMAC). */
 export const tagFor = async (secret: Uint8Array, statement: Bytes): Promise<Bytes> =>
   new Uint8Array(await subtle.sign('HMAC', await taggingKey(secret), statement))
 
@@ -82,10 +82,10 @@ const importPrivate = async (algorithm: 'Ed25519' | 'X25519', secret: Bytes, use
   return { key, publicKey: await publicOf(key) }
 }
 
-/** What is signed for a purpose. */
+/** The bytes that are signed: the purpose, then the statement. */
 export const signedText = (purpose: string, statement: Uint8Array) => joined(utf8.encode(`${purpose}\n`), statement)
 
-/** Signs statements; a purpose keeps a signature from meaning anything elsewhere. */
+/** Signs statements. The purpose is signed too, so that a signature can't be used for anything else. */
 export class Signer {
   private constructor(
     private readonly key: CryptoKey,
@@ -102,7 +102,7 @@ export class Signer {
   }
 }
 
-/** Whether a key made a signature. */
+/** A signature to check. */
 export interface SignatureQuestion {
   readonly publicKey: Uint8Array
   readonly signed: Uint8Array
@@ -113,13 +113,13 @@ export const checkHere = async ({ publicKey, signed, signature }: SignatureQuest
   try {
     return await subtle.verify('Ed25519', await verifyingKey(publicKey), joined(signature), joined(signed))
   } catch {
-    return false // not a key at all
+    return false // `publicKey` isn't a key at all
   }
 }
 
 let check: (question: SignatureQuestion) => Promise<boolean> = checkHere
 
-/** Has signatures checked elsewhere than on this thread. */
+/** Replaces the function that checks signatures, so that it can run on other threads. */
 export const checkSignaturesBy = (checker: typeof check) => {
   check = checker
 }
@@ -127,7 +127,7 @@ export const checkSignaturesBy = (checker: typeof check) => {
 export const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) =>
   check({ publicKey, signed: signedText(purpose, statement), signature })
 
-/** A device's key that others seal to. */
+/** A device's key pair for what others seal to it. */
 export class Receiver {
   private constructor(
     private readonly key: CryptoKey,
@@ -139,25 +139,28 @@ export class Receiver {
     return new Receiver(key, publicKey)
   }
 
-  /** The secret that only this key and the other one's owner know. */
+  /** The secret that follows from this private key and the other public key; the other side gets the same. */
   async agree(publicKey: Uint8Array): Promise<Bytes> {
     const how = { name: 'X25519', public: await agreeingKey(publicKey) }
     return new Uint8Array(await subtle.deriveBits(how, this.key, 256))
   }
 
-  /** A box that only another key's owner opens. Whoever lists something that is no key reads nothing, and stops nobody. */
+  /**
+   * Seals content so that only the owner of `sealKey` can open it. The box is empty if `sealKey` isn't a valid key, so that one
+   * such device doesn't keep others from getting their boxes.
+   */
   async sealFor(sealKey: Uint8Array, purpose: string, content: Uint8Array, context: string): Promise<Bytes> {
     const shared = await this.agree(sealKey).catch(() => undefined)
     return shared ? seal(await boxKey(shared, this.publicKey, sealKey, purpose), content, context) : new Uint8Array()
   }
 
-  /** Opens what was sealed for this key with the one of the public half `sealedWith`. */
+  /** Opens a box that was sealed for this key. `sealedWith` is the public key of whoever sealed it. */
   async open(sealedWith: Uint8Array, purpose: string, box: Uint8Array, context: string): Promise<Bytes> {
     return unseal(await boxKey(await this.agree(sealedWith), sealedWith, this.publicKey, purpose), box, context)
   }
 }
 
-/** Fits no other pair of keys. */
+/** Both public keys are included, so that the result fits no other pair. */
 const boxKey = (shared: Bytes, sealedWith: Uint8Array, sealKey: Uint8Array, purpose: string) =>
   derive(joined(shared, sealedWith, sealKey), purpose)
 
@@ -173,7 +176,7 @@ const sealBy = async (nonce: Bytes, secret: Bytes, content: Uint8Array, context:
 export const seal = (secret: Bytes, content: Uint8Array, context = '') =>
   sealBy(randomBytes(nonceLength), secret, content, context)
 
-/** The same bytes each time. The key must never seal anything but this content. */
+/** Seals without a random part, so that the result is the same each time. The key must never seal anything else. */
 export const sealAlike = (keyOfThisAlone: Bytes, content: Uint8Array, context: string) =>
   sealBy(new Uint8Array(nonceLength), keyOfThisAlone, content, context)
 

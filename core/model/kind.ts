@@ -1,35 +1,36 @@
 /**
- * Everything that home nodes keep and pages copy is a row of some kind, in a scope. Whoever may read a scope may read all of
- * it. All changes of a node are numbered in one sequence: a row knows the number at which it was born and that of its last
- * change.
+ * Everything that nodes store and pages copy is a row: a value of some kind, in a scope. An account that may read a scope may
+ * read all of it. A node numbers its changes in one sequence. Each row has the number of the change that created it, its birth,
+ * and that of its latest change.
  */
 import { decode, type Lasting } from '../../src/core_bridge/wire'
 import type { Community } from './community'
 
 /**
- * Where rows of a kind lie. A channel's history is what people write there: copies hold it from a certain birth on, and
- * everything else whole. The node alone reads the office of an account or a community, and what it keeps for itself.
+ * In which sort of scope the rows of a kind are. `history` is what people write in a channel: pages copy it from a certain
+ * birth on, and everything else in full. `office` and `node` are read by the node alone; an office belongs to an account or a
+ * community.
  */
 type Sort = 'account' | 'community' | 'channel' | 'history' | 'office' | 'node'
 
-/** The one thing that a half has to know of kinds which only a newer version has. */
+/** Goes by the number alone, because pages and nodes need to know this also of kinds that only a newer version has. */
 export const isHistory = (number: number) => number >= 60 && number <= 79
 
-/** What a change of a row means for everything else. */
+/** How pages and nodes treat the rows of a kind. */
 interface Consequences<T> {
   /** Whether a change opens or closes scopes for members: that of the row's channel, or of the whole community. */
   decidesWhoReads?(former: T | undefined, present: T | undefined): boolean
-  /** It changes what the application shows everywhere, not in one community alone. */
+  /** A change affects what the application shows everywhere, not in one community alone. */
   readonly concernsAll?: boolean
-  /** What an account decides about a community names it here, and goes along when that moves. */
+  /** The community that such a row is about, for example a read mark. The row moves to another node with it. */
   communityOf?(id: string, value: T): string
-  /** The community's rows of this kind stay behind when it moves. */
+  /** The rows aren't copied when their community moves to another node. */
   readonly staysBehind?: boolean
-  /** The account's devices decide these rows, and know them better than a node that was restored from a backup. */
+  /** The account's devices decide these rows. If the node was restored from a backup, they send them once more. */
   readonly isDecided?: boolean
-  /** What of such a value still holds at a node whose numbers mean the same only up to one. */
+  /** Adapts a value to a restored node: its change numbers mean the same as in the page's copy only up to `sharedUpTo`. */
   sharedPart?(value: T, sharedUpTo: number): T
-  /** What a page takes from a node, whoever runs it; `community` is what the page knows of it so far. */
+  /** Whether a page accepts the row from a node, which may be altered. `community` is what the page knows of it so far. */
   isGenuine?(id: string, value: T | undefined, community: Community | undefined): boolean | Promise<boolean>
 }
 
@@ -41,7 +42,7 @@ export interface Kind<T> extends Consequences<T> {
 
 const kinds = new Map<number, Kind<unknown>>()
 
-/** Declares a kind of rows for both halves. Numbers are never given again: old rows keep theirs. */
+/** Declares a kind of rows, for pages and nodes. A number must never be given to another kind, since old rows keep theirs. */
 export const kind = <T>(number: number, sort: Sort, codec: Lasting<T>, consequences: Consequences<T> = {}): Kind<T> => {
   const fits = number > 0 && number < 256 && isHistory(number) === (sort === 'history')
   if (!fits) throw new Error(`${number} is no number for a kind of the sort "${sort}"`)
@@ -51,12 +52,12 @@ export const kind = <T>(number: number, sort: Sort, codec: Lasting<T>, consequen
   return declared
 }
 
-/** Nothing for a kind that only a newer version knows. */
+/** Undefined for a kind that only a newer version knows. */
 export const kindOf = (number: number) => kinds.get(number)
 
 export const decidedKinds = () => [...kinds.values()].filter(({ isDecided }) => isDecided)
 
-/** Throws where a value isn't one of its kind. */
+/** Throws if a value can't be decoded as its kind. */
 export const checkRow = (number: number, value: Uint8Array | undefined) => {
   const known = kinds.get(number)
   if (known && value) decode(known.codec, value)
@@ -75,13 +76,16 @@ export const channelScope = (communityId: string, channelId: string) => `${commu
 /** Rows of a community that only its node reads: bans, the log, present keys. */
 export const officeScope = (communityId: string) => `office/${communityId}`
 
-/** The keys of a member who hasn't come after the community yet. */
+/** The keys of a member who hasn't followed the community to this node yet. */
 export const waitingScope = (communityId: string, accountId: string) => officeScope(`${communityId}/${accountId}`)
 
-/** Whose a scope is: that of a community, of a channel, its office, or what waits there for a member. */
+/**
+ * The id of the community that a scope belongs to: the scope may be the community itself, a channel, its office or a
+ * `waitingScope`.
+ */
 export const communityOf = (scope: string) => parseScope(scope.replace(officeScope(''), '')).communityId
 
-/** Where communities have gone from a node. Nodes have it stored under this name. */
+/** Where communities have moved from this node. The odd name stays, because nodes have it stored. */
 export const movesScope = officeScope('follows')
 
 /** All invite links of a node. */
@@ -97,13 +101,13 @@ export const parseScope = (scope: string) => {
 export class RowSet {
   readonly #kinds = new Map<number, Map<string, unknown>>()
 
-  /** Takes a row as it was kept or copied; one of a kind that a newer version knows is left alone. */
+  /** Applies an encoded row. Ignores history, and kinds that only a newer version knows. */
   apply(number: number, id: string, value: Uint8Array | undefined) {
     const known = kinds.get(number)
     if (known && !isHistory(number)) this.put(known, id, value && decode(known.codec, value))
   }
 
-  /** Each kind's values have the type of its codec: `take` and `put` are the only ways in. */
+  /** The type is right, because values get in only by `apply` and `put`, each with the type of its kind. */
   all<T>({ number }: Kind<T>): ReadonlyMap<string, T> {
     return (this.#kinds.get(number) ?? nothing) as ReadonlyMap<string, T>
   }

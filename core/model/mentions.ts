@@ -1,7 +1,7 @@
-/** How a text names people: by their ids, or everyone. */
+/** How a text mentions people, by their id, or everyone. */
 export const mentionToken = /<@([a-z2-7]{26}|everyone)>/g
 
 export const mentionedIn = (text: string) => [...text.matchAll(mentionToken)].map(([, id = '']) => id)
 
-/** However often a text names somebody, it calls them once. */
+/** Counts each person once, however often a text mentions them. */
 export const countMentions = (text: string) => new Set(mentionedIn(text)).size

@@ -1,23 +1,26 @@
-/** What people, and what they make, are called wherever a name stands among other texts. */
+/** Names of people and of what they create, as they may be shown within other texts. */
 import type { Community } from './community'
 import { member, profile } from './rows'
 
-/** Breaks lines, or turns around what stands beside the name. */
+/** Characters that break a line, or change the direction of the text beside the name. */
 const unruly = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu
 const visible = /[^\p{M}\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/u
 
-/** What somebody wrote, as it may stand in a line with other texts. */
+/** Makes a text safe to show in one line with others. */
 export const inLine = (written: string) => written.replace(unruly, '')
 
-/** A name that somebody gave, as it may stand among other texts. Where nothing of it can be seen, it is the start of their id. */
+/**
+ * Makes a name safe to show within other texts. A name without any visible character is replaced by the start of the person's
+ * id.
+ */
 export const shownName = (given: string, userId: string) => {
   const name = inLine(given)
   return visible.test(name) ? name : userId.slice(0, 8)
 }
 
 /**
- * Somebody whom the community has never known by name is called by the start of their id. Nicknames are for communities: in a
- * conversation nobody but the person says what they are called.
+ * What a person is called in a community: their nickname, else the name in their profile, else the start of their id. Nicknames
+ * don't count in conversations: there each person alone decides what they are called.
  */
 export const nameIn = (community: Community, userId: string) => {
   const nickname = community.about?.kind === 'community' && community.get(member, userId)?.nickname

@@ -1,6 +1,7 @@
 /**
- * All changes of a node are numbered in one sequence. A node that was restored from a backup gives numbers anew that it has
- * given before, so each of its starts has a name, and counts from a number on: by these a copy knows whose numbers it has.
+ * Finds out up to which number a page's copy and a node mean the same changes. A node that was restored from a backup uses some
+ * numbers a second time. So each of its starts has an id and the number from which it counts, and pages remember the starts
+ * with their copy.
  */
 import { list, text, u64, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'
@@ -10,15 +11,17 @@ export type Start = Value<typeof Start>
 /** Earliest first. */
 export const Starts = list(Start)
 
-/** What a copy was made from. */
+/** The starts and numbers of the node from which a copy was made. */
 export const Past = growing({
   starts: field(1, Starts),
-  /** The highest number that the node named. */
+  /** The highest change number that the node has named. */
   highestSeen: field(2, u64),
 })
 export type Past = Value<typeof Past>
 
-/** The last number that means the same to a node and a copy; nothing where the copy has only to go on. */
+/**
+ * The last number that node and copy both mean alike; undefined if their histories don't differ, so that the copy can go on.
+ */
 export const divergedAt = (ofNode: readonly Start[], { starts, highestSeen }: Past) => {
   const placeInNode = new Map(ofNode.map(({ id }, i) => [id, i]))
   const shared = starts.findLastIndex(({ id }) => placeInNode.has(id))

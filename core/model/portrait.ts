@@ -1,6 +1,6 @@
 /**
- * What people show of themselves as pictures: a portrait, and a banner across their card. A picture's id follows from the
- * person and the picture: the same on every node, and nobody can slip in another.
+ * The pictures that people show of themselves: a portrait, and a banner across their card. A picture's id is a digest of the
+ * person's id and the picture. So it is the same on every node, and no node can send another picture instead.
  */
 import { idFromBytes } from './ids'
 import { digest, joined } from './keys'
@@ -8,7 +8,7 @@ import { digest, joined } from './keys'
 export const ownPictures = ['portrait', 'banner'] as const
 export type OwnPicture = (typeof ownPictures)[number]
 
-/** What a picture's id is the digest of. The same picture may be both. */
+/** The bytes whose digest is a picture's id. A banner has a mark, because the same picture may be used for both. */
 export const ownPictureText = (of: OwnPicture, accountId: string, picture: Uint8Array) =>
   joined(new TextEncoder().encode(of === 'portrait' ? accountId : `${accountId} ${of}`), picture)
 

@@ -35,7 +35,7 @@ test('a new name and picture reach everybody, on other nodes and own devices too
   await expect.poll(seenByBen).toEqual({ name: 'Annette', picture: undefined })
   expect(await anna.ask(core.avatar, { userId: anna.id })).toBeUndefined()
 
-  // whoever comes to a node later brings the picture along
+  // somebody who comes to another node later brings their picture there
   await ben.ask(core.setAvatar, { picture: second })
   const here = await Room.create(anna)
   await here.bring(anna, ben)

@@ -1,6 +1,6 @@
 /**
- * What an account says about itself: its name, picture and devices, numbered and signed with the key that its recovery
- * words make. Its pages bring it to every node they deal with; an older one is refused there.
+ * What an account says about itself: its name, pictures and devices. A profile is numbered, and signed with a key that is made
+ * from the recovery words. The account's pages send the newest one to all nodes that they use; nodes refuse an older one.
  */
 import { CoreError } from '../../src/core_bridge/native_core'
 import {
@@ -20,7 +20,7 @@ import { field, growing } from './growing'
 import { idFromBytes, isId } from './ids'
 import { type Bytes, digest, isSigned, joined, type Signer, sameBytes } from './keys'
 
-/** A removed device stays listed: it wrote messages that are still checked. */
+/** A removed device stays in the list, because its earlier messages are checked with its key. */
 export const Device = growing({
   id: field(1, text),
   name: field(2, text),
@@ -48,7 +48,7 @@ export type Profile = Value<typeof Profile>
 export const SignedProfile = settled({ content: bytes, signature: bytes })
 export type SignedProfile = Value<typeof SignedProfile>
 
-/** A signed profile with its content at hand. On the wire it is the signed one alone. */
+/** A signed profile with its decoded content. Only the signed profile itself is stored and sent. */
 export interface KnownProfile extends SignedProfile {
   readonly profile: Profile
 }
@@ -67,10 +67,10 @@ export const KnownProfile: Lasting<KnownProfile> = {
 
 export const profilePurpose = 'velwyn profile'
 
-/** Room for hundreds of devices. Every member of a community has everybody's. */
+/** In bytes: enough for hundreds of devices. Each member of a community gets the profiles of all others. */
 const largestProfile = 32 * 1024
 const longestName = 100
-/** What people write about themselves. */
+/** The text that people write about themselves, in characters. */
 export const longestAbout = 190
 
 export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await digest(joined(accountKey)))
@@ -80,7 +80,7 @@ export const signProfile = async (signer: Signer, profile: Profile): Promise<Sig
   return { content, signature: await signer.sign(profilePurpose, content) }
 }
 
-/** Reads a profile within its bounds; whose it is only the signature tells. */
+/** Decodes a profile and checks its size, but not its signature. */
 export const readProfile = ({ content }: SignedProfile) => {
   const profile = decode(Profile, content)
   const { name, about, devices } = profile
@@ -89,7 +89,7 @@ export const readProfile = ({ content }: SignedProfile) => {
   return profile
 }
 
-/** Made of its keys: nobody signs in with the id of somebody else's. */
+/** The id is a digest of the device's keys, so that nobody can sign in with the id of another device. */
 export const deviceIdOf = async ({ signKey, sealKey }: Pick<Device, 'signKey' | 'sealKey'>) =>
   idFromBytes(await digest(joined(signKey, sealKey)))
 
@@ -107,8 +107,8 @@ export const openProfile = async (signed: SignedProfile) => {
 }
 
 /**
- * Whether a newer profile of the same account goes on from an older one: devices are added and removed, never changed, put
- * back or left out.
+ * Whether a newer profile of an account may follow an older one: devices can be added and removed, but not changed, restored or
+ * left out.
  */
 export const goesOn = (before: Profile, after: Profile) =>
   before.devices.every((device) => {
@@ -121,7 +121,6 @@ export const goesOn = (before: Profile, after: Profile) =>
     )
   })
 
-/** Of two profiles of one account the newer one counts, whoever tells them. */
 export const newerOf = <T extends { readonly profile: Profile }>(one: T, other: T | undefined) =>
   other && other.profile.number > one.profile.number ? other : one
 

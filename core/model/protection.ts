@@ -1,6 +1,6 @@
 /**
- * How a community protects itself from strangers who come in crowds, and from words and links. The node keeps to what needs no
- * reading; the rest is for pages: the writer's refuses what the reader's would hide.
+ * How a community protects itself from raids, and from unwanted words and links. The node enforces what it can check without
+ * reading messages. The rest is done by pages: the author's page refuses what the readers' pages would hide.
  */
 import type { ProtectionView } from '../../src/core_bridge/core'
 import type { Refusal } from '../../src/core_bridge/native_core'
@@ -26,7 +26,7 @@ const Protection = growing({
   alertMinutes: field(9, u32, 10),
   unused10: field(10, bool),
 })
-/** A community has one row of these, and one of the other, once somebody has set them. */
+/** A community has one row of this kind, and one of `filters`, as soon as somebody has changed the settings. */
 export const protection = kind(38, 'community', Protection)
 
 const Filters = growing({
@@ -35,9 +35,9 @@ const Filters = growing({
   links: field(3, oneOf('all', 'members', 'none')),
   linkDays: field(4, u32),
   blockInvites: field(5, bool),
-  /** Links that were allowed when they were posted stay. */
+  /** When the rules for links last changed: links that were posted before and allowed then stay visible. */
   linksSince: field(6, u64),
-  /** The community's own short links, former ones too: a name doesn't tell where it leads. */
+  /** The community's own short links, former ones included, since a short link doesn't tell to which community it leads. */
   shortLinks: field(7, list(text)),
 })
 type Filters = Value<typeof Filters>
@@ -52,13 +52,13 @@ export const filtersOf = (community: Community) => community.get(filters, '') ??
 /** Minutes that new members wait before they post. */
 export const joinWaitOf = ({ joinWait, raid }: ProtectionView) => (raid ? Math.max(joinWait, 10) : joinWait)
 
-/** In raid mode whoever came within the last day writes once a minute in each channel. */
+/** In raid mode, members who joined within the last day can write once a minute in each channel. */
 export const raidPauseSeconds = (community: Community, userId: string, now: number) => {
   const { joinedAt = 0 } = community.get(member, userId) ?? {}
   return protectionOf(community).raid && now - joinedAt < dayMs ? 60 : 0
 }
 
-/** Whether a text names more people at once than the community allows: then it calls none of them. */
+/** Whether a text mentions more people than the community allows: then none of them is notified. */
 export const mentionsTooMany = (community: Community, { isFree }: Author, written: string) => {
   const { mentionsPerMessage: most } = protectionOf(community)
   return most > 0 && !isFree && countMentions(written) > most
@@ -71,7 +71,7 @@ const isWhole = (written: string, from: number, to: number) => {
   return !joins(from) && !joins(to)
 }
 
-/** By the row that they come from: thousands of messages are compared with them. */
+/** The filters' words as they are compared, by row: cached because thousands of messages are checked. */
 const plainWords = new WeakMap<Filters, readonly string[]>()
 const plainWordsOf = (known: Filters) => {
   const words = plainWords.get(known) ?? known.words.map(folded)
@@ -88,13 +88,13 @@ const holdsWord = (written: string, word: string) => {
 
 const anyLink = /\bhttps?:\/\/\S/i
 
-/** The addresses in a text as programs read them, however they are written. */
+/** The web addresses in a text, parsed, so that different spellings of an address are alike. */
 const addressesIn = (written: string) =>
   written
     .split(/\s+|(?=\bhttps?:)/i)
     .flatMap((part) => (/^https?:/i.test(part) && URL.canParse(part) ? new URL(part) : []))
 
-/** An invitation's code ends with the beginning of its community's id: every page sees whether it leads elsewhere. */
+/** The code of an invite link ends with the start of its community's id, so that every page sees whether it leads elsewhere. */
 const markOf = (communityId: string) => communityId.slice(0, 8)
 export const newLinkCode = (communityId: string) => {
   const mark = markOf(communityId)
@@ -111,7 +111,7 @@ const leadsElsewhere = (community: Community, written: string) => {
   })
 }
 
-/** All that somebody reads in a message, however it stands there. */
+/** All texts that readers see in a message, those of its link preview and buttons included. */
 const textsOf = (content: Readable) => {
   const { link, buttons = [] } = content
   return [
@@ -140,7 +140,7 @@ const linkRefusal = (community: Community, { author, at }: Written, written: str
     : undefined
 }
 
-/** What the community's filters say against something that was written there. */
+/** Why the community's filters don't allow a message; undefined if they do. */
 export const filterRefusal = (community: Community, written: Written) => {
   const { author, content } = written
   if (!community.get(filters, '') || author.isFree) return undefined

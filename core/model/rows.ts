@@ -1,4 +1,4 @@
-/** The kinds of rows that the engines themselves read. Every other feature declares its own in its model. */
+/** The kinds of rows that `page/` and `node/` themselves read. All others are declared in the `model.ts` of their feature. */
 import { ChannelKind, CommunityKind, LoggedAction, MemberKind, OverwriteKind, Status } from '../../src/core_bridge/core'
 import {
   bool,
@@ -22,38 +22,41 @@ import { goesOn, KnownProfile, openProfile } from './profile'
 
 // Rows of an account, read by its devices.
 
-/** A community or conversation that the account is in; its id is the row's. */
+/** A community or conversation that the account is in, by its id. */
 export const membership = kind(
   1,
   'account',
   growing({
-    /** Of the invite link by which they came in; empty where they came by no link, or after the community from another node. */
+    /**
+     * The code of the invite link by which the person has joined; empty if there was none, or if they followed the community
+     * from another node.
+     */
     code: field(1, text),
   }),
   { concernsAll: true },
 )
 
-/** Another node that the account deals with; its address is the row's id. */
+/** Another node that the account uses, by its address. */
 export const otherNode = kind(
   2,
   'account',
   growing({
-    /** The account lived there: people who don't know better leave invitations and friend requests there. */
+    /** It was the account's home node. People who don't know the new one leave invitations and friend requests there. */
     wasHome: field(1, bool),
   }),
   { isDecided: true },
 )
 
-/** An invitation to the community or conversation that the row is named after. */
+/** An invitation to a community or conversation. The row has its id. */
 export const Invitation = growing({
   kind: field(1, CommunityKind),
   node: field(2, text),
   inviterId: field(3, text),
   inviterName: field(4, text),
-  /** Names of some who are there already. */
+  /** Names of some of its members. */
   present: field(5, text),
   until: field(6, u64),
-  /** A bot on the server is there. */
+  /** A bot on the server can read there. */
   serverReads: field(7, bool),
 })
 export type Invitation = Value<typeof Invitation>
@@ -67,40 +70,40 @@ const isMark = {
   communityOf: (scope: string) => parseScope(scope).communityId,
 }
 
-/** How far a channel was read, by the birth of the last row seen. The row is named after the channel's scope. */
+/** How far a channel was read, by the birth of the last row that was seen. The row's id is the channel's scope. */
 export const readMark = kind(4, 'account', ReadUpTo, isMark)
 
 /**
- * How far a thread was seen in which something waits for the person, though they have read the channel. The row is named after
- * the channel's scope, "/" and the thread's first message.
+ * How far a thread with unread replies was read, although the channel's own mark is further. The row's id is the channel's
+ * scope, "/" and the id of the thread's first message.
  */
 export const threadMark = kind(12, 'account', ReadUpTo, isMark)
 
-/** Somebody whose messages the account doesn't want to see; their id is the row's. */
+/** A person whose messages the account doesn't want to see, by their id. */
 export const blocked = kind(5, 'account', growing({}), { concernsAll: true, isDecided: true })
 
-/** What the person chose to be shown as. */
+/** The status that the person has chosen. */
 export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status) }), { isDecided: true })
 
 /**
- * The node at which the account entered a community or conversation; the row has its id. From there alone pages take what
- * happens in it: another node may claim to have one of the same id.
+ * The keeper of a community or conversation, by its id. Pages accept news of it from this node only, because another node may
+ * claim to have one with the same id.
  */
 export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), {
   concernsAll: true,
   isDecided: true,
 })
 
-/** What kind of bot an account is; it is said once, under an empty id. People have no such row. */
+/** What kind of bot an account is: one row, with an empty id. People have none. */
 export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind), isRevoked: field(2, bool) }))
 
-/** For a device, or for the group of devices whose key has this id. */
+/** A key, sealed to one holder: a device, or the group of devices whose key has this id. */
 export const KeyBox = settled({ holder: text, box: SealedSecret })
 export type KeyBox = Value<typeof KeyBox>
 
 const key = {
   communityId: field(1, text),
-  /** The set of devices that the key was made for. */
+  /** The name of the set of devices for which the key was made. */
   readers: field(2, text),
   makerId: field(3, text),
   makerDevice: field(4, text),
@@ -113,22 +116,22 @@ const key = {
 }
 
 /**
- * A key under which a community's members write, or that of a group of them, sealed to the account's devices. The row is named
- * after the key.
+ * A key with which members of a community seal what they write, or the key of a group of devices. It is sealed to the account's
+ * devices. `rowOfKey` tells the row's id.
  */
 export const SealedKey = growing({
   ...key,
   /** A group's key has a public half, to which the keys of channels are sealed. */
   publicKey: field(9, bytes),
-  /** What one of the account's devices gave to another that came later. */
+  /** The same key, sealed by one of the account's devices to others that were added later. */
   passedOn: field(10, list(growing({ holder: field(1, text), sealedWith: field(2, bytes), box: field(3, bytes) }))),
 })
 export type SealedKey = Value<typeof SealedKey>
 export const sealedKey = kind(7, 'account', SealedKey)
 
 /**
- * The row in which an account has a community's key. In another community somebody may have given theirs the same name first:
- * then the row names the community too.
+ * The id of the row in which an account has a key: that of the key. If a key of another community has the same id already, the
+ * community's id is added.
  */
 export const rowOfKey = (keyId: string, communityId: string, find: (rowId: string) => SealedKey | undefined) => {
   const first = find(keyId)
@@ -141,11 +144,14 @@ export const keyOfRow = (rowId: string) => rowId.split(' ', 1)[0] ?? ''
 
 // Rows of a community or conversation, read by its members.
 
-/** That an owner gave the community to somebody else, signed by one of their devices. */
+/** An owner has given the community to another person; signed by one of the owner's devices. */
 const Handover = growing({ to: field(1, text), device: field(2, text), signature: field(3, bytes) })
 
 export const handoverPurpose = 'velwyn handover'
-/** The same people may hand a community back and forth: each time is another one. */
+/**
+ * What the owner signs. `earlier` is the number of handovers before this one: the same two people may give a community to each
+ * other several times.
+ */
 export const handoverText = (communityId: string, to: string, earlier: number) =>
   new TextEncoder().encode(`${communityId} ${to} ${earlier}`)
 
@@ -154,33 +160,33 @@ export const About = growing({
   name: field(2, text),
   ownerId: field(3, text),
   createdAt: field(4, u64),
-  /** A file of the node. */
+  /** The id of a file at the node. */
   picture: field(5, text),
-  /** What its id was made from. */
+  /** The community's id is a digest of this and `kind`. */
   seed: field(6, text),
-  /** The node that keeps it when this one doesn't: it has gone there, or is being brought from there. */
+  /** The keeper, if it isn't this node: the community has moved there, or is being moved here from there. */
   keptBy: field(7, text),
-  /** From its founder to its present owner. */
+  /** From the founder to the present owner, in this order. */
   handovers: field(8, list(Handover)),
-  /** It is being brought here, and opens once the other node has closed it. */
+  /** The community is being moved here, and opens when the other node has closed it. */
   isComing: field(9, bool),
 })
 export type About = Value<typeof About>
 export const noAbout = emptyOf(About)
 
-/** A community is named after the digest of this: nobody begins one under the id of something that isn't theirs. */
+/** The text whose digest is a community's id. So nobody can create a second community with the same id and another founder. */
 export const beginningOf = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) => `velwyn ${kind} ${seed}`
 
-/** Whose community it was first: everybody begins theirs with their own id. */
+/** The person who created a community: its seed begins with their id. */
 export const founderOf = ({ seed }: Pick<About, 'seed'>) => seed.split(' ')[0] ?? ''
 
-/** What two people's conversation begins with, whichever of them is first. */
+/** The seed of a conversation between two people. It is the same whichever of them starts it. */
 export const seedOfTwo = (...people: readonly [string, string]) => [...people].sort().join(' ')
 
 export const communityIdOf = async (known: Pick<About, 'kind' | 'seed'>) =>
   idFromBytes(await digest(new TextEncoder().encode(beginningOf(known))))
 
-/** What the community is; the row is named after it. */
+/** What the community is. The row has the community's id. */
 export const about = kind(20, 'community', About, {
   decidesWhoReads: (former, present) => former?.ownerId !== present?.ownerId,
   isGenuine: async (id, known) => !known || id === (await communityIdOf(known)),
@@ -191,7 +197,7 @@ export const category = kind(21, 'community', Category)
 
 export const Role = growing({
   name: field(1, text),
-  /** Higher ones stand above lower ones; that of everyone is 0. */
+  /** Roles with a higher rank stand above those with a lower one. The role of everyone has 0. */
   rank: field(2, u32),
   permissions: field(3, u32),
   color: field(4, optional(u32)),
@@ -200,7 +206,7 @@ export type Role = Value<typeof Role>
 export const role = kind(22, 'community', Role)
 
 export const Member = growing({
-  /** The node's number when they came: what was born before was said without them. */
+  /** The node's latest change when the person joined: what has a lower birth was written before. */
   since: field(1, u64),
   joinedAt: field(2, u64),
   roleIds: field(3, list(u32)),
@@ -212,7 +218,7 @@ export const Member = growing({
 export type Member = Value<typeof Member>
 export const member = kind(23, 'community', Member)
 
-/** Who somebody is. It stays when they leave, for the messages they wrote. */
+/** The profile of a member. It stays when they leave, because their messages are still shown and checked with it. */
 export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
   isGenuine: async (id, known, community) => {
     const opened = known && (await openProfile(known).catch(() => undefined))
@@ -222,10 +228,10 @@ export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
   },
 })
 
-/** The voice channel to which those are moved who went away from their computer; a community has one row of these. */
+/** The voice channel to which idle people are moved, and after how many minutes. A community has one such row. */
 export const away = kind(37, 'community', growing({ channelId: field(1, text), minutes: field(2, u32) }))
 
-/** Somebody who was asked to come and hasn't answered. */
+/** A person who was invited and hasn't answered yet. */
 export const invited = kind(25, 'community', growing({ by: field(1, text), at: field(2, u64) }))
 
 // Rows of a channel, read by those who see it.
@@ -245,17 +251,17 @@ export const Channel = growing({
   isVoice: field(4, bool),
   encrypted: field(5, bool),
   categoryId: field(6, optional(u32)),
-  /** Among the channels of its category, also between two whole numbers. */
+  /** Sorts the channels of a category. May be a fraction, so that a channel fits between two others. */
   position: field(7, f64),
   slowModeSeconds: field(8, u32),
   overwrites: field(9, list(Overwrite)),
-  /** Bots on the server that may read it although it is encrypted. */
+  /** Bots on the server that may read the channel although it is encrypted. */
   serverReaders: field(10, list(text)),
 })
 export type Channel = Value<typeof Channel>
-/** As channels begin, unless somebody wants it otherwise. */
+/** The defaults of a new channel. */
 export const newChannel: Channel = { ...emptyOf(Channel), encrypted: true }
-/** The fields that decide for whom a channel is there, as a text to compare. */
+/** The fields that decide who may read a channel, as a text to compare. */
 const whoReads = (known: Channel | undefined) => {
   if (!known) return ''
   const { encrypted, overwrites, serverReaders } = known
@@ -263,7 +269,7 @@ const whoReads = (known: Channel | undefined) => {
   return JSON.stringify([encrypted, serverReaders, seeing])
 }
 
-/** An encrypted channel stays one, and so does whatever people say to each other outside of communities. */
+/** Pages refuse an open channel if its id says that it is encrypted, and any open channel in a conversation. */
 export const channel = kind(40, 'channel', Channel, {
   decidesWhoReads: (former, present) => whoReads(former) !== whoReads(present),
   isGenuine: (id, known, community) =>
@@ -271,8 +277,8 @@ export const channel = kind(40, 'channel', Channel, {
 })
 
 /**
- * What people write, sealed where the channel is encrypted: first under its message's key, then under the present one. Each
- * record that has these fields begins its own with the next number.
+ * The fields that messages, reactions and votes have in common; their own ones begin with 6. In encrypted channels `box` is
+ * sealed with `keys`: what belongs to an older message first with that message's key, then with the present one.
  */
 const written = {
   authorId: field(1, text),
@@ -280,13 +286,13 @@ const written = {
   keys: field(3, list(text)),
   box: field(4, bytes),
   signature: field(5, bytes),
-  /** Signed with the rest: of two forms of the same thing the one with the higher number holds. */
+  /** Signed with the rest. Of two versions of a row the one with the higher edition counts. */
   edition: field(20, u32),
 }
 
 /**
- * Where an announcement was written before it was copied here, and the signature of whoever has its channel followed. Pages
- * check both: no node brings anything else into a channel.
+ * The origin of an announcement that was copied into this channel, and the signature of the member who made this channel follow
+ * the other. Pages check both, so that a node can't put anything else into a channel.
  */
 export const Origin = growing({
   communityId: field(1, text),
@@ -301,10 +307,10 @@ export type Origin = Value<typeof Origin>
 export const followPurpose = 'velwyn follow'
 export const followText = (from: string, into: string) => new TextEncoder().encode(`${from} ${into}`)
 
-/** What somebody was at the moment when they wrote: whoever judges it later goes by this, and not by what they are by then. */
+/** What the author was when they wrote. Filters and limits treat the message by this, whatever the author is later. */
 export const Author = growing({
   botKind: field(1, MemberKind),
-  /** Neither filters nor limits held them up. */
+  /** Filters and limits don't apply to the author. */
   isFree: field(2, bool),
   mayCallEverybody: field(3, bool),
   joinedAt: field(4, u64),
@@ -318,51 +324,51 @@ export const Message = growing({
   withdrawn: field(8, bool),
   /** The message whose thread it was written into; empty in the main list. */
   threadId: field(9, text),
-  /** Of an announcement from another community. It stays readable, as it is there. */
+  /** Set if an announcement was copied from another community. Its text isn't sealed, as it isn't there. */
   origin: field(10, optional(Origin)),
-  /** The node notes it with the message and with each edit. */
+  /** Set by the node with the message, and again with each edit. */
   author: field(11, optional(Author)),
 })
 export type Message = Value<typeof Message>
-/** A message of the main list, and one in a thread: windows of a channel count only the first. */
+/** A message of the main list; `reply` is one in a thread. Only the former count when a page asks for a number of messages. */
 export const message = kind(60, 'history', Message)
 export const reply = kind(61, 'history', Message)
 
-/** One person's reaction with one emoji. It is born with its message, so that a window holds both. */
+/** One person's reaction with one emoji. It has the birth of its message, so that pages copy both together. */
 export const Reaction = growing({ ...written, messageId: field(6, text), sentAt: field(7, u64) })
 export type Reaction = Value<typeof Reaction>
 export const reaction = kind(62, 'history', Reaction)
 
-/** What one person votes in the poll of a message. Another vote takes its place. */
+/** One person's vote in the poll of a message. A new vote replaces the former one. */
 export const vote = kind(63, 'history', Reaction)
 export const voteId = (messageId: string, userId: string) => `${messageId}.${userId}`
 
-/** A message's text has no more characters. */
+/** In characters. */
 export const longestText = 4000
 
-/** A message names no more people who came before it was sent: thousands may have. */
+/** A message names no more people than this in `newcomers`: thousands may have joined before it was sent. */
 export const mostNewcomers = 50
 
-/** Of a forum's post, and of the forum. */
+/** For a forum, and for each of its posts. */
 export const mostTags = 20
 
 export const mostButtons = 5
 export const longestButton = 40
 
-/** What the box of a message holds. */
+/** The content of a message, which `box` holds. */
 export const Content = growing({
   text: field(1, text),
-  /** The message that it answers: its id, its birth, and who wrote it. */
+  /** The message to which this one replies: its id, birth and author. */
   replyTo: field(2, text),
   replyBorn: field(3, u64),
   replyAuthorId: field(4, text),
   missedCall: field(5, bool),
   ...attached,
-  /** What a bot offers to press, by their labels. */
+  /** The labels of the buttons below a bot's message. */
   buttons: field(20, listUpTo(mostButtons, textUpTo(longestButton))),
-  /** Who came to read between writing and sending. */
+  /** People who can read the message because they joined between writing and sending. */
   newcomers: field(13, listUpTo(mostNewcomers, text)),
-  /** Of a forum's post, whose title is the first line. */
+  /** The tags of a forum's post. The first line of its text is its title. */
   tags: field(21, listUpTo(mostTags, u32)),
 })
 export type Content = Value<typeof Content>
@@ -373,28 +379,30 @@ export const textContent = (text: string): Content => ({ ...noContent, text })
 
 // Rows that a node keeps for itself.
 
-/** What an account's device seals the recovery words with; the row is named after the device. */
+/** The secret with which a device seals the recovery words. The row has the device's id. */
 export const wordsSecret = kind(120, 'office', growing({ secret: field(1, bytes) }))
 
-/** When the node first met an account, which may say anything of its own age; the row lies in its office, under an empty id. */
+/**
+ * When the node first saw an account, whose own `createdAt` may be false. One row with an empty id, in the account's office.
+ */
 export const firstSeen = kind(121, 'office', growing({ at: field(1, u64) }))
 
-/** That the node was started; the row is born with the number from which that start counts. */
+/** A start of the node. The row's birth is the number from which that start counts. */
 export const nodeStart = kind(122, 'node', growing({}))
 
-/** Where a community has gone from here; the row has its id, and stays when nobody is left here. */
+/** The node to which a community has moved from here, by the community's id. The row stays when all members have left here. */
 export const goneTo = kind(132, 'node', growing({ address: field(1, text) }))
 
-/** A key of a large channel, sealed to the groups of its readers. The row is named after the key. */
+/** A key of a large channel, sealed to the groups of its readers. The row has the key's id. */
 export const groupedKey = kind(85, 'office', growing(key))
 
-/** The key that a set of devices writes under; the row is named after the set. */
+/** The key with which a set of devices writes now. The row's id is the name of the set. */
 export const presentKey = kind(80, 'office', growing({ keyId: field(1, text) }))
 
 const Ban = growing({ by: field(1, text), at: field(2, u64) })
 export const ban = kind(81, 'office', Ban)
 
-/** The timeout of somebody who has left: it still holds if they come back. */
+/** The timeout of a member who has left. It applies again if they come back. */
 export const keptTimeout = kind(84, 'office', growing({ until: field(1, u64), reason: field(2, text) }))
 
 export const LogEntry = growing({
@@ -416,7 +424,7 @@ export const InviteLink = growing({
   until: field(3, u64),
   /** The node to which its community has moved. */
   movedTo: field(4, text),
-  /** Anybody finds it in the directory, and it lets people in only while its community is listed there. */
+  /** The link is shown in the directory, and works only while its community is listed there. */
   isPublic: field(5, bool),
 })
 export type InviteLink = Value<typeof InviteLink>

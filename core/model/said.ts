@@ -1,4 +1,4 @@
-/** What was written in a channel, opened: the form in which the page holds and stores it. */
+/** Messages, reactions and votes after they were opened: the form in which the page keeps and stores them. */
 import { bool, bytes, decode, optional, text, u32, u64, type Value } from '../../src/core_bridge/wire'
 import type { NewRow } from '../protocol/node_operations'
 import type { Poll } from './attached'
@@ -13,7 +13,7 @@ export const Said = growing({
   id: field(1, text),
   born: field(2, u64),
   authorId: field(3, text),
-  /** The first key it was sealed with, which all that belongs to it is sealed with too; empty in an open channel. */
+  /** The key with which the message was first sealed; what belongs to it is sealed with it too. Empty in an open channel. */
   key: field(4, text),
   sentAt: field(5, u64),
   editedAt: field(6, u64),
@@ -21,17 +21,17 @@ export const Said = growing({
   threadId: field(8, text),
   content: field(9, Content, noContent),
   edition: field(10, u32),
-  /** Its key was spoilt for this device: that something was said is all there is. */
+  /** This device can't open the message's key, so only the fact that something was written is known. */
   unreadable: field(11, bool),
   /** It was copied from an announcement channel of another community. */
   isCopied: field(12, bool),
   author: field(13, optional(Author)),
-  /** What votes name the poll by that they are for. */
+  /** A digest of the poll. Votes contain it, so that they count only for the poll as it was then. */
   pollMark: field(14, bytes),
 })
 export type Said = Value<typeof Said>
 
-/** A reaction, or a vote: it has choices instead of an emoji. Both share the birth of their message. */
+/** A reaction, or a vote, which has choices instead of an emoji. Both have the birth of their message. */
 export const Reacted = growing({
   id: field(1, text),
   born: field(2, u64),
@@ -41,14 +41,16 @@ export const Reacted = growing({
   choices: field(6, bytes),
   messageId: field(7, text),
   edition: field(8, u32),
-  /** The poll that a vote is for, as it was; empty in votes from before they told that. */
+  /** `Said.pollMark` of the poll at the time of the vote; empty in votes of earlier versions. */
   pollMark: field(9, bytes),
 })
 export type Reacted = Value<typeof Reacted>
 
 const utf8 = new TextDecoder()
 
-/** All reactions are of one length, and so are all votes: a node sees neither which emoji nor how many choices. */
+/**
+ * All reactions have the same length, and so have all votes. Otherwise a node could guess the emoji or the number of choices.
+ */
 const reactionLength = 64
 const voteLength = 16
 const noChoice = 255
@@ -68,13 +70,13 @@ export const voteContent = (choices: Iterable<number>, pollMark: Uint8Array) => 
   return joined(content, pollMark)
 }
 
-/** No number in it is one of an answer: versions that don't know it read the same vote. */
+/** A digest of the poll, in bytes from 128 on. Earlier versions read these as choices that don't exist, and ignore them. */
 const markOf = async ({ question, options, multiple }: Poll) => {
   const hash = await digest(joined(new TextEncoder().encode(JSON.stringify([question, options, multiple]))))
   return hash.map((byte) => 128 + (byte & 63))
 }
 
-/** Nobody has others vote for something else than they did. */
+/** Whether a vote was given for the poll as it is now. If its author changes the poll, earlier votes don't count any more. */
 export const isVoteFor = ({ pollMark }: Said, vote: Reacted) =>
   pollMark.length === 0 || vote.pollMark.length === 0 || sameBytes(pollMark, vote.pollMark)
 
@@ -83,7 +85,7 @@ const emojiForm = /^(\p{RGI_Emoji}|\p{Extended_Pictographic}\uFE0F?|:[A-Za-z0-9_
 
 export const isEmoji = (text: string) => emojiForm.test(text)
 
-/** Question and answers together are as long as a text, as where they are sent. */
+/** Cuts question and answers to the length of one text in all. The page that sends a poll has the same limit. */
 const readPoll = (poll: Poll | undefined) => {
   let room = longestText
   const cut = (written: string) => {
@@ -94,7 +96,7 @@ const readPoll = (poll: Poll | undefined) => {
   return poll && { ...poll, question: cut(poll.question), options: poll.options.map(cut) }
 }
 
-/** Only pages see inside: what a changed one wrote may be anything. */
+/** Decodes and cuts a message's content. Nodes can't check what is sealed, so an altered page may have written anything. */
 const readContent = (opened: Uint8Array): Content | undefined => {
   try {
     const content = decode(Content, opened)
@@ -106,24 +108,29 @@ const readContent = (opened: Uint8Array): Content | undefined => {
 
 export const isAnswer = (kind: number) => kind === reaction.number || kind === vote.number
 
-/** In seconds: what was written before editions told the time has a low one. */
+/** The first edition of what is written at this time, in seconds. Earlier versions began with 0. */
 export const editionAt = (time: number) => Math.floor(time / 1000)
 const lowest = editionAt(Date.UTC(2020))
 
-/** Clocks differ, and what is written is on its way for a moment. */
+/** How far the author's time and the node's may differ: clocks differ, and sending takes a moment. */
 export const longestOnItsWayMs = 10 * minuteMs
 
-/** Whether something new was written just now, by its author's word. Earlier versions tell nothing of that. */
+/**
+ * Whether something was written just now, by the author's signed edition. True for earlier versions, which don't name the time.
+ */
 export const isWrittenNow = (edition: number, now: number) =>
   edition <= lowest || Math.abs(now - edition * 1000) <= longestOnItsWayMs
 
-/** No node has somebody say now what they said long ago, or have said it in time. */
+/**
+ * When something was said. If the node's time is far from the signed one, the latter counts. Otherwise a node could show old
+ * messages as new, or late ones as written in time.
+ */
 const whenSaid = (sentAt: number, edition: number) => {
   const writtenAt = edition * 1000
   return edition > lowest && Math.abs(sentAt - writtenAt) > longestOnItsWayMs ? writtenAt : sentAt
 }
 
-/** Opens the rows of a channel's history. What can't be opened or read is left out, as if it weren't there. */
+/** Opens a message or reply. Undefined if it can't be opened or read: then it is left out, as if it weren't there. */
 export const openSaid = async (
   sealing: Sealing,
   community: Community,
@@ -139,7 +146,7 @@ export const openSaid = async (
     origin
       ? sealing.openCopy(identity, origin, authorId, device, sealed)
       : sealing.open(identity, authorId, device, sealed)
-  // an announcement may be copied long after it was written
+  // not checked for a copied announcement: its device may have been removed after writing it and before it was copied
   const isTheirs = withdrawn || origin || community.speaksFor(authorId, device, born)
   const opened = withdrawn || !isTheirs ? undefined : await open()
   const unreadable = opened === locked

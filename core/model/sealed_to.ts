@@ -1,4 +1,4 @@
-/** Something small that is sealed to each of some devices, in boxes that open nowhere else. */
+/** Seals something small to several devices. Each gets a box of its own, which no other device can open. */
 import { bytes, list, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'
 import { Receiver, randomBytes } from './keys'
@@ -21,7 +21,7 @@ export const sealTo = async (
   return { sealedWith: once.publicKey, boxes }
 }
 
-/** Nothing where there is no box for the device, or rubbish in it. */
+/** Undefined if there is no box for the device, or if it can't be opened. */
 export const openSealedTo = async (
   { id, receiver }: { readonly id: string; readonly receiver: Receiver },
   { sealedWith, boxes }: SealedTo,

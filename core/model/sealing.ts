@@ -1,7 +1,7 @@
 /**
- * What people write in encrypted channels: sealed under the key of the devices that may read there now, and signed by the
- * device that wrote it. What belongs to an older message is sealed with that message's key first: whoever came later can't
- * open it, and neither can those who have left since.
+ * Seals and opens what people write in encrypted channels. It is sealed with a key for exactly the devices that may read there
+ * now, and signed by the device that wrote it. What belongs to an older message, such as an edit or a reaction, is first sealed
+ * with that message's key, so that neither people who joined later nor those who have left since can open it.
  */
 
 import { CoreError } from '../../src/core_bridge/native_core'
@@ -39,7 +39,7 @@ import {
 
 const Statement = growing({ context: field(1, text), keys: field(2, list(text)), box: field(3, bytes) })
 
-/** A group's key is named with its public half: nobody seals to another one. */
+/** Signed with each new key. The public half of a group's key is included, so that nobody can replace it by another one. */
 const KeyStatement = growing({
   communityId: field(1, text),
   readers: field(2, text),
@@ -68,11 +68,11 @@ export interface RowIdentity {
   readonly id: string
   /** The thread of a reply, the message of a reaction. */
   readonly belongsTo: string
-  /** How often it was changed: no node brings back an earlier form. */
+  /** Higher with each change, so that a node can't bring back an earlier version. */
   readonly edition: number
 }
 
-/** For what is signed a community is no more than its name. */
+/** Signatures need no more of a community than its id. */
 interface SignedIdentity extends Omit<RowIdentity, 'community'> {
   readonly community: Pick<Community, 'id'>
 }
@@ -90,19 +90,19 @@ export interface NamedKey {
   readonly key: SealedKey
 }
 
-/** The node, which keeps the keys of all. */
+/** The keys of large channels and of their groups, which the node stores for everybody. */
 export interface KeyOffice {
   find(communityId: string, channelId: string): Promise<{ channel?: NamedKey; groups: readonly NamedKey[] }>
   offer(communityId: string, channelId: string, key: NewKey): Promise<void>
 }
 
-/** What this device should be able to open and can't: somebody sealed rubbish to it. */
+/** Stands for content that this device should be able to open but can't, because its box of the key is invalid. */
 export const locked = Symbol('locked')
 
 const utf8 = new TextEncoder()
 const noBytes = new Uint8Array()
 
-/** A key's id is its digest: nobody can pass another key off as the one that was signed. */
+/** A key's id is a digest of the key, so that nobody can replace a signed key by another one. */
 const keyIdOf = async (secret: Bytes) => idFromBytes(await digest(joined(utf8.encode(`${keyPurpose}\n`), secret)))
 
 const setNames = new WeakMap<readonly ReadingDevice[], Promise<string>>()
@@ -117,18 +117,18 @@ const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) =>
 const deviceOf = (community: Community, userId: string, deviceId: string) =>
   community.get(profile, userId)?.profile.devices.find(({ id }) => id === deviceId)
 
-/** Where something is said, as what and by whom: nowhere else does it open, and nowhere else is it signed. */
+/** Binds content to its channel, row and author: with any other of these it can't be opened, and its signature isn't valid. */
 const contextOf = ({ community, channelId, kind, id, belongsTo, edition }: SignedIdentity, authorId: string) =>
   JSON.stringify([channelScope(community.id, channelId), kind, id, belongsTo, authorId, edition])
 
-/** In another community somebody may have given their key the same name. */
+/** Includes the community, because one of its keys may have the same id as a key elsewhere. */
 const nameIn = (communityId: string, keyId: string) => `${communityId}/${keyId}`
 
 export class Sealing {
   readonly #secrets = new Map<string, Promise<Bytes | undefined>>()
-  /** Keys of large channels, as the node told them with what was written under them. */
+  /** Keys of large channels, which the node sends with the messages that need them. */
   readonly #told = new Map<string, NamedKey>()
-  /** The ids under which keys were found to be signed by their makers. */
+  /** Keys whose signature was valid, with the id for which it was checked. */
   readonly #genuine = new WeakMap<SealedKey, string>()
 
   constructor(
@@ -138,7 +138,10 @@ export class Sealing {
     private readonly office: KeyOffice,
   ) {}
 
-  /** Answers them as they are held. One that comes again is the same object: a large channel has a hundred, and most stay. */
+  /**
+   * Remembers keys and returns them. For a key that is known already it returns the known object, so that its signature needn't
+   * be checked again: a large channel has a hundred keys, and most of them stay the same.
+   */
   addKeys(keys: readonly NamedKey[]): readonly NamedKey[] {
     return keys.map((told) => {
       const name = nameIn(told.key.communityId, told.id)
@@ -150,8 +153,8 @@ export class Sealing {
   }
 
   /**
-   * Seals and signs a content for the present readers of its channel; in an open one it stays readable. Keys that the node
-   * refused for them are replaced.
+   * Seals content for the present readers of its channel and signs it; in an open channel it is only signed. The keys in
+   * `refused` weren't accepted by the node, and are replaced.
    */
   async seal(
     identity: RowIdentity,
@@ -161,7 +164,8 @@ export class Sealing {
   ): Promise<SealedWithKey> {
     const { community, channelId } = identity
     const known = community.get(channel, channelId)
-    // a channel that closes at this moment isn't an open one
+    // The channel was deleted a moment ago. Without this check it would count as an open one, and the content wouldn't be
+    // sealed.
     if (!known) throw new CoreError('That channel no longer exists.')
     const { accountId, signer } = this.device
     const context = contextOf(identity, accountId)
@@ -180,7 +184,7 @@ export class Sealing {
     return { keys, box, signature: await sign({ keys, box }), newKey: present.newKey }
   }
 
-  /** What somebody wrote; nothing where the signature isn't theirs, or this device never was to read it. */
+  /** Opens what somebody wrote. Undefined if the signature isn't valid, or if this device was never meant to read it. */
   async open(
     identity: RowIdentity,
     authorId: string,
@@ -208,7 +212,10 @@ export class Sealing {
     return content
   }
 
-  /** An announcement as it was signed at its origin. Somebody here has signed that it comes into this channel. */
+  /**
+   * Opens an announcement that was copied from another community. Two signatures have to be valid: the author's from there, and
+   * that of the member who made this channel follow the other.
+   */
   async openCopy(
     identity: RowIdentity,
     { communityId, channelId, messageId, followedBy, device, signature }: Origin,
@@ -217,7 +224,7 @@ export class Sealing {
     { box, signature: written }: Sealed,
   ): Promise<Uint8Array | undefined> {
     const { community, kind, edition } = identity
-    // conversations follow nothing: a node could put there whatever their people say in public
+    // conversations can't follow channels: otherwise a node could insert there what their people have written in public
     if (community.about?.kind !== 'community') return undefined
     const follower = deviceOf(community, followedBy, device)
     const author = deviceOf(community, authorId, deviceId)
@@ -231,7 +238,7 @@ export class Sealing {
     return isTrue ? box : undefined
   }
 
-  /** A new key for the readers of a channel, in place of one in which this device has rubbish; nothing where all is well. */
+  /** Makes a new key for the readers of a channel if they use `spoilt`, which this device can't open. Else undefined. */
   async replaceSpoilt(community: Community, channelId: string, spoilt: string): Promise<NewKey | undefined> {
     if (!community.get(channel, channelId)?.encrypted) return undefined
     const readers = community.readers(channelId)
@@ -241,12 +248,12 @@ export class Sealing {
     return (await this.#present(community, channelId, new Set([spoilt]))).newKey
   }
 
-  /** Whether this device should be able to open a key and can't. */
+  /** Whether this device should be able to open a key but can't. */
   async isSpoilt(community: Community, keyId: string) {
     return this.#isForMe(community, keyId) && (await this.#secret(community, keyId)) === undefined
   }
 
-  /** Every key of messages that this device can open, sealed to another of the account's devices. */
+  /** Seals all message keys that this device can open to another of the account's devices. */
   async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
     const once = await Receiver.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
@@ -274,7 +281,7 @@ export class Sealing {
     return [...boxes, ...passedOn].some((one) => isMine(one) || this.#key(community, one.holder)?.boxes.some(isMine))
   }
 
-  /** The key of those who may read a channel now, made anew where there is none that this device can use. */
+  /** The key of those who may read a channel now. Makes a new one if there is none that this device can use. */
   async #present(community: Community, channelId: string, refused: ReadonlySet<string>) {
     const readers = community.readers(channelId)
     const name = await nameOf(readers, readersText)
@@ -291,12 +298,12 @@ export class Sealing {
       : this.#make(community.id, name, known?.id ?? '', readers.map(deviceHolder))
   }
 
-  /** Somebody else's key would be known to somebody else. */
+  /** Whether one of the readers has made the key. If not, somebody knows it who may not read the channel. */
   #madeBy(readers: readonly ReadingDevice[], { makerId, makerDevice }: SealedKey) {
     return readers.some(({ userId, device }) => userId === makerId && device.id === makerDevice)
   }
 
-  /** The node knows whether there is a key; whoever makes one first makes those of groups that have none. */
+  /** Asks the node for the key of a large channel. If there is none, makes it, and a key for each group that lacks one. */
   async #presentOfGroups(
     community: Community,
     channelId: string,
@@ -311,7 +318,7 @@ export class Sealing {
       const secret = await this.#secret(community, present.id)
       if (secret) return { id: present.id, secret, newKey: undefined }
     }
-    // all at once: one by one a hundred would take a hundred ways to where signatures are checked
+    // all together: signatures are checked on other threads, and a hundred round trips one after the other take long
     const looked = await Promise.all(
       groupsOf(readers).map(async (group) => {
         const groupName = await nameOf(group, groupText)
@@ -326,7 +333,7 @@ export class Sealing {
         holders.push({ id: known.id, sealKey: known.key.publicKey })
         continue
       }
-      // where somebody else was faster, the node refuses what is sealed to this one
+      // race: if another device has offered a key for the group first, the node refuses what is sealed to this one
       const { id, newKey } = await this.#make(community.id, groupName, known?.id ?? '', group.map(deviceHolder), true)
       await this.office.offer(community.id, channelId, newKey)
       holders.push({ id, sealKey: newKey.publicKey })
@@ -334,7 +341,10 @@ export class Sealing {
     return this.#make(community.id, name, present?.id ?? '', holders)
   }
 
-  /** A group's key by somebody who reads the channel, which this device can open if it is for it. */
+  /**
+   * Whether a group's key can be used: one of the channel's readers has made and signed it, and this device can open it if it
+   * should.
+   */
   async #isSound(community: Community, readers: readonly ReadingDevice[], { id, key }: NamedKey) {
     return (
       this.#madeBy(readers, key) &&
@@ -368,7 +378,7 @@ export class Sealing {
     const key = this.#key(community, keyId)
     if (!key) return Promise.resolve(undefined)
     const opening = this.#openKey(community, keyId, key).then((secret) => {
-      // its maker's profile may still be on its way
+      // try again next time: the profile of the key's maker may not have arrived yet
       if (!secret) this.#secrets.delete(name)
       return secret
     })
@@ -404,13 +414,13 @@ export class Sealing {
         if (fits && (publicKey.length === 0 || sameBytes((await Receiver.from(secret)).publicKey, publicKey)))
           return secret
       } catch {
-        // its maker sealed something else: whoever can't open it replaces it
+        // the key's maker has sealed something else to this device, which then replaces the key (`replaceSpoilt`)
       }
     }
     return undefined
   }
 
-  /** A group's key opens what is sealed to the group. It is itself sealed to devices alone. */
+  /** The group's key pair, which opens what is sealed to the group; undefined if this device isn't in it. */
   async #ofGroup(community: Community, keyId: string) {
     const key = this.#key(community, keyId)
     const secret = key?.publicKey.length ? await this.#secret(community, keyId) : undefined

@@ -1,15 +1,15 @@
-/** How what was written is compared with what people look for, in every script and however it is typed. */
+/** Prepares texts for searching and comparing: in every script, and regardless of case and accents. */
 import type { LinkCard, Poll } from './attached'
 
-/** Letters of writing that has no blanks between its words. */
+/** Letters of scripts that put no spaces between words. */
 const unspaced =
   /[[\p{L}\p{N}\p{M}]&&[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]]/v
 const letter = /[\p{L}\p{N}\p{M}]/u
 
-/** Letters that stand together make a word, but not in writing that knows no blanks. */
+/** Whether a character forms a word with its neighbours. In scripts without spaces that can't be told. */
 export const makesWord = (character: string) => letter.test(character) && !unspaced.test(character)
 
-/** What can be read of a message. */
+/** The parts of a message that contain text to read. */
 export interface Readable {
   readonly text: string
   readonly poll?: Poll | undefined
@@ -21,7 +21,7 @@ export interface Readable {
   readonly buttons?: readonly string[]
 }
 
-/** What its author wrote, or chose by its name. */
+/** The text by which a message is found: what its author wrote, and the names of what they attached. */
 export const searchedText = ({ text, poll, voice, files = [], gif, sticker }: Readable) =>
   [
     text,
@@ -35,10 +35,13 @@ export const searchedText = ({ text, poll, voice, files = [], gif, sticker }: Re
     .filter(Boolean)
     .join('\n')
 
-/** No writing piles up so many accents. To put thousands in order, as comparing takes, would hold up everything else. */
+/**
+ * Cuts off more than 30 accents on one letter. No script needs more, and to normalise thousands of them would block the
+ * process.
+ */
 export const unpiled = (written: string) => written.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
-/** Without regard to case, accents and width. */
+/** Makes texts comparable regardless of case, accents and width. */
 export const plainly = (written: string) =>
   unpiled(written)
     .normalize('NFKD')
@@ -49,8 +52,9 @@ export const plainly = (written: string) =>
 const runs = new RegExp(`(${unspaced.source})+|((?!${unspaced.source})[\\p{L}\\p{N}\\p{M}])+|\\p{RGI_Emoji}`, 'gv')
 
 /**
- * The words of a text as a node's index keeps them. Where no blanks tell them apart, each two neighbouring letters are one, and
- * so is the last letter. What is in the index is taken out of it by the same words: whoever changes them has to build it anew.
+ * The words of a text, as a node's search index has them. In scripts without spaces each two neighbouring letters are a word,
+ * and so is the last letter. Texts are removed from the index by the same words: after a change here the index has to be
+ * rebuilt.
  */
 export const wordsIn = (written: string): readonly string[] =>
   (plainly(written).match(runs) ?? []).flatMap((run) => {

@@ -1,4 +1,4 @@
-/** Where people find a message again. */
+/** In which thread a message is shown. */
 import type { Community } from './community'
 import { channel } from './rows'
 import type { Said } from './said'

@@ -1,4 +1,6 @@
-/** How long somebody has to wait, as refusals say it. That is true in their moment: who reads one later has waited since. */
+/**
+ * Writes and reads the waiting times in refusals, such as "… in 5 minutes", and adapts them to the time that has passed since.
+ */
 import { dayMs, hourMs, minuteMs } from './times'
 
 const units = [
@@ -8,7 +10,7 @@ const units = [
   ['second', 1000],
 ] as const
 
-/** A time in the form that the catalogue translates. */
+/** A duration in the form that the error catalogue translates, such as "5 minutes". */
 export const durationText = (ms: number) => {
   const [unit, length] = units.find(([, length]) => ms >= length) ?? units[3]
   const count = Math.max(1, Math.ceil(ms / length))
@@ -17,13 +19,13 @@ export const durationText = (ms: number) => {
 
 const wait = /(?<=\bin )(\d+) (day|hour|minute|second)s?$/
 
-/** In milliseconds; 0 where waiting doesn't help. */
+/** How long a refusal asks to wait, in milliseconds; 0 if it names no time. */
 export const waitIn = (refusal: string) => {
   const [, count, named] = wait.exec(refusal) ?? []
   return Number(count ?? 0) * (units.find(([unit]) => unit === named)?.[1] ?? 0)
 }
 
-/** What a refusal of something to send says after some time. */
+/** What the refusal of something to send says after `passedMs`: how much longer to wait, or that it can be sent now. */
 export const afterWaiting = (refusal: string, passedMs: number) => {
   const whole = waitIn(refusal)
   if (whole === 0) return refusal

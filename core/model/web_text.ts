@@ -6,5 +6,5 @@ const entities: Readonly<Record<string, string>> = {
   "'": '&#39;',
 }
 
-/** Text as it may stand in a web page and its attributes. What people have named may hold anything. */
+/** Escapes a text for a web page and its attributes. Names that people choose may contain any characters. */
 export const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => entities[sign] ?? '')

@@ -1,6 +1,6 @@
 /**
- * Changes of the node's rows. Those that arrive together share a commit, and nobody hears of any before all are on the disk.
- * A refused one leaves the others alone.
+ * Makes changes of the node's rows. Changes that arrive together share a commit, and nobody hears of any of them before all are
+ * on the disk. A refused change doesn't affect the others.
  */
 import { dirname } from 'node:path'
 import Database from 'better-sqlite3'
@@ -12,20 +12,23 @@ import type { Rows, Written } from './rows'
 import type { Holder } from './shares'
 import { Turns } from './turns'
 
-/** What takes longer than this, in milliseconds, leaves the others to the next commit: who asked meanwhile may come first. */
+/**
+ * After this time, in milliseconds, a commit takes in no more changes. The others wait for the next one, together with those
+ * that have arrived since.
+ */
 const batchMs = 20
 
 interface Waiting {
-  /** It takes something away, and may use up the reserve of a full disk for that. */
+  /** The change deletes something, so it may use the space that is reserved for a full disk. */
   readonly removes: boolean
-  /** Nobody for what the node does by itself. */
+  /** Undefined for changes by the node itself. */
   readonly who: Holder | undefined
-  /** Makes the change and answers how to tell its result. */
+  /** Makes the change. Returns a function that reports the result. */
   readonly run: () => () => void
   readonly fail: (error: unknown) => void
 }
 
-/** What went wrong with the disk is written down for whoever runs the node. */
+/** Prints database errors for those who run the node. The caller gets a refusal without details. */
 const toldAs = (error: unknown) => {
   if (!(error instanceof Database.SqliteError)) return error
   console.error(error.message)
@@ -33,9 +36,9 @@ const toldAs = (error: unknown) => {
 }
 
 interface Listener {
-  /** Each row as it is written. */
+  /** Called for each row when it is written, before the commit. */
   written(row: Written): void
-  /** These rows aren't as they were told. */
+  /** Called if rows that were written are undone. */
   undone(rows: readonly Written[]): void
   committed(rows: readonly Written[]): void
 }
@@ -58,7 +61,9 @@ export class Changes {
     }
   }
 
-  /** Makes a change within one of the next commits. The answer comes when it is on the disk; what the change throws undoes it. */
+  /**
+   * Makes a change within one of the next commits. Resolves when it is on the disk. If `change` throws, the change is undone.
+   */
   make<T>(change: () => T, removes = false, who?: Holder): Promise<T> {
     return new Promise((resolve, fail) => {
       const run = () => {
@@ -79,7 +84,7 @@ export class Changes {
     try {
       if (written.length > 0) this.listener.committed(written)
     } catch (error) {
-      // what is on the disk has happened, and whoever made the change hears of it
+      // the change is on the disk, so its caller has to hear that it has succeeded
       console.error(error)
     }
     for (const tell of results) tell()
@@ -116,10 +121,10 @@ export class Changes {
     const written = this.#written.length
     const before = this.rows.latest
     try {
-      // one within the other: what this one wrote can be taken back alone
+      // a transaction within the other one, so that this change can be undone alone
       return this.database.transaction(change.run)()
     } catch (error) {
-      // a full disk takes back everything
+      // on a full disk the whole commit is undone
       if (!this.database.inTransaction || this.#mayUseReserve(change, error)) throw error
       this.#undo(written, before)
       return () => change.fail(toldAs(error))

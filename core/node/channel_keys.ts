@@ -1,6 +1,6 @@
 /**
- * Which keys the readers of channels have. The node holds them only as they were sealed, and keeps the first one for each set of
- * devices.
+ * Which keys the readers of channels have. The node has only sealed keys, and can't open them. It keeps the first key that is
+ * made for each set of devices.
  */
 import { ChannelRight, type Community, mayInChannel, type ReadingDevice } from '../model/community'
 import { isId } from '../model/ids'
@@ -15,7 +15,10 @@ import type { HomeNode } from './home_node'
 import { demand } from './rules'
 import { digestId } from './signatures'
 
-/** Whoever gets rubbish again and again can't make the others' pages work for it without end. */
+/**
+ * Pages replace keys that they can't open. This limit is for somebody who claims that again and again, to keep the others'
+ * pages busy.
+ */
 const replacedAnHour = 300
 
 const names = new WeakMap<readonly ReadingDevice[], string>()
@@ -26,24 +29,29 @@ const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) =>
   return known
 }
 
-/** The names of a channel's readers and of the groups they fall into. */
+/** The name of a channel's readers, and in a large channel those of their groups. */
 export const namesOfReaders = (readers: readonly ReadingDevice[]) => [
   nameOf(readers, readersText),
   ...(isLarge(readers) ? groupsOf(readers).map((group) => nameOf(group, groupText)) : []),
 ]
 
-/** Nothing where a group has none, or not all of its devices have it. */
+/** Undefined for a group that has no key, or if not all of its devices have it. */
 type KeysOfGroups = readonly (NamedKey | undefined)[]
 
 export class ChannelKeys {
-  /** The keys that all of some readers were found to have. */
+  /** Caches which key all of these readers have. */
   #held = new WeakMap<readonly ReadingDevice[], string>()
-  /** What others see of the keys of groups, which their devices have until one of them is another. */
+  /**
+   * Caches the keys of groups, without their boxes. A group whose devices change is another array, so its entry is never stale.
+   */
   readonly #heldByGroups = new WeakMap<readonly ReadingDevice[], NamedKey>()
 
   constructor(private readonly node: HomeNode) {}
 
-  /** The key of those who may read a channel now. The first one made for them is kept, unless it is replaced by name. */
+  /**
+   * The id of the key of those who may read a channel now. The first key that is made for them stays, unless the new one names
+   * it as replaced.
+   */
   present(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
     const readers = community.readers(channelId)
     const name = nameOf(readers, readersText)
@@ -51,14 +59,14 @@ export class ChannelKeys {
     const known = this.#known(community, readers, groups)
     if (!offered || offered.readers !== name || (known !== undefined && offered.replaces !== known)) return known
     const holders = groups?.map((key) => key?.id) ?? readers.map(({ device }) => device.id)
-    // sealed to a group's key that isn't there any more, or to devices that have gone
+    // it is sealed to a former key of a group, or to devices that have gone
     if (offered.boxes.length !== holders.length || offered.boxes.some(({ holder }, i) => holder !== holders[i]))
       return known
     this.#keep(community, offered, who, known, isLarge(readers) ? [] : readers)
     return offered.id
   }
 
-  /** Keeps the key of a group of a channel's readers, or the channel's own. */
+  /** Stores a new key of a channel, or of a group of its readers. */
   offer(community: Community, channelId: string, offered: NewKey, who: SignedIn) {
     if (offered.publicKey.length === 0) {
       this.present(community, channelId, offered, who)
@@ -73,7 +81,7 @@ export class ChannelKeys {
     this.#keep(community, offered, who, known?.id, group)
   }
 
-  /** What a page needs to write into a large channel: its key if there is one, and the public halves of the groups' keys. */
+  /** What a page needs to write in a large channel: its key if there is one, and the public halves of the groups' keys. */
   find(community: Community, channelId: string, { accountId, deviceId }: SignedIn) {
     const readers = community.readers(channelId)
     const held = this.#ofGroups(community, readers)
@@ -92,7 +100,7 @@ export class ChannelKeys {
     return this.node.rows.read(accountId, sealedKey, keyId)?.boxes.some(({ holder }) => holder === deviceId) ?? false
   }
 
-  /** The key that a channel's readers have, all of them. */
+  /** The id of the key that all readers of a channel have. */
   #known(community: Community, readers: readonly ReadingDevice[], groups?: KeysOfGroups) {
     const latest = this.#latest(community, nameOf(readers, readersText))
     if (latest === undefined || this.#held.get(readers) === latest) return latest
@@ -113,7 +121,7 @@ export class ChannelKeys {
     if (id === undefined) return undefined
     const known = this.#heldByGroups.get(group)
     if (known?.id === id) return known
-    // those who have still to come bring theirs along
+    // members who haven't followed the community here yet don't have the key: take it from one who has
     const holder = this.#isHeld(id, community, group)
       ? group.find(({ userId }) => this.node.rows.find(userId, sealedKey, id))
       : undefined
@@ -134,7 +142,10 @@ export class ChannelKeys {
     return boxes?.length === holders.size
   }
 
-  /** A group's own devices replace its key, or anybody once whoever made it doesn't read the channel. */
+  /**
+   * Whether somebody may replace a group's key: the group's own devices may, and everybody if its maker can't read the channel
+   * any more.
+   */
   #mayReplace(
     community: Community,
     channelId: string,
@@ -164,7 +175,7 @@ export class ChannelKeys {
       const box = boxes[i]
       if (box) byPerson.set(userId, [...(byPerson.get(userId) ?? []), box])
     }
-    // a key that somebody holds already is never overwritten
+    // never overwrite a key that somebody has already
     const isNew =
       !rows.find(office, groupedKey, id) && [...byPerson.keys()].every((userId) => !rows.find(userId, sealedKey, id))
     demand(isNew && isId(id), 'bad key')
@@ -180,13 +191,13 @@ export class ChannelKeys {
     for (const [userId, own] of byPerson) rows.put(userId, sealedKey, id, { ...key, boxes: own })
     if (devices.length === 0) rows.put(office, groupedKey, id, key)
     rows.put(office, presentKey, readers, { keyId: id })
-    // what is sealed to a group's earlier key isn't held by all any more
+    // channel keys that are sealed to the group's former key can't be opened by all readers any more
     if (publicKey.length > 0) this.#held = new WeakMap()
   }
 
   /**
-   * Somebody who joined again after the community had moved here was never given the keys from before. Those who have
-   * still to come after it bring theirs along.
+   * Whether all of these devices have a key. Somebody who left and joined again after the community had moved here never got
+   * the older keys. Members who haven't followed the community here yet don't count, since they bring their keys along.
    */
   #isHeld(keyId: string, community: Community, devices: readonly ReadingDevice[]) {
     const { rows, people } = this.node

@@ -1,4 +1,4 @@
-/** The communities and conversations of the node in memory, as their rows are: loaded when first needed. */
+/** The node's communities and conversations in memory. Each is loaded when it is first needed, and updated with every row. */
 
 import { Community } from '../model/community'
 import { communityOf, movesScope, parseScope } from '../model/kind'
@@ -7,12 +7,12 @@ import { hasMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
 import { demand } from './rules'
 
-/** Enough to carry what came last. */
+/** How long changes are paused at most: enough to copy the last part of a community to its new node. */
 const heldMs = 10_000
 
 export class Communities {
   readonly #loaded = new Map<string, Community>()
-  /** Those that are moving away at this moment, and until when nobody changes anything there. Reading goes on. */
+  /** Communities that are just moving away, with the time until which changes are refused. Reading is still possible. */
   readonly #held = new Map<string, number>()
 
   constructor(private readonly rows: Rows) {}
@@ -29,12 +29,12 @@ export class Communities {
     return community
   }
 
-  /** Those that somebody needed since the node was started. */
+  /** The communities that were needed since the node was started. */
   get loaded(): readonly Community[] {
     return [...this.#loaded.values()]
   }
 
-  /** The node to which a community has gone from here; empty where it hasn't. */
+  /** The node to which a community has moved from here; empty if it hasn't moved. */
   goneTo(communityId: string) {
     return this.rows.read(movesScope, goneTo, communityId)?.address ?? ''
   }
@@ -56,13 +56,13 @@ export class Communities {
     this.#held.delete(communityId)
   }
 
-  /** Refuses what would be left behind. */
+  /** Updates the community in memory. Throws while changes are paused, because the row wouldn't be copied to the new node. */
   written({ scope, kind, id, value }: Written) {
     this.#demandFree(scope)
     this.#loaded.get(parseScope(scope).communityId)?.apply(kind, id, value)
   }
 
-  /** Loads again what was changed by something that didn't happen. */
+  /** Drops a community from memory after a change was undone, so that it is loaded again. */
   forget(scope: string) {
     this.#loaded.delete(parseScope(scope).communityId)
   }

@@ -1,6 +1,6 @@
 /**
- * The members of a large community, as one page gets to know them: at first those whom it shows or needs, then the others a part
- * at a time, behind all other news. So a newcomer reads at once, among twenty thousand too.
+ * Sends the members of a large community to one page: first those that it shows or needs, then all others in parts, after all
+ * other news. So a new member can read immediately, even among twenty thousand.
  */
 import { decode, optional, text } from '../../src/core_bridge/wire'
 import type { Community } from '../model/community'
@@ -12,39 +12,39 @@ import { type NewRow, toldOften } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
 
-/** As many as a window shows beside a channel, more or less. */
+/** About as many as a window shows beside a channel. */
 const firstMembers = 30
 /**
- * Bytes in one part, more or less: whatever else has happened waits no longer than a page takes to read it. Each part is twice
- * the last one, since a newcomer asks for messages first.
+ * About how many bytes one part has: other news waits until the page has read it. Each part has twice the size of the one
+ * before, because a new page asks for messages first.
  */
 const [leastAtOnce, mostAtOnce] = [8 * 1024, 128 * 1024]
 const readAtOnce = 20
-/** After so many changes parts are read anew, or they might grow without end. */
+/** After this many changes the parts are read again, since they would grow without end. */
 const mostChanges = 1000
-/** Of changes that come together, in bytes: for more, reading anew is quicker. */
+/** If more bytes than this have changed since the last look, reading the parts again is quicker. */
 const mostTogether = 256 * 1024
 
-/** Who somebody is comes before that they are there. */
+/** The profile of a person is sent before the row that makes them a member. */
 const kinds: readonly Kind<unknown>[] = [profile, member]
 
 export const hasCrowd = (community: Community) => isCrowd(community.all(member).size)
 
 interface Part {
   readonly kind: number
-  /** It begins behind this row. */
+  /** The part begins after the row with this id. */
   readonly after: string
-  /** Nothing with the last part of a kind. */
+  /** The id of the last row; undefined in the last part of a kind. */
   readonly last: string | undefined
   readonly rows: Map<string, StoredRow>
-  /** As pages are told it, until something changes in it. */
+  /** The rows as they are sent to pages; undefined after one of them has changed. */
   told?: readonly NewRow[] | undefined
 }
 
-/** All people of a community as those are told who come: what is the same for the next of them is read and written once. */
+/** The members of a community in parts, shared by all pages that load them: each part is read and encoded only once. */
 class Parts {
   readonly #parts = new Map<string, Part>()
-  /** The changes up to this one are in them. */
+  /** The parts contain all changes up to this number. */
   #upTo: number
   #changes = 0
 
@@ -60,7 +60,7 @@ class Parts {
     const name = `${kind.number} ${after}`
     const part = this.#parts.get(name) ?? this.#read(kind, after, size)
     this.#parts.set(name, part)
-    // whoever left isn't told of
+    // members who have left aren't sent
     part.told ??= toldOften([...part.rows.values()].filter(({ value }) => value).map(asNews))
     return { told: part.told, last: part.last }
   }
@@ -102,7 +102,7 @@ const parts = new WeakMap<Community, Parts>()
 
 export class Crowd {
   readonly #known = new Set<string>()
-  /** The row that was told last. */
+  /** The row that was sent last: the index of its kind in `kinds`, and its id. */
   #kind = 0
   #id = ''
   #size = leastAtOnce
@@ -113,7 +113,7 @@ export class Crowd {
     private readonly rows: Rows,
   ) {}
 
-  /** How many there are; 0 once all were told. */
+  /** How many members there are; 0 once all were sent. */
   get members() {
     return this.#kind < kinds.length ? this.#members.size : 0
   }
@@ -122,21 +122,21 @@ export class Crowd {
     return this.communities.find(this.communityId)?.all(member) ?? new Map()
   }
 
-  /** Those who are there first. Bots are among them: whether the server can read a channel is never left open. */
+  /** The members that are sent first. All bots are among them, so that the page knows whether the server can read a channel. */
   first(accountId: string) {
     const { ownerId = accountId } = this.communities.find(this.communityId)?.about ?? {}
     const bots = [...this.#members].flatMap(([id, { botKind }]) => (botKind === '' ? [] : id))
     return this.introduce([accountId, ownerId, ...bots, ...[...this.#members.keys()].slice(0, firstMembers)])
   }
 
-  /** What a page has to know of some people, unless it does. */
+  /** The profiles and member rows of some people, except those that the page has already. */
   introduce(people: Iterable<string>): readonly StoredRow[] {
     const strangers = [...new Set(people)].filter((id) => !this.#known.has(id))
     for (const id of strangers) this.#known.add(id)
     return strangers.flatMap((id) => kinds.flatMap((kind) => this.rows.find(this.communityId, kind, id) ?? []))
   }
 
-  /** The next part of all, those who were introduced among them. */
+  /** The next part of all members, including those that were introduced before. */
   next(): readonly NewRow[] {
     const kind = kinds[this.#kind]
     const community = this.communities.find(this.communityId)
@@ -151,10 +151,10 @@ export class Crowd {
   }
 }
 
-/** Who says something, as all that is written in a channel begins. */
+/** The fields that name the author: all kinds of rows that people write in a channel have them. */
 const Spoken = growing({ authorId: field(1, text), origin: field(10, optional(Origin)) })
 
-/** Those without whose profiles a page can't tell whether something written is true. */
+/** The people whose profiles a page needs to check some rows of a channel. */
 export const speakersOf = (
   written: readonly StoredRow[],
   keyOf: (keyId: string) => Pick<SealedKey, 'makerId' | 'boxes'> | undefined,
@@ -166,7 +166,7 @@ export const speakersOf = (
     keys.add(keyId)
     const key = keyOf(keyId)
     if (key) people.add(key.makerId)
-    // a large channel's key is sealed to those of groups
+    // a large channel's key is sealed to the keys of groups
     for (const { holder } of key?.boxes ?? []) addKey(holder)
   }
   for (const { value, sealedWith } of written) {

@@ -15,7 +15,7 @@ interface Written {
   readonly value: Uint8Array | null
 }
 
-/** With everything that was written in open channels before they could be searched. */
+/** Creates the search index, and adds everything that was written in open channels before. */
 const indexWords = (database: NodeDatabase) => {
   database.exec(`CREATE VIRTUAL TABLE words
     USING fts5 (channel, text, content = '', columnsize = 0, tokenize = 'ascii', prefix = '1 2 3');
@@ -32,7 +32,7 @@ const indexWords = (database: NodeDatabase) => {
   }
 }
 
-/** What brings a file from each version of its schema to the next; the first makes an empty one. */
+/** Each step brings a file from one version of its schema to the next. The first one creates the tables. */
 const steps: readonly (string | ((database: NodeDatabase) => void))[] = [
   `CREATE TABLE accounts (id TEXT PRIMARY KEY, profile BLOB NOT NULL) WITHOUT ROWID;
   CREATE TABLE scopes (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE);
@@ -72,7 +72,7 @@ const steps: readonly (string | ((database: NodeDatabase) => void))[] = [
   indexWords,
 ]
 
-/** Files with lower numbers hold rows that nobody reads any more. From here on every version reads what is there. */
+/** Files with a lower version contain rows that no version reads any more. From here on every later version can read them. */
 const firstVersion = 200
 
 export type NodeDatabase = Database.Database
@@ -89,7 +89,7 @@ export const openDatabase = (directory: string): NodeDatabase => {
   }
   database.pragma('journal_mode = WAL')
   database.pragma('synchronous = FULL')
-  // what people delete doesn't stay in free pages
+  // overwrites what people delete, which would otherwise stay in free pages of the file
   database.pragma('secure_delete = ON')
   const taken = Math.max(0, version - firstVersion)
   if (taken > steps.length) {

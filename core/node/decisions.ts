@@ -1,6 +1,6 @@
 /**
- * What an account's devices decide, such as whom it blocked or how far it has read: the node keeps it for all of them, in rows
- * of the account. Each feature says what it takes.
+ * Stores what an account's devices decide, such as whom it has blocked or how far it has read, in rows of the account, so that
+ * all its devices have it. Each feature says which decisions it accepts.
  */
 import { CoreError } from '../../src/core_bridge/native_core'
 import { decode } from '../../src/core_bridge/wire'
@@ -11,14 +11,16 @@ import { anybody } from './guards'
 import type { HomeNode } from './home_node'
 import { demand } from './rules'
 
-/** Refuses what can't be, before it does what else follows. */
+/** Called before a decision is stored. Throws if it isn't valid, and does what else follows from it. */
 type Take<T> = (id: string, value: T | undefined, who: SignedIn) => void
 
-/** What an account has of some kinds, by their numbers, oldest first: read once for all decisions that come together. */
+/**
+ * The ids of an account's rows, oldest first, by the number of their kind. Read once for all decisions that arrive together.
+ */
 type Held = Map<number, Set<string>>
 
 const mostAtOnce = 1000
-/** Some name a person, with their profile. */
+/** In bytes. Some decisions contain a person's profile. */
 const largest = 40 * 1024
 
 export class Decisions {
@@ -30,14 +32,14 @@ export class Decisions {
     })
   }
 
-  /** Answers how those stand that can't be. */
+  /** Stores decisions. Returns those that were refused, with the values that the node has instead. */
   keep(decisions: readonly Decision[], who: SignedIn) {
     demand(decisions.length <= mostAtOnce, 'too large')
     const held: Held = new Map()
     return decisions.filter((one) => !this.#isKept(one, who, held)).map((one) => this.#present(one, who))
   }
 
-  /** An account has no more than `most` rows of the kind: others are refused, or the oldest goes. */
+  /** Accepts decisions of a kind. An account can have `most` rows of it: further ones are refused, or replace the oldest. */
   take<T>(kind: Kind<T>, most: number, take: Take<T>, { oldestGoes = false } = {}) {
     const { rows } = this.node
     this.#keep.set(kind.number, ({ id, value: bytes }, who, held) => {

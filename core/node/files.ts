@@ -1,6 +1,6 @@
 /**
- * The files that a node keeps for its communities: what is posted in their channels, sealed, and their own pictures. Each
- * is there whole or not at all.
+ * The files that a node stores for its communities: sealed ones from their channels, and the communities' own pictures. A file
+ * is stored only when it is complete.
  */
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
@@ -17,10 +17,10 @@ export interface StoredFile {
   readonly channelId: string
   /** Who stored it. */
   readonly accountId: string
-  /** Its message or emoji; empty until there is one. */
+  /** The message or emoji that uses the file; empty until there is one. */
   readonly belongsTo: string
   readonly size: number
-  /** At whichever node that was first. */
+  /** When the file was first stored, at this node or an earlier one. */
   readonly storedAt: number
 }
 
@@ -29,7 +29,7 @@ interface NewFile extends Omit<StoredFile, 'size' | 'storedAt'> {
 }
 
 interface StorageRules {
-  /** Where there is no room, the oldest files go. */
+  /** If there is no room for a new file, the oldest ones are deleted. */
   readonly oldestFirst: boolean
   /** How many days files stay; 0 is for ever. */
   readonly keepDays: number
@@ -41,9 +41,9 @@ interface Removable {
 }
 const sizeOfAll = (files: readonly Removable[]) => files.reduce((all, { size }) => all + size, 0)
 
-/** What somebody has in a community without a message: two of them may be on their way. */
+/** How many bytes of files without a message a person can have in a community: enough for two messages that are being sent. */
 const mostUnused = 2 * (mostFiles + 2) * mostFileBytes
-/** Files leave this much of the disk to what people write. */
+/** Files leave this much of the disk free for messages. */
 const reservedBytes = 200 * 1024 ** 2
 
 const columns = `id, community AS communityId, channel AS channelId, account AS accountId, belongs_to AS belongsTo, size, stored AS storedAt`
@@ -66,7 +66,7 @@ export class Files {
 
   constructor(
     private readonly database: NodeDatabase,
-    /** What one community may use. */
+    /** How many bytes one community may use. */
     private readonly quota: number,
   ) {
     this.#find = database.prepare<[string, string], StoredFile>(
@@ -107,7 +107,7 @@ export class Files {
     )
   }
 
-  /** Ids are chosen by pages: within a community each is there once. */
+  /** The ids are chosen by pages, and are unique only within a community. */
   find(communityId: string, id: string) {
     return this.#find.get(communityId, id)
   }
@@ -116,7 +116,7 @@ export class Files {
     return this.#list.all(communityId)
   }
 
-  /** Refuses early what wouldn't fit. */
+  /** Throws if a file wouldn't fit, before it is uploaded. */
   demandRoom(communityId: string, accountId: string, size: number) {
     const limit = this.limit(communityId)
     const othersUnused = sizeOfAll(this.#unused.all(communityId, accountId, 0))
@@ -141,7 +141,7 @@ export class Files {
     return this.#read.get(from + 1, length, communityId, id)?.piece ?? new Uint8Array()
   }
 
-  /** Gives somebody's uploads to the message that they wrote with them; false when one isn't there. */
+  /** Assigns somebody's uploads to the message that they belong to. Returns false if one of them doesn't exist. */
   attach(ids: readonly string[], messageId: string, accountId: string, communityId: string, channelId: string) {
     for (const id of ids) {
       const file = this.find(communityId, id)
@@ -152,7 +152,9 @@ export class Files {
     return true
   }
 
-  /** Deletes what belongs to a message of a channel; without one, to something of the community's own. */
+  /**
+   * Deletes the files of a message. With an empty `channelId`: of something that the community itself has, such as an emoji.
+   */
   detach(communityId: string, channelId: string, belongsTo: string) {
     this.#detach.run(communityId, channelId, belongsTo)
   }
@@ -166,7 +168,7 @@ export class Files {
     return this.#used.get(communityId)?.size ?? 0
   }
 
-  /** What a community can use at most: less than its quota where the disk has no more. */
+  /** How many bytes a community can use: less than its quota if the disk has no more. */
   limit(communityId: string) {
     const { bavail, bsize } = statfsSync(dirname(this.database.name))
     const read = (name: string) => this.database.pragma(name, { simple: true }) as number
@@ -181,11 +183,11 @@ export class Files {
 
   setRules(communityId: string, { oldestFirst, keepDays }: StorageRules) {
     this.#setRules.run(communityId, oldestFirst ? 1 : 0, keepDays)
-    // to look at those of all communities takes a while
+    // only in this community: checking all of them takes a while
     if (keepDays > 0) this.#removeOld.run(communityId, Date.now() - keepDays * dayMs)
   }
 
-  /** Deletes what was kept long enough, and uploads that no message came for. */
+  /** Deletes files that were kept long enough, and uploads for which no message came within a day. */
   clean(now = Date.now()) {
     this.database
       .prepare(
@@ -206,7 +208,7 @@ export class Files {
     if (rest > 0) this.#removeSome(this.#oldest.all(communityId), rest)
   }
 
-  /** Removes the first of some files until there is so much room; answers how much is still missing. */
+  /** Deletes the first of some files until enough room is free. Returns how much is still missing. */
   #removeSome(files: readonly Removable[], missing: number) {
     let rest = missing
     for (const { number, size } of files) {
@@ -218,7 +220,7 @@ export class Files {
   }
 
   #refuseFull(quota: number) {
-    // deleting old files is no help where others fill the disk
+    // the disk is full, not the community's quota: then it doesn't help that its owner deletes old files
     if (quota < this.quota) refuse(nodeDiskFull)
     const size = `${Number((quota / 1024 ** 2).toFixed(1))} MB`
     refuse(`this community has used all its storage (${size}); its owner can make room by deleting old files`)

@@ -1,4 +1,4 @@
-/** Keys of large channels, which thousands of pages want at the same moment. */
+/** Caches the keys of large channels, because thousands of pages need one at the same moment. */
 import { officeScope } from '../model/kind'
 import { groupedKey, type KeyBox } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
@@ -15,7 +15,7 @@ export class GroupedKeys {
 
   constructor(private readonly rows: Rows) {}
 
-  /** The key with those of its boxes that somebody can open; nothing where there are none. */
+  /** A key with only those boxes that a device can open; undefined if there are none. */
   find(communityId: string, keyId: string, isHeld: (groupKeyId: string) => boolean): NamedKey | undefined {
     const key = this.#read(communityId, keyId)
     const boxes = key?.boxes.filter(({ holder }: KeyBox) => isHeld(holder)) ?? []
@@ -25,7 +25,7 @@ export class GroupedKeys {
   }
 
   #read(communityId: string, keyId: string) {
-    // elsewhere somebody may have given another key the same name
+    // includes the community, because a key elsewhere may have the same id
     const name = `${communityId} ${keyId}`
     const known = this.#atHand.get(name)
     if (known) return known

@@ -31,9 +31,9 @@ const operations = [
 ]
 const eve = { accountId: '', deviceId: randomId(), from: '' }
 
-/** Of Anna and Ben. */
+/** The conversation of Anna and Ben. */
 let conversation: Ids
-/** In a community of Anna's where Eve manages all that she sees. */
+/** A channel that Eve can't see, in a community of Anna's where she may manage everything else. */
 let closed: Ids
 beforeAll(async () => {
   const account = () => newAccount(node.address, 0)
@@ -58,14 +58,14 @@ afterAll(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Arguments with these ids wherever they have such. */
+/** Arguments that contain these ids wherever there is a field for them. */
 const naming = (value: unknown, ids: Ids): object => {
   const isRecord = (one: unknown) => typeof one === 'object' && !Array.isArray(one) && !ArrayBuffer.isView(one)
   const entries = Object.entries(value ?? {})
   return Object.fromEntries(entries.map(([name, one]) => [name, ids[name] ?? (isRecord(one) ? naming(one, ids) : one)]))
 }
 
-/** What Eve is told, of which nothing stays. New ids are as good as others. */
+/** What the node answers to Eve. Her changes are undone, and new ids made alike, so that two answers can be compared. */
 const answer = async ([operation, guard, handler]: Serving, ids: Ids) => {
   const args = naming(emptyOf(operation.args), ids)
   let told: unknown

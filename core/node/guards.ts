@@ -1,8 +1,9 @@
 /**
- * Who may ask a node for what. Each operation names its guard: it refuses everybody else, and looks up what they speak of. The
- * handler is given that, and not the ids by which it was found, so that nothing is looked up for whoever names it.
+ * Who may ask a node for what. Each operation names a guard. The guard refuses everybody else, and looks up the community,
+ * channel or member in question. The handler gets what was found instead of the ids, so that it can't look up anything that the
+ * guard hasn't checked.
  *
- * A guard is a function: bots and whatever else acts within the node ask it too.
+ * A guard is a function, so bots and other parts of the node can call it too.
  */
 import type { Refusal } from '../../src/core_bridge/native_core'
 import {
@@ -47,7 +48,10 @@ export interface OtherMember extends Inside {
   readonly known: Member
 }
 
-/** Everybody with an account. It doesn't compile for what names a community: that asks who is in it. */
+/**
+ * Everybody with an account. This doesn't compile for an operation that names a community: it needs a guard that checks who is
+ * in it.
+ */
 export const anybody: Guard<object & { readonly communityId?: never; readonly conversationId?: never }, SignedIn> = (
   _node,
   _asked,
@@ -55,8 +59,8 @@ export const anybody: Guard<object & { readonly communityId?: never; readonly co
 ) => who
 
 /**
- * Everybody, also of a community in which they aren't. Of a conversation nobody else learns that there is one, since its id
- * follows from who talks there.
+ * Everybody, also those who aren't in the community. A conversation is found only for its own people: its id follows from
+ * theirs, so others could otherwise find out who talks with whom.
  */
 export const evenStrangers: Guard<OfCommunity, { readonly communityId: string; readonly community?: Community }> = (
   { communities },
@@ -69,10 +73,13 @@ export const evenStrangers: Guard<OfCommunity, { readonly communityId: string; r
   return isKnown ? { communityId, community } : { communityId }
 }
 
-/** Whoever is in a community or conversation that this node keeps. All others hear the same, whether there is one or not. */
+/**
+ * The members of a community or conversation of which this node is the keeper. All others get the same refusal, whether it
+ * exists or not.
+ */
 export const members: Guard<OfCommunity, Inside> = ({ communities }, { communityId }, { accountId }) => {
   const community = communities.find(communityId)
-  // another device of the account may have come after it already
+  // another device of the account may have followed the community to its new node already
   if (!community?.get(member, accountId))
     return refuse(communities.goneTo(communityId) ? hasMoved : 'unknown community')
   demand(!community.about?.keptBy, hasMoved)
@@ -88,7 +95,7 @@ export const whoMay =
     return { community }
   }
 
-/** Whoever began a conversation owns nothing in it. */
+/** The owner of a community. In a conversation nobody is the owner, not even the person who started it. */
 export const whoOwns =
   (otherwise: Refusal): Guard<OfCommunity, Inside> =>
   (node, asked, who) => {
@@ -97,7 +104,7 @@ export const whoOwns =
     return { community }
   }
 
-/** Members who may do something to another one, which nobody does to those who stand above them. */
+/** Members with a permission that lets them act on another member, who must have a lower rank. */
 export const whoMayActOn =
   (permission: Permission, otherwise?: Refusal): Guard<OfMember, OtherMember> =>
   (node, asked, who) => {
@@ -121,7 +128,7 @@ export const whoManagesChannel: typeof whoSeesChannel = (node, asked, who) => {
   return seen
 }
 
-/** The same people, but for those in a timeout: they write nothing that others see, no names, topics or pictures either. */
+/** The same people except those in a timeout. They can't write anything that others see, be it a name, a topic or a picture. */
 export const unlessInTimeout =
   <Asked, Found extends Inside>(guard: Guard<Asked, Found>): Guard<Asked, Found> =>
   (node, asked, who) => {

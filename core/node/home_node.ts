@@ -1,4 +1,4 @@
-/** A home node: its parts, and how features join it. */
+/** A home node: creates its parts, and lets features serve their operations. */
 import { dirname } from 'node:path'
 import { setImmediate as breath } from 'node:timers/promises'
 import { errorReply } from '../../src/core_bridge/link'
@@ -41,10 +41,10 @@ import { dropUnusedKeys } from './unused_keys'
 import { Uploads } from './upload'
 
 type Served<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
-/** It gets what the guard has found in place of the ids that led there. */
+/** Gets what the guard has found instead of the ids that led to it. */
 type Handler<A, Asked, Found, R> = (args: Omit<A, keyof Asked & `${string}Id`>, found: Found, who: SignedIn) => R
 
-/** A row that was changed; without a value it was deleted, or wasn't there before. */
+/** A changed row. `value` is undefined if it was deleted, `former` if it is new. */
 export interface Committed<T> {
   readonly scope: string
   readonly id: string
@@ -52,35 +52,44 @@ export interface Committed<T> {
   readonly former: T | undefined
 }
 
-/** Answers of changes are repeated to pages that ask again within this time. */
+/** How long answers to changes are stored, for pages that send the same change again. */
 const answersKeptMs = 30 * dayMs
-/** Longer ones tell how decisions stand that were refused, and these may be made again. */
+/** Longer answers aren't stored. They contain the values of refused decisions, and it does no harm to make these once more. */
 const largestKept = 16 * 1024
 
-/** More than a page asks that carries a community with all its files to another node. */
+/** More than a page needs to move a community with all its files to another node. */
 const requestsAMinute = 30_000
-/** Of the node's time, in milliseconds: nobody keeps others waiting with questions that are hard to answer. */
+/** How many milliseconds of the node's time an account may use, so that nobody holds up others with expensive questions. */
 const busyAMinute = 20_000
 
-/** A page begins once for each connection; the node then looks at everything that the account may read. */
+/**
+ * How often an account's pages may begin to ask for news. They do so once per connection, and the node then has to go through
+ * everything that the account may read.
+ */
 const startsAMinute = 60
-/** Whoever is in so many communities, or sees so many channels, more begins once less often. */
+/** For each time that an account has this many communities, or sees this many channels, a start counts once more. */
 const communitiesAStart = 500
 const channelsAStart = 2000
 
 const betweenErasedMs = 10
 
-/** Nobody arranges a community faster. */
+/** More than anybody needs, even while arranging a community. */
 const changesAMinute = 300
-/** Whoever moves here brings a community's storage, and as much in words; what breaks off comes again. */
+/**
+ * How much one account may send in a day, in units of a community's storage. Moving a community here takes up to one unit of
+ * files and another of messages, and may have to be repeated.
+ */
 const storagesADay = 4
-/** So many accounts' worth comes from one address: they are free, and a disk that is full is full for all. */
+/**
+ * How many times as much may come from one address. Accounts are free, so one person could otherwise fill the disk for
+ * everybody.
+ */
 const bringersThere = 4
 
-/** What the node has in mind of a community that has just begun, more or less. */
+/** About how much memory a new community takes. */
 const begunBytes = 8 * 1024
 
-/** Carries a refusal out of a change that it undoes. */
+/** Thrown within a change to undo it; carries the refusal to the page. */
 class Refused extends CoreError {
   constructor(readonly reply: Uint8Array) {
     super()
@@ -88,9 +97,9 @@ class Refused extends CoreError {
 }
 
 export class HomeNode {
-  /** What pages ask on their connections. */
+  /** The operations that pages ask on their connections. */
   readonly table = new OperationTable<Connection>()
-  /** Who is signed in. */
+  /** The connections that are signed in. */
   readonly present = new Set<Connection>()
   readonly rows: Rows
   readonly past: NodePast
@@ -105,11 +114,11 @@ export class HomeNode {
   readonly decisions: Decisions
   readonly rates: Rates
   readonly relay = new Relay()
-  /** What people have the node keep in mind: questions, answers that they haven't read, files on their way. */
+  /** The memory that people make the node use: for questions, answers that they haven't read yet, and unfinished uploads. */
   readonly memory = new Shares({ whole: 256 * 1024 ** 2, each: 32 * 1024 ** 2, little: 16 * 1024 })
   readonly uploads = new Uploads(this.memory)
   readonly turns = new Turns()
-  /** Where the node keeps everything. */
+  /** The folder with all of the node's data. */
   readonly folder: string
   #lastToBegin: Promise<unknown> = Promise.resolve()
   readonly #presence: PresenceBroadcast
@@ -165,7 +174,7 @@ export class HomeNode {
     this.#eraseLeft()
   }
 
-  /** What is left of large communities that ended goes a part at a time: nobody waits for it. */
+  /** Erases the rest of deleted communities in parts, so that large ones don't hold up others. */
   #eraseLeft() {
     this.changes
       .make(() => this.rows.eraseMore(), true)
@@ -173,8 +182,8 @@ export class HomeNode {
   }
 
   /**
-   * Serves an operation that changes something, for those whom its guard lets: within a commit, and once however often it is
-   * sent with the same id.
+   * Serves an operation that changes rows, for those whom its guard accepts. It runs within a commit, and only once, however
+   * often it is sent with the same id.
    */
   change<A extends Asked, R, Asked, Found>(
     operation: Served<A, R>,
@@ -184,7 +193,7 @@ export class HomeNode {
     this.#changing.serve(betweenVersions(operation), (args, who) => handler(args, guard(this, args, who), who))
   }
 
-  /** The same for what takes something away: it works on a full disk too. */
+  /** The same for an operation that deletes something: it works on a full disk too. */
   remove<A extends Asked, R, Asked, Found>(
     operation: Served<A, R>,
     guard: Guard<Asked, Found>,
@@ -194,7 +203,7 @@ export class HomeNode {
     this.change(operation, guard, handler)
   }
 
-  /** Serves an operation that changes no row: it may run twice, and nobody asks for it again when the answer is lost. */
+  /** Serves an operation that changes no rows. Its answers aren't stored: sent again, it runs again. */
   answer<A extends Asked, R, Asked, Found>(
     operation: Served<A, R>,
     guard: Guard<Asked, Found>,
@@ -203,7 +212,10 @@ export class HomeNode {
     this.#answering.serve(betweenVersions(operation), (args, who) => handler(args, guard(this, args, who), who))
   }
 
-  /** Answers a page's question. */
+  /**
+   * Answers a page's question. Refuses it if the account asks too much, and lets it wait if its address has used much of the
+   * node's time.
+   */
   async ask(operation: number, args: Uint8Array, connection: Connection) {
     const { accountId } = connection.signedIn ?? {}
     const who = { from: connection.from, accountId }
@@ -224,12 +236,12 @@ export class HomeNode {
     return answer
   }
 
-  /** Whoever alters a node for a test does it here. */
+  /** A method of its own, so that tests can alter what a node answers. */
   #answer(operation: number, args: Uint8Array, connection: Connection) {
     return this.table.answer(operation, args, connection)
   }
 
-  /** Serves what concerns the connection itself that asks, of those who have signed in. */
+  /** Serves an operation that needs the connection on which it is asked. The connection has to be signed in. */
   serve<A, R>(operation: Served<A, R>, handler: (args: A, connection: Connection, who: SignedIn) => R | Promise<R>) {
     this.table.serve(operation, (args, connection) => {
       if (!connection.signedIn) throw new CoreError('log in first')
@@ -238,8 +250,8 @@ export class HomeNode {
   }
 
   /**
-   * Acts on every row of a kind that was changed, once it is on the disk. What must happen within the same commit is called
-   * where the change is made.
+   * Calls `act` for every changed row of a kind, once the change is on the disk. What has to happen within the same commit must
+   * be called where the change is made.
    */
   onCommitted<T>(kind: Kind<T>, act: (committed: Committed<T>) => void) {
     this.rows.tellsFormer.add(kind.number)
@@ -248,14 +260,14 @@ export class HomeNode {
       try {
         act({ scope, id, value: read(value), former: read(former) })
       } catch (error) {
-        // the change is made, whatever becomes of what follows from it
+        // the change is on the disk, so an error in a listener mustn't make it fail
         console.error(error)
       }
     }
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
-  /** What somebody's changes bring, whatever the node keeps of it. */
+  /** Counts all bytes that somebody's changes contain, stored or not, and refuses too many in a day. */
   countReceived({ accountId, from }: SignedIn, size: number) {
     const tooMuch = "you've uploaded too much today; try again later"
     const most = storagesADay * this.settings.storageBytes
@@ -263,19 +275,22 @@ export class HomeNode {
     this.rates.demand(`${from} brings`, bringersThere * most, dayMs, tooMuch, size)
   }
 
-  /** What communities are, but for what was written there, the node has in mind for as long as it runs. Accounts are free. */
+  /**
+   * Counts memory, by address because accounts are free. Everything of a community except its messages stays in memory while
+   * the node runs.
+   */
   countMemory({ from }: Pick<SignedIn, 'from'>, size = begunBytes) {
     const tooMuch = "you've uploaded too much today; try again later"
     if (size > 0) this.rates.demand(`${from} in mind`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
   }
 
-  /** Notes what a moderator did. */
+  /** Adds an entry to a community's moderation log. */
   log(communityId: string, actorId: string, entry: Partial<LogEntry>) {
     const id = String(this.rows.latest + 1)
     this.rows.put(officeScope(communityId), logEntry, id, make(LogEntry, { actorId, at: Date.now(), ...entry }))
   }
 
-  /** Devices that an account has removed are signed out at once. */
+  /** Signs out the devices that an account has removed. */
   dismissRemoved(accountId: string, profile: Profile) {
     const active = new Set(activeDevices(profile).map(({ id }) => id))
     for (const connection of this.present) {
@@ -286,23 +301,27 @@ export class HomeNode {
     }
   }
 
-  /** A page that has gone asks for nothing more. */
+  /** Called when a page has disconnected. */
   leave(connection: Connection) {
     this.present.delete(connection)
-    // what it asked last is over
+    // answers its last question, which is still open
     this.flush(connection)
     this.#stopReading(connection)
   }
 
   /**
-   * Has a page told what was just committed; says which answer that will be. Asked only then, since the page may have begun
-   * to follow meanwhile: before it does, its first answer has everything.
+   * Makes a page's feed answer with what was just committed. Returns the number of that answer; 0 if the page hasn't begun to
+   * ask for news, since its first answer will contain everything. Call it after the commit: the page may have begun while that
+   * was made.
    */
   flush({ feed }: Connection) {
     return feed?.flush() ?? 0
   }
 
-  /** A page that begins is told whole communities: of those that come at once one does so at a time, and others between them. */
+  /**
+   * When a page begins to ask for news, the node reads whole communities. So pages begin one after the other, with other
+   * requests in between.
+   */
   #turnToBegin() {
     this.#lastToBegin = this.#lastToBegin.then(breath)
     return this.#lastToBegin
@@ -319,13 +338,13 @@ export class HomeNode {
       if (start) {
         const demandStarts = (count: number) =>
           this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down', count)
-        // first of all: to count the communities takes time too
+        // first of all, because counting the communities takes time too
         demandStarts(1)
         demandStarts(Math.floor(this.rows.stored(who.accountId, membership).length / communitiesAStart))
         const divergedAt = start.needsAll ? undefined : this.past.divergedAt(start.past)
         if (divergedAt !== undefined) return { ...noNews, divergedAt }
         await this.#turnToBegin()
-        // it may have gone meanwhile
+        // the connection may have closed while it waited
         if (!this.present.has(connection)) throw new CoreError('log in first')
         this.#stopReading(connection)
         connection.feed = this.news.feed(who, this.memory.share(who, connection.close))
@@ -340,7 +359,7 @@ export class HomeNode {
     })
 
     this.serve(flush, ({ wanted }, connection) => {
-      // a page wants something of each channel; in one question nobody goes back to the beginning of a long one
+      // for each channel only the last entry counts: otherwise one question could ask for the whole history of a long channel
       for (const each of new Map(wanted.map((one) => [one.scope, one])).values()) connection.feed?.want(each)
       return this.flush(connection)
     })

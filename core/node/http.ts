@@ -1,5 +1,5 @@
 /**
- * What the node answers over http, to browsers and programs that are no page of Velwyn. Features join with a line in
+ * Answers HTTP requests of browsers and programs other than Velwyn's pages. Features add their paths in
  * `features/over_http.ts`.
  */
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
@@ -8,18 +8,18 @@ import { originOf } from './origin'
 import type { Share } from './shares'
 
 export interface HttpRequest {
-  /** What follows the path, for one that ends with "/"; as it was sent. */
+  /** What follows the path, if that ends with "/". It isn't decoded. */
   readonly rest: string
   readonly query: URLSearchParams
   readonly headers: IncomingHttpHeaders
-  /** Ends a long answer when whoever asked has gone. */
+  /** Aborted when the client has disconnected, to end long answers. */
   readonly gone: AbortSignal
-  /** The body as text; one with more bytes is refused. */
+  /** Reads the body as text, and refuses one with more bytes. */
   body(mostBytes: number): Promise<string>
 }
 
 export interface HttpAnswer {
-  /** 200 unless it says otherwise. */
+  /** 200 if it is left out. */
   readonly status?: number
   readonly headers?: Readonly<Record<string, string>>
   readonly body?: string | Uint8Array
@@ -27,7 +27,7 @@ export interface HttpAnswer {
 
 export interface HttpPath {
   readonly method: 'GET' | 'POST'
-  /** Such as "/join". One that ends with "/" stands for everything below it: "/hooks/". */
+  /** Such as "/join". A path that ends with "/", such as "/hooks/", includes everything below it. */
   readonly path: string
   answer(request: HttpRequest, node: HomeNode): HttpAnswer | Promise<HttpAnswer>
 }
@@ -37,7 +37,7 @@ class TooLarge extends Error {}
 const readBody = async (request: IncomingMessage, mostBytes: number, memory: Share) => {
   const pieces: Buffer[] = []
   let size = 0
-  // whoever sent too much is still told so
+  // don't close the connection here: the client has to get the answer that it has sent too much
   for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
     size += piece.length
     if (size > mostBytes) throw new TooLarge()
@@ -54,7 +54,7 @@ const answerTo = async (
   paths: readonly HttpPath[],
   node: HomeNode,
 ) => {
-  // whatever stands in a request line: much of it is no address
+  // not parsed as a URL: a request may contain anything here
   const [address = '', query] = (request.url ?? '').split('?', 2)
   const found = paths.filter(({ path }) => (path.endsWith('/') ? address.startsWith(path) : address === path))
   const method = request.method === 'HEAD' ? 'GET' : request.method
@@ -79,7 +79,7 @@ export const answerHttp = async (
   node: HomeNode,
 ) => {
   const gone = new AbortController()
-  // what is asked for tells programs at one address apart
+  // the path takes the place of an account, to tell programs at the same address apart
   const memory = node.memory.share({ from: originOf(request), accountId: request.url }, () => request.destroy())
   response.on('close', () => {
     gone.abort()
@@ -92,7 +92,7 @@ export const answerHttp = async (
       return { status: 500 }
     },
   )
-  // until it is read
+  // the answer takes memory until the client has read it
   if (!gone.signal.aborted) memory.resize(body?.length ?? 0)
   response
     .writeHead(status ?? 200, {

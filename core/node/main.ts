@@ -1,6 +1,6 @@
 /**
- * The home node as a process: many people's pages deal with it. One that a host started ends some minutes after its last
- * page has gone; `npm run node` runs one that stays.
+ * The process of the home node, to which many people's pages connect. If a host has started it, it ends some minutes after the
+ * last page has disconnected; `npm run node` starts one that stays.
  */
 import { randomInt } from 'node:crypto'
 import { statSync } from 'node:fs'
@@ -28,10 +28,10 @@ import { NodeServer } from './server'
 import { settingsFrom } from './settings'
 
 const lingerMs = 5 * 60_000
-/** Systems give higher ones to connections, which would then hold the node's port while it is away. */
+/** Systems give higher port numbers to outgoing connections. One of these could take the node's port while it isn't running. */
 const firstPorts = [20_000, 32_000] as const
 
-/** Nothing while it is being built. */
+/** When this program was built; undefined while that is happening. */
 const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?.mtimeMs
 
 const openData = (reserve: Reserve, directory: string) => {
@@ -57,11 +57,11 @@ await runProgram(async () => {
     const { address, pid } = running
     throw new StartProblem(`A home node is already running at ${address}: close Velwyn and end process ${pid} first.`)
   }
-  // two hosts may have started one each at the same moment
+  // race: two hosts may each have started a node at the same moment
   if (running || !reserve.spend(() => takeDirectory(directory))) return
   const server = new NodeServer()
 
-  // accounts and invitations name this address, so it is kept from the first start on
+  // accounts and invitations contain this address, so the port stays the same from the first start on
   const portFile = join(directory, 'port')
   let port = Number(process.env.VELWYN_NODE_PORT || readFileIfThere(portFile) || 0)
   if (port !== 0 && !(await server.listen(port, '127.0.0.1'))) {
@@ -74,7 +74,7 @@ await runProgram(async () => {
     if (await server.listen(free, '127.0.0.1')) port = free
   }
 
-  // from here on nothing is waited for: whoever connects before the server serves gets no answer
+  // no `await` from here on: connections are accepted already, but get no answer before `server.serve`
   showCalls(process.env.VELWYN_LOG)
   const address = settings.publicAddress || usualAddress(directory, port)
   reserve.watch()
@@ -100,7 +100,7 @@ await runProgram(async () => {
   if (stays) return
   const built = builtAt()
   setInterval(() => {
-    // after an update the hosts that still need a node start the new one
+    // an old program ends after an update; hosts that still need a node start the new one
     const isOld = (builtAt() ?? built) !== built
     if (isOld || server.idleMs > lingerMs) process.exit(0)
   }, 1000)

@@ -19,12 +19,12 @@ beforeEach(async () => {
   node = new HomeNode(openDatabase(folder), 'http://127.0.0.1:1')
   await node.changes.make(() => name('Garden'))
 })
-// the database stays open: who came is told a moment later
+// the database stays open, because the node still tells others a moment later who has connected
 afterEach(() => rmSync(folder, { recursive: true }))
 
 const name = (name: string) => node.rows.put('garden', about, 'garden', { ...noAbout, name })
 
-/** What a page is told first, of somebody who is a member. */
+/** Makes somebody a member, and returns the first news that their page gets. */
 const begin = async (accountId: string) => {
   await node.changes.make(() => {
     node.rows.put('garden', member, accountId, emptyOf(member.codec))
@@ -47,7 +47,7 @@ test('of many who come back together each is told everything, and others have th
   })
   while (told === 0) await breath()
   expect(told).toBeLessThan(5)
-  // its name and its people
+  // the community itself and its 50 members
   expect(await Promise.all(pages)).toEqual(pages.map(() => 51))
 })
 

@@ -1,4 +1,4 @@
-/** Tells every page what changed in the scopes that it may read, and passes on what is never kept. */
+/** Finds out which pages have to hear of a change, and makes their feeds answer. Also passes on signals. */
 
 import { decidesWhoReads, parseScope } from '../model/kind'
 import { member, membership, sealedKey } from '../model/rows'
@@ -10,12 +10,14 @@ import { PageFeed } from './page_feed'
 import type { Rows, Written } from './rows'
 import type { Share } from './shares'
 
-/** Then others have their turn. What pages are told is written and sent afterwards, and takes as long again. */
+/**
+ * After this many milliseconds of answering, other requests are handled. To encode and send the answers takes as long again.
+ */
 const tellingMs = 5
 
 export class News {
   readonly #followers = new Map<string, Set<PageFeed>>()
-  /** Pages with news that they haven't been told. */
+  /** Feeds with news that they haven't sent yet. */
   readonly #waitingForAnswer = new Set<PageFeed>()
   readonly #openers: ((feed: PageFeed, scope: string) => void)[] = []
 
@@ -23,7 +25,7 @@ export class News {
     private readonly rows: Rows,
     private readonly communities: Communities,
     private readonly groupedKeys: GroupedKeys,
-    /** Told when a page opens a community or conversation. */
+    /** Called when a page opens a community or conversation. */
     private readonly met: (feed: PageFeed, communityId: string) => void,
   ) {}
 
@@ -38,7 +40,7 @@ export class News {
     for (const scope of feed.scopes) this.#follow(feed, scope, false)
   }
 
-  /** Acts whenever a page opens a scope, to tell it what is never kept. */
+  /** Calls `act` whenever a page opens a scope, to send it what isn't stored, such as who is in a voice channel. */
   onOpened(act: (feed: PageFeed, scope: string) => void) {
     this.#openers.push(act)
   }
@@ -57,7 +59,7 @@ export class News {
         concerned.add(feed)
       }
     }
-    // once for a commit, whatever it changed in a place
+    // review each scope once per commit, however many of its rows have changed
     const reviewed = new Set<string>()
     for (const { scope, kind, id, value, former } of written) {
       const { communityId } = parseScope(scope)
@@ -75,7 +77,7 @@ export class News {
     this.answerAll(concerned)
   }
 
-  /** Has pages told what is new to them, however many they are: nobody else waits for it. */
+  /** Makes feeds send their news. With many feeds there are breaks, so that other requests needn't wait. */
   answerAll(feeds: Iterable<PageFeed>) {
     const isTelling = this.#waitingForAnswer.size > 0
     for (const feed of feeds) this.#waitingForAnswer.add(feed)
@@ -92,7 +94,10 @@ export class News {
     if (this.#waitingForAnswer.size > 0) setImmediate(() => this.#answerSome())
   }
 
-  /** Passes something on to those who have its scope open, or to one account or device among them; answers how many pages it reached. */
+  /**
+   * Passes a signal on to those who have its scope open, or to one account or device among them. Returns how many pages it has
+   * reached.
+   */
   signal(signal: Signal, to = '') {
     let reached = 0
     for (const feed of this.followers(signal.scope)) {

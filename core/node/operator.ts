@@ -1,6 +1,6 @@
 /**
- * What those who run a node tell it while it runs: `npm run node -- unlist ID`. Whoever can read the node's folder may do so:
- * a key lies there, made when it is first needed.
+ * Commands for a running node, such as `npm run node -- unlist ID`. Everybody who can read the node's folder may give them: it
+ * contains a key for this, which is made when it is first needed.
  */
 import { timingSafeEqual } from 'node:crypto'
 import { join } from 'node:path'
@@ -20,7 +20,7 @@ const isOperator = ({ folder }: HomeNode, authorization = '') => {
   return given.length === expected.length && timingSafeEqual(given, expected)
 }
 
-/** Something that an operator can ask for; `act` answers with a sentence for them, and throws one where it can't be done. */
+/** Declares a command. `act` returns a sentence for the operator, or throws one if the command fails. */
 export const operatorCommand = (name: string, act: (subject: string, node: HomeNode) => Promise<string>): HttpPath => ({
   method: 'POST',
   path: `/operator/${name}`,
@@ -34,7 +34,7 @@ export const operatorCommand = (name: string, act: (subject: string, node: HomeN
   },
 })
 
-/** Hands a command to the running node and answers what it says. */
+/** Sends a command to the running node, and returns the answer. */
 export const tellNode = async (folder: string, [command = '', ...subject]: readonly string[]) => {
   const running = whoServes(folder)
   if (!running) throw new StartProblem(`No node is running in ${folder}.`)

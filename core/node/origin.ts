@@ -1,8 +1,8 @@
-/** Where a question comes from, for what is shared out by address. */
+/** The address that a request comes from, for everything that is limited or shared by address. */
 import type { IncomingMessage } from 'node:http'
 import { isIPv6 } from 'node:net'
 
-/** Providers give each customer a network of IPv6 addresses: it counts as one. */
+/** For IPv6 the network counts instead of the single address, since providers give each customer a whole network. */
 const networkOf = (address: string) => {
   const plain = address.replace(/^::ffff:(?=[\d.]+$)/, '')
   if (!isIPv6(plain)) return plain
@@ -11,7 +11,7 @@ const networkOf = (address: string) => {
   return [...before, ...gap, ...after].slice(0, 4).join(':')
 }
 
-/** A proxy on this machine says where it comes from. */
+/** If the request comes from a proxy on this machine, the proxy names the address. */
 export const originOf = ({ socket, headers }: Pick<IncomingMessage, 'socket' | 'headers'>) => {
   const address = socket.remoteAddress ?? ''
   const isProxy = /^(::ffff:)?127\.|^::1$/.test(address)

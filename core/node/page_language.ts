@@ -6,10 +6,10 @@ type Locale = keyof typeof texts
 
 const isLocale = (name: string | undefined): name is Locale => name !== undefined && Object.hasOwn(texts, name)
 
-/** More languages than anybody has set; a header may hold thousands. */
+/** More than anybody has set, because a header may contain thousands. */
 const mostLanguages = 20
 
-/** Reads a header such as "de-CH, fr;q=0.8, en;q=0.7"; English suits where nothing else does. */
+/** Picks the language by a header such as "de-CH, fr;q=0.8, en;q=0.7"; English if there is none of these. */
 export const pageLanguage = (acceptLanguage = '') => {
   const wanted = acceptLanguage
     .split(',', mostLanguages)

@@ -1,4 +1,7 @@
-/** The node's starts. Each is kept before anything is served: another copy of the node's folder may have gone on from the same change. */
+/**
+ * The node's starts. Each is stored before the node serves anything, because another copy of its folder may have gone on from
+ * the same change.
+ */
 import { randomId } from '../model/ids'
 import { officeScope } from '../model/kind'
 import { divergedAt, type Past, type Start } from '../model/past'
@@ -7,9 +10,9 @@ import type { NodeDatabase } from './database'
 import type { Rows } from './rows'
 
 const scope = officeScope('starts')
-/** Whoever was away for more begins anew. */
+/** A page that was away for more starts than this has to resync. */
 const mostStarts = 2000
-/** Those who copy know so many of them. */
+/** How many of the latest starts pages are told. */
 const mostTold = 20
 
 export class NodePast {
@@ -28,9 +31,9 @@ export class NodePast {
     return this.#starts.slice(-mostTold)
   }
 
-  /** The last number that means the same here and to a copy; nothing where that has only to go on. */
+  /** The last number that node and copy both mean alike; undefined if the copy can go on. */
   divergedAt(past: Past | undefined) {
-    // an earlier version didn't know starts
+    // copies that were made by an earlier version name no starts
     return past && past.starts.length > 0 ? divergedAt(this.#starts, past) : undefined
   }
 }

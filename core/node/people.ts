@@ -1,4 +1,4 @@
-/** Who is in a community or conversation: coming, going, and its end. */
+/** Joining and leaving communities and conversations, and deleting them. */
 import type { PermsView } from '../../src/core_bridge/core'
 import { type Community, everyone, peopleIn, permissionBits } from '../model/community'
 import { linksScope, officeScope, waitingScope } from '../model/kind'
@@ -28,7 +28,7 @@ import { demand } from './rules'
 import { communityIdOf } from './signatures'
 
 export class People {
-  /** The invite links of each community. */
+  /** Finds the invite links of a community. */
   readonly links
 
   constructor(
@@ -39,7 +39,7 @@ export class People {
     this.links = rows.index(linksScope, inviteLink, ({ communityId }) => [communityId])
   }
 
-  /** Begins a community or conversation with its owner in it. */
+  /** Creates a community or conversation, with its owner as the first member. */
   begin(known: Pick<About, 'kind' | 'seed' | 'name' | 'ownerId'>, everyoneMay: Partial<PermsView>) {
     const { rows } = this
     const id = communityIdOf(known)
@@ -50,13 +50,13 @@ export class People {
     return id
   }
 
-  /** `code` is that of the invite link by which they come. */
+  /** `code` is that of the invite link by which somebody joins. */
   join(communityId: string, accountId: string, code = '') {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId), 'You are banned from this community.')
     demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
     if (!this.accounts.find(accountId) || rows.read(accountId, membership, communityId)) return
-    // they may be a member whose page hasn't come after the community since it moved here
+    // they may be a member already, whose page hasn't followed the community since it moved here
     if (!rows.read(communityId, member, accountId)) this.#welcome(communityId, accountId)
     this.comeIn(communityId, accountId, code)
   }
@@ -77,11 +77,12 @@ export class People {
     rows.remove(officeScope(communityId), keptTimeout, accountId)
   }
 
-  /** Lets a member in. Those who were one at another node find the keys that came here before them. */
+  /** Lets a member in. If they were a member at another node, they get the keys that were copied from there. */
   comeIn(communityId: string, accountId: string, code = '') {
     const { rows } = this
     const own = this.accounts.find(accountId)
-    // a removed device comes with a profile from before; whoever asked its person to come may have brought the newer one
+    // the account may have signed in with an old profile, from a removed device, while whoever invited them has sent the newer
+    // one
     if (own) rows.put(communityId, profile, accountId, newerOf(own, rows.read(communityId, profile, accountId)))
     const waiting = waitingScope(communityId, accountId)
     const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
@@ -90,7 +91,7 @@ export class People {
     rows.put(accountId, membership, communityId, { code })
   }
 
-  /** Gives somebody a key that came with a community. */
+  /** Gives somebody a key that was copied here with a community. */
   giveKey(communityId: string, accountId: string, key: CarriedRow) {
     const { rows } = this
     const find = (rowId: string) => rows.read(accountId, sealedKey, rowId)
@@ -98,7 +99,7 @@ export class People {
     if (!find(id)) rows.bring(accountId, { ...key, id })
   }
 
-  /** Notes that somebody is asked to come. What is written before they do isn't for them. */
+  /** Invites somebody. What is written before they join isn't sealed for them. */
   ask(communityId: string, accountId: string, known: KnownProfile, by: string) {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId))
@@ -116,18 +117,21 @@ export class People {
     rows.put(communityId, invited, accountId, { by, at: Date.now() })
   }
 
-  /** The profile stays, for the messages that they wrote. */
+  /**
+   * Removes a member. Their profile stays, because their messages need it. A community that nobody needs any more is deleted.
+   */
   leave(community: Community, accountId: string) {
     const { timeoutUntil: until = 0, timeoutReason: reason = '' } = community.get(member, accountId) ?? {}
     if (until > Date.now()) this.rows.put(officeScope(community.id), keptTimeout, accountId, { until, reason })
     this.rows.remove(community.id, member, accountId)
     this.rows.remove(accountId, membership, community.id)
-    // those who have still to come after it find it here, but nothing of one that has moved on
+    // a community stays as long as it has members, also those who haven't followed it here yet; one that has moved on only as
+    // long as somebody still uses it here
     const isNeeded = community.about?.keptBy === '' ? peopleIn(community) > 0 : this.isLivedIn(community)
     if (!isNeeded) this.dissolve(community)
   }
 
-  /** Whether somebody who is no member was one before: their profile has stayed, and nobody asked them to come since. */
+  /** Whether somebody who isn't a member was one before: they have a profile here, and weren't invited since. */
   wasHere(community: Community, accountId: string) {
     return community.get(profile, accountId) !== undefined && !community.get(invited, accountId)
   }
@@ -136,17 +140,19 @@ export class People {
     return this.rows.read(accountId, membership, id) !== undefined
   }
 
-  /** A community that was brought here has members who may never come, and bots keep nobody company. */
+  /** Whether any person uses the community at this node. Bots don't count, nor do members who haven't followed it here. */
   isLivedIn(community: Community) {
     return [...community.all(member)].some(([id, { botKind }]) => botKind === '' && this.isIn(community, id))
   }
 
-  /** Whoever is removed comes back when others want it: the links that they made themselves end. */
+  /**
+   * Removes a member against their will. The invite links that they have made end, so that they can't come back by one of them.
+   */
   remove(community: Community, accountId: string) {
     for (const [code, { by }] of this.links.of(community.id)) {
       if (by === accountId) this.rows.remove(linksScope, inviteLink, code)
     }
-    // whom they asked in comes by somebody else's word
+    // nor can people join whom they have invited
     for (const [userId, { by }] of this.rows.list(community.id, invited)) {
       if (by === accountId) this.rows.remove(community.id, invited, userId)
     }
@@ -157,7 +163,7 @@ export class People {
     const { id } = community
     for (const accountId of [...community.all(member).keys()]) this.rows.remove(accountId, membership, id)
     const scopes = this.rows.scopesOf(id)
-    // told to whoever has it open, before it is gone without a trace
+    // first of all, so that pages which have it open are told; what follows leaves no trace
     this.rows.remove(id, about, id)
     for (const scope of scopes) this.rows.erase(scope)
     this.communities.forget(id)

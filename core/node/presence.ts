@@ -1,4 +1,6 @@
-/** Who is there, told to everybody who shares a community or conversation with them. Only the chosen status is kept. */
+/**
+ * Who is online. It is sent to everybody who shares a community or conversation with them. Only the chosen status is stored.
+ */
 import * as core from '../../src/core_bridge/core'
 import { chosenStatus, membership } from '../model/rows'
 import type { ShownStatus } from '../protocol/node_operations'
@@ -7,19 +9,28 @@ import type { HomeNode } from './home_node'
 import type { PageFeed } from './page_feed'
 import { demand } from './rules'
 
-/** After a restart of the node a thousand people come back at once: each page hears of them a few times, not a thousand. */
+/**
+ * Statuses are sent together after this time. When the node has restarted, a thousand people come back at the same moment, and
+ * each page should get a few messages rather than a thousand.
+ */
 const batchMs = 50
-/** However often somebody comes and goes, telling so many pages leaves most of the node's time to others. */
+/**
+ * The next round waits this long for each page that got a status. So most of the node's time is left to others, even if
+ * somebody connects and disconnects all the time.
+ */
 const pauseForEachMs = 2
-/** So does finding them, for somebody who is in thousands of communities. */
+/**
+ * It also waits this many times as long as the last round took, because finding the pages takes long for somebody in thousands
+ * of communities.
+ */
 const restsLonger = 10
 
 export class PresenceBroadcast {
-  /** Devices whose person does something else. */
+  /** Devices whose person isn't using the application at the moment. */
   readonly #idle = new Set<string>()
-  /** What others know of people; nobody is told of somebody who wants to be invisible, neither that they come. */
+  /** The statuses that others see. People who are offline or invisible aren't in here. */
   readonly #shown = new Map<string, ShownStatus>()
-  /** Of whom others have still to hear. */
+  /** Accounts whose status has changed since the last round. */
   #changed = new Set<string>()
   #toTell = new Set<PageFeed>()
   #telling = false
@@ -44,7 +55,7 @@ export class PresenceBroadcast {
     this.#look(who.accountId)
   }
 
-  /** A page opened a community: it learns who is there, and they learn of its person. */
+  /** A page has opened a community: it gets the statuses of those who are online there, and they get that of its person. */
   met(feed: PageFeed, communityId: string) {
     const { accountId } = feed.who
     const own = this.#shown.get(accountId)
@@ -57,9 +68,12 @@ export class PresenceBroadcast {
     this.#soon()
   }
 
-  /** Whoever shares nothing with a person any more doesn't hear when they go: they would be there for ever. */
+  /**
+   * Somebody has left a community. People who share no other one with them won't hear when they go offline, so they are told
+   * now.
+   */
   #parted(accountId: string, communityId: string) {
-    // also somebody who has just gone, of which the others have still to hear
+    // `#changed` may contain them too, if they have just gone offline and the others haven't been told yet
     if (!this.#shown.has(accountId) && !this.#changed.has(accountId)) return
     const { news, rows } = this.node
     const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.followers(id)]))
@@ -74,7 +88,7 @@ export class PresenceBroadcast {
     this.#look(who.accountId)
   }
 
-  /** The person's own devices learn at once what others see of them. */
+  /** Updates an account's status. The person's own devices get it immediately, all others with the next round. */
   #look(accountId: string) {
     const status = this.#statusOf(accountId)
     for (const own of this.node.news.followers(accountId)) {

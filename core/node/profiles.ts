@@ -1,4 +1,4 @@
-/** What accounts say about themselves. Of two signed profiles the newer one counts, whoever brings it. */
+/** Keeps the newest signed profile of each account, whoever sends it. */
 import { officeScope } from '../model/kind'
 import { goesOn, type KnownProfile, type SignedProfile } from '../model/profile'
 import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
@@ -9,10 +9,13 @@ import type { HomeNode } from './home_node'
 import type { Rows } from './rows'
 import { openProfile } from './signatures'
 
-/** Every member of all its communities gets each. */
+/** Few, because each new profile is sent to all members of all communities that the account is in. */
 const profilesADay = 100
 
-/** Of those who leave something in somebody's full box: it goes for whoever came to the node last. Fresh accounts are free. */
+/**
+ * Sorts accounts by when they first came to the node, latest first. If somebody's invitations or friend requests are full,
+ * those of the latest accounts are dropped: fresh accounts cost nothing.
+ */
 export const latestComersFirst = (rows: Rows, accountIds: readonly string[]) => {
   const cameAt = new Map(accountIds.map((id) => [id, rows.read(officeScope(id), firstSeen, '')?.at ?? 0]))
   return accountIds.toSorted((one, other) => (cameAt.get(other) ?? 0) - (cameAt.get(one) ?? 0))
@@ -20,19 +23,25 @@ export const latestComersFirst = (rows: Rows, accountIds: readonly string[]) => 
 
 export class Profiles {
   constructor(private readonly node: HomeNode) {
-    // somebody met its person, who has removed a device since that still signs in here
+    // sent by people who know a newer profile, in which a device is removed that can still sign in here
     node.change(bringProfile, anybody, ({ person }) => {
       this.open(person)
     })
   }
 
-  /** The newest of somebody whom a page speaks of. Of accounts that nobody signs in to nothing is kept. */
+  /**
+   * Checks a profile that a page has sent, and returns the newest one of that account. It is stored only if the account has
+   * signed in here before.
+   */
   open(brought: SignedProfile) {
     const { id, known: offered } = openProfile(brought)
     return { id, known: this.node.accounts.find(id) ? this.take(id, offered) : offered }
   }
 
-  /** Of two with the same number the first one stands, and of two that part: their person's page makes one of them. */
+  /**
+   * Stores a profile if it continues the one that the node has, and returns the one that counts. Of two with the same number
+   * the first one stays: the account's page then combines them.
+   */
   take(id: string, offered: KnownProfile) {
     const { accounts, rows, rates } = this.node
     const known = accounts.find(id)

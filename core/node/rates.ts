@@ -1,4 +1,6 @@
-/** How much one account may do in a while, and how often. Nobody waits longer because the computer's clock was put back. */
+/**
+ * Limits how much an account may do in a certain time. If the computer's clock is put back, limits end early rather than late.
+ */
 import type { Refusal } from '../../src/core_bridge/native_core'
 import { dayMs, minuteMs } from '../model/times'
 import { demand } from './rules'
@@ -12,19 +14,19 @@ interface Spent {
 const isOver = ({ since, until }: Spent, now: number) => now < since || now >= until
 
 export class Rates {
-  /** What accounts did, as "account what". */
+  /** By account and action, such as "… asks". */
   readonly #spent = new Map<string, Spent>()
-  /** With so many entries it looks for old ones. */
+  /** If there are more entries than this, the old ones are removed. */
   #many = 10_000
 
   constructor(private readonly areLimited: boolean) {}
 
-  /** Counts something once more, or so many times, and refuses it when that is more than allowed. */
+  /** Counts an action `count` times, and refuses it if that is more than allowed. */
   demand(what: string, most: number, perMs: number, refusal: Refusal, count = 1) {
     demand(this.count(what, perMs, count) <= most, refusal)
   }
 
-  /** Only counts it, and answers how much it is by now. */
+  /** Counts without refusing. Returns the sum in the present period. */
   count(what: string, perMs: number, count: number) {
     if (!this.areLimited) return 0
     const now = Date.now()
@@ -45,10 +47,10 @@ export class Rates {
   }
 }
 
-/** Two groups' worth. */
+/** Enough to invite the people of two groups. */
 const askedAMinute = 100
 
-/** Everybody who is there gets the profile of each person who is asked to come. */
+/** Limits invitations, because everybody in a community gets the profile of each person who is invited. */
 export const countAsked = (rates: Rates, accountId: string, count = 1) =>
   rates.demand(
     `${accountId} asks people`,
@@ -60,15 +62,18 @@ export const countAsked = (rates: Rates, accountId: string, count = 1) =>
 
 const storedADay = 1024 ** 3
 
-/** Files that come to the node by somebody's doing, in bytes. */
+/** Limits how many bytes of files an account makes the node store. */
 export const countStored = (rates: Rates, accountId: string, size: number) =>
   rates.demand(`${accountId} stores`, storedADay, dayMs, "you've uploaded too much today; try again later", size)
 
-/** When people may write again where they may do so only once in a while. */
+/** When people may write again in channels with slow mode. */
 export class SlowMode {
   readonly #last = new Map<string, { readonly messageId: string; readonly at: number }>()
 
-  /** Takes a person's turn for a message; answers how long they have to wait for it. One taken already stays theirs. */
+  /**
+   * Returns how long somebody has to wait before sending a message; 0 if they can send it now, which counts as sent. The same
+   * message may be sent again.
+   */
   take(who: string, messageId: string, pauseMs: number) {
     const now = Date.now()
     const last = this.#last.get(who)

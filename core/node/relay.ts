@@ -1,6 +1,6 @@
 /**
- * The node's side of its relay: starts the process that passes on sound and pictures, hands it the sockets of those who talk,
- * and tells it who gets what from whom. If it dies it is started again, and pages come back by themselves.
+ * The node's side of the relay. It starts the process that passes on sound and pictures, gives it the sockets of people in
+ * calls, and tells it who receives which stream. If the process dies it is started again, and pages reconnect by themselves.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { IncomingMessage } from 'node:http'
@@ -9,14 +9,14 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Said, SocketState, Talk, Told, Way } from '../relay/told'
 import { Tickets } from './tickets'
 
-/** A lost connection is back within this time, or its person has gone. */
+/** If a lost connection isn't back within this time, its person has left. */
 const awayMs = 10_000
-/** One that can't live takes no more than a part of the machine. */
+/** Between two starts of the process, so that one that crashes immediately doesn't take all of the computer's time. */
 const betweenStartsMs = 1000
-/** What can't be told any more is told to the next one. */
+/** Ignores messages that couldn't be sent because the process has died: the next one gets everything when it starts. */
 const startedAgain = () => {}
 
-/** Somebody's socket for sound or pictures, also while it is awaited. */
+/** Somebody's socket for sound or pictures, also while the node waits for it. */
 class RelaySocket {
   #isOpen = false
   #patience: NodeJS.Timeout | undefined
@@ -27,7 +27,7 @@ class RelaySocket {
     private readonly gone: () => void,
   ) {}
 
-  /** Who asks for ticket after ticket has no more time. */
+  /** Starts the time in which the socket has to open. Another ticket doesn't extend it. */
   await() {
     if (!this.#isOpen) this.#patience ??= setTimeout(this.gone, awayMs).unref()
   }
@@ -47,11 +47,11 @@ class RelaySocket {
 
 export class Relay {
   readonly #tickets = new Tickets<RelaySocket>()
-  /** By the seats of their people. */
+  /** By seat. */
   readonly #lines: Readonly<Record<Way, Map<number, RelaySocket>>> = { sound: new Map(), pictures: new Map() }
-  /** As they were told last, by their rooms. */
+  /** The calls as the relay knows them, by room. */
   readonly #talks = new Map<string, Talk>()
-  /** Sockets that no process has taken yet: if one dies they go to the next. */
+  /** Sockets that the process hasn't taken yet. If it dies they are sent to the next one. */
   readonly #leaving = new Map<number, { readonly socket: Socket; readonly told: Told }>()
   #sockets = 0
   #process: ChildProcess | undefined
@@ -60,7 +60,7 @@ export class Relay {
     const startedAt = performance.now()
     const relay = spawn(process.execPath, [program, String(voicePort)], {
       stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-      // the node has no console there, so this one would get a window of its own
+      // on Windows the node has no console, so this process would open a window for one
       windowsHide: true,
     })
     this.#process = relay
@@ -74,7 +74,10 @@ export class Relay {
     for (const { told, socket } of this.#leaving.values()) this.#tell(told, socket)
   }
 
-  /** Lets somebody open a socket soon. If it doesn't come, or is lost and doesn't come back, they have gone. */
+  /**
+   * Returns a ticket with which somebody can open a socket. Calls `gone` if the socket doesn't open in time, or is lost and
+   * doesn't come back.
+   */
   ticketFor(way: Way, seat: number, gone: () => void) {
     const line = this.#lines[way].get(seat) ?? new RelaySocket(seat, way, gone)
     this.#lines[way].set(seat, line)
@@ -82,7 +85,7 @@ export class Relay {
     return this.#tickets.give(line)
   }
 
-  /** Takes a socket that came with a ticket. */
+  /** Gives the relay a socket that came with a ticket. */
   take(socket: Socket, { method, url, headers }: IncomingMessage, ticket: string) {
     const line = this.#tickets.take(ticket)
     if (!line) return socket.destroy()
@@ -93,7 +96,7 @@ export class Relay {
     this.#tell(told, socket)
   }
 
-  /** From now on a talk is like this. */
+  /** Tells the relay the present state of a call. */
   tell(talk: Talk) {
     const before = this.#talks.get(talk.room)
     if (isDeepStrictEqual(before, talk)) return
@@ -103,7 +106,7 @@ export class Relay {
     this.#tell({ does: 'talk', ...talk })
   }
 
-  /** Somebody begins to watch a stream, or has lost track of it. */
+  /** Somebody begins to watch a stream, or can't decode it any more. */
   watch(watcher: number, from: number, stream: number) {
     this.#tell({ does: 'watch', watcher, from, stream })
   }

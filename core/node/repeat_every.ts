@@ -1,6 +1,9 @@
 import { messageOf } from '../../src/core_bridge/native_core'
 
-/** Does something at once, and then again and again. What fails, as on a full disk, is written down and tried the next time. */
+/**
+ * Runs an action now and then at regular intervals. If it fails, as on a full disk, the error is printed and the next run tries
+ * again.
+ */
 export const repeatEvery = (everyMs: number, action: () => void) => {
   const attempt = () => {
     try {

@@ -1,4 +1,4 @@
-/** Finds rows by what they belong to, where a whole node's lie in one scope: nobody reads a hundred thousand to find three. */
+/** Finds the rows of one owner in a scope that contains those of the whole node, without reading them all. */
 export class RowIndex<T> {
   readonly #ids = new Map<string, Set<string>>()
   readonly #owners = new Map<string, readonly string[]>()
@@ -8,7 +8,7 @@ export class RowIndex<T> {
     private readonly ownersOf: (value: T) => readonly string[],
   ) {}
 
-  /** The rows of a community, an account or whatever else has some. */
+  /** The rows of an owner: a community, an account or anything else. */
   of(owner: string): readonly (readonly [id: string, value: T])[] {
     return this.idsOf(owner).flatMap((id) => {
       const value = this.read(id)
@@ -24,7 +24,7 @@ export class RowIndex<T> {
     return [...(this.#ids.get(owner) ?? [])]
   }
 
-  /** Notes what a row is now: it was written, or what was written taken back. */
+  /** Updates the index after a row was written, or a change of it undone. */
   note(id: string, value = this.read(id)) {
     const before = this.#owners.get(id) ?? []
     const owners = value === undefined ? [] : this.ownersOf(value)

@@ -24,7 +24,7 @@ test('a large channel is gone at once, and what is left of it a part at a time, 
   expect(rows.list(scope, message)).toEqual([])
   const left = () => database.prepare<[], number>('SELECT count(*) FROM rows').pluck().get()
   expect(left()).toBeGreaterThan(1000)
-  // whoever comes back there begins with nothing
+  // a new channel with the same id begins empty
   rows.put(scope, channel, channelId, newChannel)
   const later = new Rows(database)
   for (let parts = 0; later.eraseMore(); parts++) expect(parts).toBeLessThan(10)

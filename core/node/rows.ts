@@ -1,4 +1,4 @@
-/** All rows of the node. Nothing else writes them, and only inside of a commit. */
+/** All rows of the node. Only this class writes them, and only within a commit. */
 
 import { decode, encode } from '../../src/core_bridge/wire'
 import { isHistory, type Kind, kindOf, linksScope, officeScope, parseScope } from '../model/kind'
@@ -14,7 +14,7 @@ export interface Written {
   readonly kind: number
   readonly id: string
   readonly value: Uint8Array | undefined
-  /** What was there before, for kinds of which somebody wants to know. */
+  /** The value before the change, for kinds in `tellsFormer`. */
   readonly former: Uint8Array | undefined
 }
 
@@ -22,7 +22,9 @@ export interface StoredRow {
   readonly kind: number
   readonly id: string
   readonly value: Uint8Array | null
-  /** The key that a device must hold to read the row, and with a blank before it another that it was sealed with later. */
+  /**
+   * The id of the key that a device needs to read the row. If the row is sealed twice, a space and the second key's id follow.
+   */
   readonly sealedWith: string | null
   readonly born: number
   readonly changed: number
@@ -30,7 +32,7 @@ export interface StoredRow {
 
 interface Changed {
   readonly rows: readonly StoredRow[]
-  /** They tell everything up to this change. */
+  /** The rows contain every change up to this one. */
   readonly upTo: number
 }
 
@@ -40,10 +42,10 @@ interface Extra {
   readonly born?: number
 }
 
-/** What a row takes in an answer, more or less. */
+/** About how many bytes a row takes in an answer. */
 export const sizeOf = ({ value }: StoredRow) => 100 + (value?.length ?? 0)
 
-/** Accounts and communities are named alike; all other scopes tell by their name what lies there. */
+/** Whether a kind of rows belongs in a scope, as far as the scope's name tells: accounts and communities have the same form. */
 export const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
   const isOffice = scope === linksScope || scope.startsWith(officeScope(''))
   if (sort === 'office' || sort === 'node') return isOffice
@@ -58,7 +60,7 @@ export const asCarried = ({ kind, id, value, sealedWith, born }: StoredRow): Car
   born,
 })
 
-/** A row as pages are told it. */
+/** A row as it is sent to pages. */
 export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow => ({
   kind,
   id,
@@ -68,14 +70,17 @@ export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow =>
 })
 
 const mostShared = 100
-/** Of all scopes together, with what people are told who come back at the same time. */
+/** How many rows `#toldSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
-/** A hundred thousand rows would hold up everybody. */
+/** In one go. A hundred thousand rows would hold up everybody. */
 const erasedAtOnce = 1000
-/** What is left of erased scopes is named with it. No other name begins so, and all come before it. */
+/**
+ * The new name of an erased scope begins with this while rows of it are left. No other name does, and all others sort before
+ * it.
+ */
 const leftMark = '~'
 
-/** Places that the index tells for one search: not each of them holds what is sought. */
+/** How many results of the index are checked for one search, since some of them may not match. */
 const mostLooked = 1000
 
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
@@ -83,18 +88,20 @@ const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 export class Rows {
   /** The number of the latest change. */
   latest: number
-  /** Told of every row at once, before its commit. */
+  /** Called for every row when it is written, before the commit. */
   onWrite: (written: Written) => void = () => {}
-  /** The numbers of kinds whose former values are told too. */
+  /** The numbers of kinds for which `onWrite` also gets the former value. */
   readonly tellsFormer = new Set<number>()
 
-  /** Told of each row that is written, by the number of its kind. */
+  /** Updates an index when a row is written, by the number of its kind. */
   readonly #indexes = new Map<number, (id: string) => void>()
   readonly #scopes = new Map<string, number>()
-  /** What pages were told of the latest change: hundreds ask the same at once. */
+  /** Caches what pages ask for after the latest change: hundreds of them ask the same at the same moment. */
   readonly #answered = new Map<string, Changed>()
   #answeredAt = 0
-  /** What pages were told that begin, by the scopes' numbers, until something changes there. */
+  /**
+   * Caches `settings` by the scope's number, for pages that begin at the same time. A change in the scope removes its entry.
+   */
   readonly #toldSettings = new Map<number, readonly StoredRow[]>()
   #settingsTold = 0
   readonly #words: SearchIndex
@@ -199,7 +206,7 @@ export class Rows {
     return value ? decode(kind.codec, value) : undefined
   }
 
-  /** Oldest first. Asked for that order, the database would read everything else in the scope too. */
+  /** Oldest first. They are sorted here because the database would read everything else in the scope for that order. */
   stored(scope: string, { number }: Kind<unknown>) {
     return this.#list.all(this.#number(scope), number).sort((one, other) => one.born - other.born)
   }
@@ -210,7 +217,7 @@ export class Rows {
     )
   }
 
-  /** Finds the rows of a kind by what they belong to, from now on. All of them lie in this scope. */
+  /** Creates an index by which the rows of a kind are found by their owners. All of these rows have to be in this scope. */
   index<T>(scope: string, kind: Kind<T>, ownersOf: (value: T) => readonly string[]) {
     const index = new RowIndex((id) => this.read(scope, kind, id), ownersOf)
     // read one by one: all of a node's at once may be too many for its memory
@@ -226,12 +233,12 @@ export class Rows {
     return this.#listAfter.all(this.#number(scope), number, id, count)
   }
 
-  /** What the next rows after a change are sealed with. */
+  /** With which keys the next rows after a change are sealed. */
   sealedAfter(scope: string, change: number, count: number) {
     return this.#sealedAfter.all(this.#number(scope), change, count)
   }
 
-  /** Read one by one, for lists of which only the beginning is wanted. */
+  /** Reads one row after the other, for lists of which only the beginning is needed. */
   *newestFirst<T>(scope: string, { number, codec }: Kind<T>, skipped = 0): Iterable<T> {
     const found = this.#newest.iterate(this.#number(scope), number, skipped)
     for (const { value } of found) if (value) yield decode(codec, value)
@@ -242,24 +249,24 @@ export class Rows {
     this.#write(scope, kind.number, id, encode(kind.codec, value), extra)
   }
 
-  /** Takes over a row of another node with its birth. */
+  /** Stores a row that was copied from another node, with its birth. */
   bring(scope: string, { kind, id, value, sealedWith, born }: CarriedRow) {
     this.latest = Math.max(this.latest, born)
     this.#write(scope, kind, id, value, { sealedWith, born })
   }
 
-  /** The row stays, without its value, so that every copy learns of it. */
+  /** Deletes the value, but keeps the row, so that every copy hears of it. */
   remove(scope: string, kind: Kind<unknown>, id: string) {
     if (this.find(scope, kind, id)?.value) this.#write(scope, kind.number, id, undefined)
   }
 
-  /** A row that no copy misses goes without a trace. */
+  /** Deletes a row without a trace. Only for rows that are in no copy. */
   drop(scope: string, { number }: Kind<unknown>, id: string) {
     this.#drop.run(this.#number(scope), number, id)
     this.#toldSettings.delete(this.#number(scope))
   }
 
-  /** The newest messages of open channels with certain words, by their channels. */
+  /** Finds the newest messages with certain words in some open channels. */
   search(scopes: readonly string[], sought: readonly Sought[], most: number) {
     const numbers = new Map(scopes.map((scope) => [this.#number(scope), scope]))
     const found: { scope: string; row: StoredRow }[] = []
@@ -267,19 +274,22 @@ export class Rows {
       if (found.length >= most) break
       const scope = numbers.get(number) ?? ''
       for (const row of this.history(scope, born, born + 1)) {
-        // another community's message may have the same name there, and nobody is told what that one says
+        // the message of another community may have the same number in the index: don't reveal what that one says
         if (isSearched(scope, row.kind) && holdsSought(row.value, sought)) found.push({ scope, row })
       }
     }
     return found
   }
 
-  /** Clears up after much was erased, a little at a time; answers whether there is more to do. */
+  /** Removes erased words from the search index, a part at a time. Returns whether there is more to do. */
   tidyWords() {
     return this.#words.tidy()
   }
 
-  /** Whole scopes go without a trace: whoever had them is told that they are closed. Nobody finds what is left of large ones. */
+  /**
+   * Erases a scope without a trace: pages that have it are told that it is closed. Of a large scope only a part is erased now;
+   * the rest can't be found any more.
+   */
   erase(scope: string) {
     const number = this.#number(scope)
     const { channelId } = parseScope(scope)
@@ -289,7 +299,7 @@ export class Rows {
     this.#eraseSome(left)
   }
 
-  /** Goes on with what is left of erased scopes; answers whether there is more. */
+  /** Erases the next part of what is left of erased scopes. Returns whether there was any. */
   eraseMore() {
     const left = this.#left.get(leftMark)
     if (left) this.#eraseSome(left.id)
@@ -320,12 +330,12 @@ export class Rows {
     const known = this.#answered.get(asked)
     if (known) return known
     const changes = this.#readChanges(scope, change, size)
-    // what somebody missed in a long time nobody else asks for
+    // not for a page that has missed much: no other one asks for the same
     if (changes.rows.length <= mostShared) this.#answered.set(asked, changes)
     return changes
   }
 
-  /** The same of some rows of one kind: nothing in the answer depends on what else lies there. */
+  /** The same for certain rows of one kind. The answer shows nothing of other rows, not even whether there are any. */
   changedAmong(
     scope: string,
     { number }: Kind<unknown>,
@@ -355,13 +365,16 @@ export class Rows {
     return { rows, upTo: this.latest }
   }
 
-  /** History from one birth up to, but without, another: its end until a size is reached, and the birth it then begins with. */
+  /**
+   * The end of a channel's history between two births, `before` not included, until a size is reached. `from` is the birth with
+   * which it begins.
+   */
   historyBefore(scope: string, from: number, before: number, size: number) {
     const rows: StoredRow[] = []
     let room = size
     for (const row of this.#older.iterate(this.#number(scope), from, before)) {
       const born = rows.at(-1)?.born
-      // what shares a birth stays together
+      // rows with the same birth stay together
       if (room <= 0 && born !== undefined && born !== row.born) return { rows, from: born }
       rows.push(row)
       room -= sizeOf(row)
@@ -369,7 +382,7 @@ export class Rows {
     return { rows, from }
   }
 
-  /** Messages and what belongs to them, born from one number up to, but without, another. */
+  /** Messages, and what belongs to them, with births between two numbers, `before` not included. */
   history(scope: string, from: number, before: number) {
     return this.#history.all(this.#number(scope), from, before)
   }
@@ -379,7 +392,7 @@ export class Rows {
     return this.#births.iterate(this.#number(scope), from, before)
   }
 
-  /** Every row of a scope but what people wrote there. */
+  /** All rows of a scope except history. */
   settings(scope: string) {
     const number = this.#number(scope)
     const known = this.#toldSettings.get(number)
@@ -396,18 +409,18 @@ export class Rows {
     this.#settingsTold = 0
   }
 
-  /** The same without the community's people, of whom there may be thousands. */
+  /** The same without a community's members and their profiles, of which there may be thousands. */
   settingsWithoutPeople(scope: string) {
     return this.#withoutPeople.all(this.#number(scope))
   }
 
   /** The scopes of a community's channels. */
   channelScopes(communityId: string) {
-    // "0" follows "/"
+    // "0" is the character after "/", so this finds everything that begins with the community's id and "/"
     return this.#channels.all(`${communityId}/`, `${communityId}0`).map(({ id }) => id)
   }
 
-  /** Everything that a node keeps of a community. */
+  /** All scopes that a node has for a community. */
   scopesOf(communityId: string) {
     const office = officeScope(communityId)
     return [communityId, office, ...this.channelScopes(communityId), ...this.channelScopes(office)]
@@ -418,12 +431,12 @@ export class Rows {
     return this.#count.get(this.#number(scope), after, most)?.count ?? 0
   }
 
-  /** Last thing in a commit. */
+  /** Has to be called last in a commit. */
   keepLatest() {
     this.#keepLatest.run(this.latest)
   }
 
-  /** Forgets what it learnt from changes that were undone. */
+  /** Corrects caches and indexes after changes were undone. */
   reset(undone: readonly Written[]) {
     this.#scopes.clear()
     this.#forgetSettings()
@@ -445,7 +458,7 @@ export class Rows {
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })
   }
 
-  /** Rows name their scope by a number; 0 is that of a scope without rows. */
+  /** The number by which rows name their scope; 0 if the scope has no rows. */
   #number(scope: string) {
     const number = this.#scopes.get(scope) ?? this.#findScope.get(scope)?.number ?? 0
     if (number !== 0) this.#scopes.set(scope, number)

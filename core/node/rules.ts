@@ -14,7 +14,7 @@ export const demand = (allowed: boolean, otherwise: Refusal = noPermission) => {
   if (!allowed) refuse(otherwise)
 }
 
-/** A name as it may stand among other texts, within its length. */
+/** Makes a name safe to show within other texts, and refuses one that is empty or too long. */
 export const checkedName = (name: string, most: number, refusal: Refusal) => {
   const trimmed = inLine(name).trim()
   demand(trimmed !== '' && trimmed.length <= most, refusal)

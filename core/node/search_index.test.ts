@@ -25,7 +25,7 @@ test('words of what was deleted leave the file, of one message at once and of a 
   for (const [i, id] of ids.entries()) rows.put(scope, message, id, said(`zebrafinch${i} quokkasong`))
   expect([find('quokka'), find('zebrafinch7'), isInFile('quokkasong')]).toEqual([9, 9, true])
 
-  // nobody asks for more than some words by what stands in them
+  // what a word contains can't change the query
   expect([find('none" OR "quokka'), find('none" ) "')]).toEqual([0, 0])
 
   const [first = '', second = ''] = ids

@@ -1,4 +1,4 @@
-/** The words of what was written in open channels. Sealed messages have none here. */
+/** The search index: the words of everything that was written in open channels. Sealed messages aren't in it. */
 import { decode } from '../../src/core_bridge/wire'
 import { isOpenId } from '../model/ids'
 import { parseScope } from '../model/kind'
@@ -6,13 +6,13 @@ import { Content, Message, message, reply } from '../model/rows'
 import { searchedText, wordsIn } from '../model/searched'
 import type { NodeDatabase } from './database'
 
-/** A whole number, which the driver may bind as another one. */
+/** The driver may bind a whole number as a floating-point one, so it is converted. */
 const whole = 'CAST(? AS INTEGER)'
-/** A message is named by its birth and its channel, so that the newest come first. */
+/** The number of a message in the index is made of its birth and its channel, so that the newest come first. */
 const name = `${whole} * 4096 + ${whole} % 4096`
 const pagesAtOnce = 64
 
-/** What a message adds to the index; empty for one that nobody can read. */
+/** The words of a message for the index; empty if it was deleted or can't be read. */
 const indexed = (value: Uint8Array | null | undefined) => {
   if (!value) return ''
   const { withdrawn, box } = decode(Message, value)
@@ -29,10 +29,10 @@ const channelWord = (scope: number) => `c${scope}`
 export const isSearched = (scope: string, kind: number) =>
   (kind === message.number || kind === reply.number) && isOpenId(parseScope(scope).channelId ?? '')
 
-/** Somewhere in a message: any of these words together, the last one maybe not whole. */
+/** What a message has to contain: at least one of these sequences of words. The last word of each may be incomplete. */
 export type Sought = readonly (readonly string[])[]
 
-/** Whether a message itself holds all that is sought. */
+/** Whether a message itself contains everything that is searched for. */
 export const holdsSought = (value: Uint8Array | null, sought: readonly Sought[]) => {
   const written = ` ${indexed(value)}`
   return sought.every((either) => either.some((words) => written.includes(` ${words.join(' ')}`)))
@@ -45,7 +45,7 @@ export class SearchIndex {
   readonly #merge
   readonly #changes
   readonly #setSecure
-  /** Much was deleted at once: until the index is tidied its words are still in the file. */
+  /** Many messages were deleted together: their words are in the file until `tidy` has removed them. */
   #isUntidy: boolean
   #isTidying = false
 
@@ -66,7 +66,7 @@ export class SearchIndex {
     this.#isUntidy = isSecure !== 1
   }
 
-  /** A message of an open channel is another than it was. */
+  /** Updates the index after a message of an open channel was written, changed or deleted. */
   change(scope: number, born: number, former: Uint8Array | null | undefined, present: Uint8Array | null | undefined) {
     const [before, now] = [indexed(former), indexed(present)]
     if (before === now) return
@@ -74,18 +74,21 @@ export class SearchIndex {
     if (now !== '') this.#add.run(born, scope, channelWord(scope), now)
   }
 
-  /** Much will be taken out at once. To overwrite each word would take a millisecond for each message. */
+  /**
+   * Has to be called before many messages are deleted together. To overwrite each word would take a millisecond per message, so
+   * `tidy` does that later.
+   */
   expectErasure() {
     this.#setSecure.run(0)
     this.#isUntidy = true
   }
 
-  /** Removes for good what was erased, a part at a time; answers whether there is more. */
+  /** Removes deleted words from the file, a part at a time. Returns whether there is more to do. */
   tidy() {
     if (!this.#isUntidy) return false
     const before = this.#changes.get() ?? 0
     this.#merge.run(this.#isTidying ? pagesAtOnce : -pagesAtOnce)
-    // it says so by changing nothing
+    // the database shows the end by changing nothing
     this.#isTidying = (this.#changes.get() ?? 0) - before >= 2
     if (this.#isTidying) return true
     this.#setSecure.run(1)
@@ -93,9 +96,11 @@ export class SearchIndex {
     return false
   }
 
-  /** Where the newest messages lie that may hold all that is sought: maybe another one of the same name does. */
+  /**
+   * Finds the newest messages that may match. Two messages can have the same number in the index, so each has to be checked.
+   */
   find(scopes: readonly number[], sought: readonly Sought[], most: number) {
-    // people are among the words, by ids that whoever brought a community here may have made up
+    // escape quotes: mentioned people are among the words, and a community that was moved here may contain ids of any form
     const phrase = (words: readonly string[]) => `"${words.join(' ').replaceAll('"', '""')}" *`
     const wanted = sought.map((either) => `(${either.map(phrase).join(' OR ')})`).join(' AND ')
     return this.#find

@@ -1,4 +1,4 @@
-/** Takes the pages' connections and hands their questions to the node. */
+/** Accepts the pages' connections, and passes their questions to the node. */
 import { createServer, type IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
@@ -11,19 +11,25 @@ import { originOf } from './origin'
 import { type Share, Shares } from './shares'
 
 const largestMessage = 2 * 1024 * 1024
-/** Time to sign in, or to say all of a question, before the connection is closed. */
+/** How long a connection may take to sign in, or to send one request, before it is closed. */
 const timeoutMs = 10_000
 const betweenLooksMs = 1000
-/** Signing in takes less: a profile, and a few questions. Systems read 64 KB at once: whoever sends more is read once. */
+/**
+ * In bytes, before signing in. That takes less: a profile and a few questions. Systems read 64 KB at once, so somebody who
+ * sends more is cut off after the first read.
+ */
 const mostFromStranger = 60 * 1024
 const questionsFromStranger = 50
 
-/** Every host serves its page to its own machine. A website that is open beside it has no business here. */
+/**
+ * Whether a connection comes from Velwyn's page, which every host serves to its own machine, and not from a website in a
+ * browser.
+ */
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
 export class NodeServer {
   readonly #server = createServer({ requestTimeout: timeoutMs, connectionsCheckingInterval: betweenLooksMs })
-  /** Sockets of those who haven't signed in, as after a restart thousands at once, and of pages that have. */
+  /** Sockets that haven't signed in, of which there may be thousands after a restart, and those of pages that have. */
   readonly #strangers = new Shares({ whole: 5000, each: 1000 })
   readonly #pages = new Shares({ whole: 10_000, each: 50 })
   readonly #lines = new WeakMap<Socket, Share>()
@@ -42,12 +48,12 @@ export class NodeServer {
     this.#server.on('upgrade', knowOrigin)
   }
 
-  /** How long nobody has been signed in, in milliseconds. */
+  /** For how many milliseconds nobody has been signed in. */
   get idleMs() {
     return this.#pages.size > 0 ? 0 : Date.now() - this.#idleSince
   }
 
-  /** False when the port is another program's. */
+  /** Resolves to false if another program uses the port. */
   listen(port: number, host: string) {
     return new Promise<boolean>((resolve, reject) => {
       this.#server.once('error', (error: NodeJS.ErrnoException) =>
@@ -64,7 +70,7 @@ export class NodeServer {
         response.destroy()
       })
     })
-    // whoever asks a thousand things at once has one answered, and then others have their turn
+    // answer one message of a socket, then let others have their turn, even if it has sent a thousand
     const inTurns = { allowSynchronousEvents: false }
     const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage, ...inTurns })
     this.#server.on('upgrade', (request: IncomingMessage, socket: Socket, head) => {
@@ -87,7 +93,7 @@ export class NodeServer {
       challenge: undefined,
       signedIn: undefined,
       feed: undefined,
-      // whoever is asked politely may keep the socket, and what they have sent, for as long as they like
+      // not `close`: the other side could delay that, and keep the socket and its memory as long as it likes
       close: () => socket.terminate(),
     }
     const share = this.#pages.share({ from }, connection.close)
@@ -101,15 +107,18 @@ export class NodeServer {
       share.resize(1)
     }
 
-    /** Of a question that is still coming, and of those that wait for their answers, also when the page has gone. */
+    /**
+     * Bytes of a question that is still arriving, and of questions that wait for their answers. The latter count also after the
+     * page has disconnected.
+     */
     let coming = 0
     let waiting = 0
     let asked = 0
     const count = () =>
       memory.resize(waiting + (socket.readyState === socket.OPEN ? coming + socket.bufferedAmount : 0))
-    // a proxy may have used it before
+    // a proxy may have used the socket for earlier requests
     const mostRead = line.bytesRead + mostFromStranger
-    // before it is taken apart
+    // runs before the library reads the data
     line.prependListener('data', ({ length }) => {
       coming += length
       if (!connection.signedIn && line.bytesRead > mostRead) connection.close()
@@ -118,7 +127,7 @@ export class NodeServer {
     line.on('drain', count)
 
     socket.on('message', async (message: Buffer) => {
-      // whoever asks on and on is cut off by themselves: others may come from the same address
+      // disconnect only this page, since others may come from the same address
       if (!connection.signedIn && ++asked > questionsFromStranger) return connection.close()
       coming = 0
       waiting += message.length

@@ -27,21 +27,24 @@ const voicePort = ({ VELWYN_VOICE_PORT: value }: Environment) => {
 }
 
 export const settingsFrom = (environment: Environment) => ({
-  /** Where people on other machines reach the node: a proxy that speaks https and passes on to its port. */
+  /**
+   * The address at which people on other machines reach the node: that of a proxy that speaks https and forwards to the node's
+   * port.
+   */
   publicAddress: publicAddress(environment),
-  /** Off where a program writes as fast as it can, to test or to measure. */
+  /** False if a program writes as fast as it can, for tests and measurements. */
   limitsPace: environment.VELWYN_NODE_PACE !== 'any',
-  /** What the files of one community may take. */
+  /** How many bytes the files of one community may take. */
   storageBytes: (Number(environment.VELWYN_COMMUNITY_STORAGE_MB) || 1024) * megabyte,
-  /** GIFs are searched at a service that gives keys to those who run nodes. */
+  /** The service at which GIFs are searched. Those who run a node get a key from it. */
   gifService: environment.VELWYN_GIF_SERVICE || 'https://api.klipy.com',
   gifKey: environment.VELWYN_GIF_KEY ?? '',
-  /** A UDP port for voice, 0 for none: people on bad lines miss less there. */
+  /** A UDP port for voice, 0 for none. With it, people on bad lines miss less. */
   voicePort: voicePort(environment),
-  /** What people read whose version is older than the node's: where they get this one, and what is new in it. */
+  /** What people with an older version than the node's are shown: where to get the new one, and what is new in it. */
   updatePlace: environment.VELWYN_UPDATE_PLACE ?? '',
   updateNotes: environment.VELWYN_UPDATE_NOTES ?? '',
   hasBots: isOn(environment, 'VELWYN_BOTS', 'on'),
-  /** Events of API bots go to addresses of this machine and its network too. */
+  /** Events for API bots are also sent to addresses of this machine and its network. */
   botsReachPrivate: isOn(environment, 'VELWYN_BOTS_API_PRIVATE_EVENTS', 'off'),
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Holder, Shares } from './shares'
 
-/** Takes things of the sizes given, and answers which of them were taken back. */
+/** Gives each holder a share of the size named, and returns the names of those that were taken back. */
 const taking = (shares: Shares, things: readonly (Holder & { readonly name: string; readonly size: number })[]) => {
   const back: string[] = []
   for (const { name, size, ...holder } of things) shares.share(holder, () => back.push(name)).resize(size)

@@ -1,12 +1,13 @@
 /**
- * What is scarce at a node, such as memory or sockets: nobody takes what others need. Beyond the whole, whoever has most gives
- * back: the address with the most, there the account with the most. What is stored can't be given back, and has no place here.
+ * Shares of what is scarce at a node, such as memory or sockets, so that nobody takes what others need. If there is too little
+ * for all, the largest share is taken back: that of the account with the most, at the address with the most. Disk space isn't
+ * shared this way, since what is stored can't be taken back.
  */
 
 export interface Holder {
   /** The address that somebody comes from. */
   readonly from: string
-  /** Nothing for those who haven't signed in. */
+  /** Undefined for somebody who hasn't signed in. */
   readonly accountId?: string
 }
 
@@ -14,12 +15,12 @@ interface Sized {
   readonly size: number
 }
 
-/** What several have together. */
+/** Several shares or sums together. */
 class Sum<T extends Sized> implements Sized {
   size = 0
   readonly parts = new Map<unknown, T>()
 
-  /** The first of the largest, which of equal ones is the oldest. */
+  /** The largest part; of several equal ones the oldest. */
   get largest() {
     let largest: T | undefined
     for (const part of this.parts.values()) if (part.size > (largest?.size ?? 0)) largest = part
@@ -35,9 +36,9 @@ const sumIn = <T extends Sized>(within: Sum<Sum<T>>, name: string) => {
 
 interface Bounds {
   readonly whole: number
-  /** For an account at one address, and for all strangers there together. */
+  /** For one account at one address, and for all people there together who haven't signed in. */
   readonly each?: number
-  /** What isn't worth counting. */
+  /** Shares up to this size count as 0. */
   readonly little?: number
 }
 
@@ -50,7 +51,7 @@ export class Shares {
     return this.#all.size
   }
 
-  /** Something that is empty at first. Whoever has to give it back is told so, and it is empty again. */
+  /** Creates a share of size 0. If it is taken back it has that size again, and `onRevoked` is called. */
   share(holder: Holder, onRevoked: () => void) {
     return new Share(holder, onRevoked, (share, size) => this.#change(share, size))
   }
@@ -94,12 +95,12 @@ export class Share implements Sized {
     return this.known
   }
 
-  /** It is so large from now on; false when that was too much, and it had to be given back. */
+  /** Changes the size. Returns false if that was too much, and the share was taken back. */
   resize(size: number) {
     return this.change(this, size)
   }
 
-  /** Somebody has said who they are. */
+  /** Gives the share to another holder, for example when somebody has signed in. */
   passTo(holder: Holder) {
     const { size } = this
     this.resize(0)

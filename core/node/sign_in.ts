@@ -1,4 +1,4 @@
-/** How devices sign in, and how their accounts' profiles reach the communities they are in. */
+/** Signs devices in, and stores the newest profiles of their accounts. */
 import { CoreError } from '../../src/core_bridge/native_core'
 import { deletedAccount, deletedScope } from '../model/deletion'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
@@ -9,7 +9,7 @@ import { accountDeleted, findDeletion } from '../protocol/deletion_operations'
 import { deviceRemoved, findProfile, hello, protocolVersion, signIn, signInPurpose } from '../protocol/node_operations'
 import type { HomeNode } from './home_node'
 
-/** From one address: a school's worth. */
+/** From one address: enough for a school. */
 const accountsADay = 500
 const tooManyAccounts = 'too many new accounts from your network today; try again tomorrow'
 
@@ -34,7 +34,7 @@ export const serveSignIn = (node: HomeNode) => {
       if (!device) throw new CoreError('device not in account document')
       return device
     }
-    // of accounts that nobody signs in to nothing is kept
+    // store nothing before the signature is checked: anybody can send somebody else's profile
     const { signKey } = deviceIn(isNews ? offered : known)
     if (!(await isSigned(signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
@@ -43,10 +43,10 @@ export const serveSignIn = (node: HomeNode) => {
     if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
     if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, tooManyAccounts)
     if (isNews) await changes.make(() => node.profiles.take(id, offered))
-    // another device may have been quicker, or have removed this one while its signature was checked
+    // race: while the signature was checked, another device may have stored a newer profile, or removed this device
     const newest = accounts.find(id) ?? offered
     if (deviceIn(newest).removedAt !== undefined) throw new CoreError(deviceRemoved)
-    // a removed device is cut off by its name: on a connection nobody becomes somebody else
+    // A connection never changes its account or device. If it could, a removed device would change its name and stay connected.
     const before = connection.signedIn
     if (before && (before.accountId !== id || before.deviceId !== deviceId)) throw new CoreError('bad login signature')
     connection.signedIn = { from: connection.from, accountId: id, deviceId }

@@ -1,4 +1,4 @@
-/** Passes on what pages signal to each other. */
+/** Passes on the signals that pages send to each other. */
 import { isInTimeout, presentRights } from '../model/community'
 import { parseScope } from '../model/kind'
 import { member } from '../model/rows'
@@ -10,16 +10,19 @@ import type { HomeNode } from './home_node'
 import { demand, inTimeout, noChannel, refuse } from './rules'
 
 const mostAtOnce = 500
-/** Whose page runs a game table tells twelve people what has moved, twenty times a second. */
+/** Enough for the page that runs a game: it tells twelve people twenty times a second what has moved. */
 const signalsAMinute = 20_000
 const bytesAMinute = 256 * 1024 ** 2
-/** The more people hear something, the less often it can be said. */
+/** Counts everybody who gets a signal: the more people that are, the fewer signals can be sent. */
 const hearersAMinute = 600_000
 
 export const serveSignals = (node: HomeNode) => {
   const { communities, news, rates } = node
 
-  /** People signal in channels where they are themselves, and what they may do there now. The rest only nodes say. */
+  /**
+   * Refuses signals unless the sender is in the community and has the right for them in the channel at this moment. Signals
+   * that only the node sends are always refused.
+   */
   const check = (scope: string, { right }: SignalKind<unknown>, { accountId }: SignedIn) => {
     const { communityId, channelId } = parseScope(scope)
     const community = communities.find(communityId)

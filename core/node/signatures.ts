@@ -1,4 +1,4 @@
-/** Digests and signatures, worked out at once: within a change of the node nothing can be waited for. */
+/** Digests and signatures without `await`: within a change of the node nothing can be awaited. */
 import { createHash, createPublicKey, verify } from 'node:crypto'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { idFromBytes } from '../model/ids'
@@ -16,11 +16,11 @@ export const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint
     const key = createPublicKey({ key: der, format: 'der', type: 'spki' })
     return verify(null, signedText(purpose, statement), key, signature)
   } catch {
-    return false // not a key at all
+    return false // `publicKey` isn't a key at all
   }
 }
 
-/** Somebody's profile, checked; `id` is the account that signed it. */
+/** Checks a signed profile and returns it. `id` is the account that has signed it. */
 export const openProfile = (signed: SignedProfile): { readonly id: string; readonly known: KnownProfile } => {
   const profile = readProfile(signed)
   if (!isSigned(profile.accountKey, profilePurpose, signed.content, signed.signature)) {
@@ -32,7 +32,7 @@ export const openProfile = (signed: SignedProfile): { readonly id: string; reado
   return { id: digestId(profile.accountKey), known: { ...signed, profile } }
 }
 
-/** Whose a community is by the signatures of all who had it; nothing where they don't lead to anybody. */
+/** Finds the owner of a community by the signed handovers since its founder. Undefined if one of them isn't valid. */
 export const ownerOf = (
   communityId: string,
   about: Pick<About, 'seed' | 'handovers'>,

@@ -1,4 +1,4 @@
-/** Lets the device of somebody who has signed in open one more socket soon. */
+/** Tickets with which somebody who has signed in can open one more socket within a few seconds. */
 import { randomId } from '../model/ids'
 
 const validMs = 10_000
@@ -13,7 +13,7 @@ export class Tickets<T> {
     return ticket
   }
 
-  /** Good once. */
+  /** A ticket is good for one socket. */
   take(ticket: string) {
     const holder = this.#holders.get(ticket)
     this.#holders.delete(ticket)

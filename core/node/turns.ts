@@ -1,20 +1,24 @@
 /**
- * The node's time, of which everybody needs a little. Whoever asks from an address that has lately taken much of it waits in a
- * line, from which those go first who took least. Others pass it by, and where nobody else asks nobody waits.
+ * Shares the node's time among all who need it. Requests from an address that has lately used much of it wait in a line, and
+ * those from the address that has used the least are answered first. All other requests are answered immediately. If nobody
+ * else asks, the line doesn't delay anybody noticeably.
  */
 import { minuteMs } from '../model/times'
 import type { Holder } from './shares'
 
-/** What isn't much, in milliseconds. Each second half of what somebody took is forgotten. */
+/**
+ * An address that has used less than this many milliseconds needn't wait. What it has used counts half as much after each
+ * second.
+ */
 const little = 50
 const halvedMs = 1000
-/** From the line, before the node hears what others have asked meanwhile. */
+/** How many milliseconds of waiting requests are answered, before the node reads what others have asked since. */
 const atOnceMs = 10
 
 class Taken {
   #ms = 0
   #at = 0
-  /** Of one question, more or less. */
+  /** About how long one request takes. */
   usual = 0
 
   get ms() {
@@ -32,7 +36,7 @@ type Line = Map<string, (() => void)[]>
 
 export class Turns {
   readonly #taken = new Map<string, Taken>()
-  /** Who waits, by their addresses and accounts. */
+  /** Waiting requests, by address and account. */
   readonly #lines = new Map<string, Line>()
 
   constructor() {
@@ -41,9 +45,9 @@ export class Turns {
     }, minuteMs).unref()
   }
 
-  /** Nothing for whoever needn't wait. */
+  /** Resolves when a request may be answered; undefined if it needn't wait. */
   wait({ from, accountId = '' }: Holder): Promise<void> | undefined {
-    // what somebody asks keeps its order
+    // if earlier requests of the account are waiting, this one waits too, so that they keep their order
     if (this.#of(from).ms < little && !this.#lines.get(from)?.has(accountId)) return undefined
     if (this.#lines.size === 0) this.#soon()
     const line: Line = this.#lines.get(from) ?? new Map()
@@ -55,7 +59,9 @@ export class Turns {
     })
   }
 
-  /** Those who took least come first; what one of them asks keeps its order. */
+  /**
+   * Sorts requests: those from addresses that have used the least time come first. Requests from one address keep their order.
+   */
   inOrder<T extends { readonly who: Holder | undefined }>(asked: readonly T[]): readonly T[] {
     const takenBy = new Map<string, number>()
     const takenByAddress = ({ who }: T) => {
@@ -67,7 +73,7 @@ export class Turns {
     return asked.toSorted((one, other) => takenByAddress(one) - takenByAddress(other))
   }
 
-  /** Does something in somebody's time. */
+  /** Runs `work`, and counts the time for somebody. */
   spend<T>({ from, accountId = '' }: Holder, work: () => T): T {
     const began = performance.now()
     try {
@@ -84,7 +90,7 @@ export class Turns {
     return taken
   }
 
-  /** What went last is done by then, changes too, and what others asked is heard. */
+  /** After two rounds of the event loop the last requests are done, their changes included, and new ones were read. */
   #soon() {
     setImmediate(() => setImmediate(() => this.#letSomeGo()))
   }

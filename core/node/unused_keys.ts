@@ -1,6 +1,7 @@
 /**
- * Every set of readers that somebody wrote for leaves a key behind. Those that open nothing any more are dropped: no stored row
- * is sealed with them, no present readers write under them, and no kept key is sealed to them.
+ * Deletes keys that open nothing any more. Whenever people write after a channel's readers have changed, a new key is made. A
+ * key is still needed if stored rows are sealed with it, if the present readers write with it, or if a needed key is sealed to
+ * it.
  */
 import { setImmediate as breath } from 'node:timers/promises'
 import { decode } from '../../src/core_bridge/wire'
@@ -11,18 +12,18 @@ import { namesOfReaders } from './channel_keys'
 import type { HomeNode } from './home_node'
 import type { StoredRow } from './rows'
 
-/** Others are answered between two pieces. */
+/** How many rows are checked in one go. Other requests are answered in between. */
 const atOnce = 500
-/** Keys of large channels have a box for each group. */
+/** Fewer, because each key of a large channel has a box for every group. */
 const groupedAtOnce = 20
 
 interface Needed {
-  /** What was stored later isn't looked at. */
+  /** What was stored after this change isn't checked, and stays. */
   readonly upTo: number
   readonly keys: Set<string>
 }
 
-/** Drops the rows of a kind that aren't needed, piece by piece. */
+/** Deletes the rows of a kind that aren't needed, part by part. */
 const dropRows = async (
   { rows, changes }: HomeNode,
   scope: string,
@@ -42,7 +43,7 @@ const dropRows = async (
   }
 }
 
-/** Drops what only the node has of a community's keys, and answers which of them are needed. */
+/** Deletes a community's unneeded keys from its office, and returns which keys are needed. */
 const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed> => {
   const { rows } = node
   const office = officeScope(community.id)
@@ -53,7 +54,7 @@ const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed>
     await breath()
   }
   const keys = new Set<string>()
-  // nobody finds these any more, so that from here on only rows that are there already can name an earlier key
+  // First of all, because pages find the present keys in these rows. Afterwards no new row can be sealed with a former key.
   await dropRows(node, office, presentKey, atOnce, ({ id, value, changed }) => {
     const isPresent = changed > upTo || names.has(id)
     if (isPresent && value) keys.add(decode(presentKey.codec, value).keyId)
@@ -75,12 +76,12 @@ const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed>
   return { upTo, keys }
 }
 
-/** Looks at the communities that were needed since the node was started: elsewhere nothing has changed. */
+/** Checks the communities that were needed since the node was started: in all others nothing has changed. */
 export const dropUnusedKeys = async (node: HomeNode) => {
   const needed = new Map<string, Needed>()
   const holders = new Set<string>()
   for (const community of node.communities.loaded) {
-    // one that is on its way has keys before it has messages
+    // a community that is being moved here has its keys before its messages
     if (community.about?.keptBy !== '') continue
     needed.set(community.id, await reviewKeys(node, community))
     for (const userId of community.all(profile).keys()) {

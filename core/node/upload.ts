@@ -1,6 +1,6 @@
 /**
- * Files on their way to the node. They are in memory until they are whole. What has come of one waits some minutes for the
- * rest: on a line that is cut again and again a large file arrives all the same.
+ * Unfinished uploads. A file is in memory until it is complete. If the connection breaks, the received part is kept for some
+ * minutes, so that a large file arrives also over a line that breaks again and again.
  */
 import { sameBytes } from '../model/keys'
 import { minuteMs } from '../model/times'
@@ -18,19 +18,19 @@ class IncomingFile {
 
   constructor(
     readonly deviceId: string,
-    /** The file as it was announced and allowed, whatever is said with later pieces. */
+    /** The file as it was described and allowed at the start. What later pieces say of it is ignored. */
     readonly file: StoredFile,
     readonly memory: Share,
   ) {}
 
-  /** Whether what somebody brings from its beginning is this file, and not another under its id. */
+  /** Whether an upload that starts again is the same file, and not another one with its id. */
   beginsWith(piece: Uint8Array) {
     const first = this.#pieces[0] ?? piece
     const length = Math.min(first.length, piece.length)
     return sameBytes(first.subarray(0, length), piece.subarray(0, length))
   }
 
-  /** Takes the next piece; with the last one the file is there. */
+  /** Adds the next piece. Returns the content when the file is complete. */
   add(piece: Uint8Array) {
     const { size } = this.file
     demand(piece.length > 0 && this.received + piece.length <= size, 'bad file reference')
@@ -56,7 +56,7 @@ export class Uploads {
   begin(who: SignedIn, file: StoredFile) {
     const own = this.#underWay.filter(({ deviceId }) => deviceId === who.deviceId)
     const others = own.filter((one) => one.file.id !== file.id)
-    // a page sends one file after the other, and one more while it moves a community
+    // A page uploads one file after the other, and a second one while it moves a community. Older uploads are dropped.
     for (const one of own) if (one !== others.at(-1)) this.end(one)
     const upload: IncomingFile = new IncomingFile(
       who.deviceId,

@@ -35,7 +35,7 @@ const policy = [
 export const element = (tag: string, content: string | readonly string[]) =>
   `<${tag}>${typeof content === 'string' ? escaped(content) : content.join('')}</${tag}>`
 
-/** The content is made with `element`. */
+/** `content` has to be made with `element`, which escapes texts. */
 export const webPage = (lang: string, title: string, content: readonly string[], status = 200): HttpAnswer => ({
   status,
   headers: { 'Content-Type': 'text/html; charset=utf-8', 'Content-Security-Policy': policy },

@@ -1,4 +1,4 @@
-/** What pages and nodes say to each other when an account ends. */
+/** What pages ask nodes when an account is deleted. */
 import { bytes, nothing, optional, text } from '../../src/core_bridge/wire'
 import { field } from '../model/growing'
 import { nodeOperation } from './node_operation'
@@ -6,8 +6,11 @@ import { nodeOperation } from './node_operation'
 /** Erases the account at a node. */
 export const eraseAccount = nodeOperation(1801, 'eraseAccount', { signature: field(1, bytes) }, nothing)
 
-/** The signature with which an account was deleted, for its other devices; they aren't signed in. */
+/**
+ * The signature with which an account was deleted. Its other devices ask for it without being signed in, since they can't sign
+ * in any more.
+ */
 export const findDeletion = nodeOperation(1802, 'findDeletion', { accountId: field(1, text) }, optional(bytes))
 
-/** How a device learns that its account is no more. */
+/** The refusal for devices of a deleted account. */
 export const accountDeleted = 'this account was deleted'

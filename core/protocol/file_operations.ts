@@ -1,21 +1,21 @@
-/** How pages store files and pictures on a node and get them back: in pieces, between which messages find their way. */
+/** How pages store files and pictures on a node and load them: in pieces, so that messages can pass in between. */
 import { GifPage } from '../../src/core_bridge/core'
 import { bool, bytes, named, nothing, text, u32 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
 import { nodeOperation } from './node_operation'
 
-/** Longer pieces hold up others, shorter ones are for slow lines. */
+/** The largest piece: a longer one would hold up other requests. Slow lines use shorter ones. */
 export const pieceLength = 128 * 1024
 
-/** How much somebody gets who wants so much at most; an older page doesn't say. */
+/** The length of the next piece if a page asks for `most`. Earlier versions don't name that. */
 export const lengthOf = (most: number) => Math.min(most || pieceLength, pieceLength)
 
-/** What sealing adds to a file. */
+/** How many bytes sealing adds to a file. */
 export const sealLength = 28
 
 /**
- * Stores the next piece of a file that is to go with a message of a channel. The answer is how much of the file the node
- * has, from where it goes on: a broken upload too, and one whose last answer was lost is whole.
+ * Stores the next piece of a file for a message. Returns how much of the file the node has, so that the page can continue from
+ * there, also after an interruption or a lost answer.
  */
 export const storePiece = nodeOperation(
   1040,
@@ -36,8 +36,8 @@ export const noFile = 'That file is no longer there.'
 export const Piece = growing({ size: field(1, u32), piece: field(2, bytes) })
 
 /**
- * A file of a community, or an account's own picture, which lies under the account's id. With the message that shows it, it
- * must have come with that: in sealed channels the node can't see what a message names.
+ * Loads a piece of a community's file, or of an account's own picture, which is stored under the account's id. If a message is
+ * named, the file must have been stored for that message: the node can't see which files a sealed message contains.
  */
 export const readPiece = nodeOperation(
   1041,
@@ -52,13 +52,13 @@ export const readPiece = nodeOperation(
   Piece,
 )
 
-/** Store one's own pictures under their ids, for whoever knows them from the person's profile; an empty one ends it. */
+/** Store the account's own pictures. Others find them by the ids in its profile. An empty picture deletes the former one. */
 export const storeOwnPicture = {
   portrait: nodeOperation(1044, 'storePortrait', { picture: field(1, bytes) }, nothing),
   banner: nodeOperation(1045, 'storeBanner', { picture: field(1, bytes) }, nothing),
 } as const
 
-// What people search at the GIF service, and the GIFs themselves, go through their home node.
+// Pages search the GIF service, and load GIFs from it, through their home node.
 
 /** Whether GIFs can be searched at the node. */
 export const offersGifs = nodeOperation(1094, 'offersGifs', {}, bool)

@@ -1,20 +1,21 @@
 /**
- * How page and node agree on a data channel. Each tells three words: by which name and password its end is reached, and the
- * digest of its certificate. The descriptions that their libraries want are written here, so no peer's text gets into them.
+ * How page and node set up a data channel (WebRTC). Each sends three words about its own end: user name, password, and
+ * fingerprint of the certificate. The descriptions that the libraries need are built here, so that no text of the other side
+ * gets into them.
  */
 
-/** Both ends take as much: what fifty people say within 20 ms. */
+/** The largest message, in bytes, at both ends: enough for what fifty people say within 20 ms. */
 export const mostInMessage = 16 * 1024
 
 const endPattern = /^[A-Za-z\d+/]{4,32} [A-Za-z\d+/]{22,64} (?:[A-F\d]{2}:){31}[A-F\d]{2}$/
 
-/** The words of an end, from the description that its own library gives. */
+/** Takes the three words of an end from the description that its own library has made. */
 export const endOf = (description = '') => {
   const word = (name: string) => new RegExp(`^a=${name}(\\S+)`, 'm').exec(description)?.[1]
   return new TextEncoder().encode(`${word('ice-ufrag:')} ${word('ice-pwd:')} ${word('fingerprint:sha-256 ')}`)
 }
 
-/** Describes the other end by its words; nothing if they are none. */
+/** Builds the description of the other end from its three words. Undefined if they are malformed. */
 export const describeEnd = (end: Uint8Array, setup: 'actpass' | 'active', reachedAt: readonly string[] = []) => {
   const words = new TextDecoder().decode(end)
   if (!endPattern.test(words)) return undefined

@@ -1,39 +1,39 @@
 /**
- * Sound and pictures on their way through the node: sealed packets on sockets of their own, so that no news holds up
- * speech. A page sends one packet a message; it gets one message with those of all the others.
+ * The packets in which sound and pictures pass through the node: sealed, and on separate sockets, so that other data never
+ * holds up speech. A page sends one packet per message. It receives messages with the packets of several people.
  */
 import { Reader, Writer } from '../../src/core_bridge/wire'
 
-/** What a person sends at the same time, each as a stream with its own numbers. */
+/** The streams that a page can send at the same time. Each has its own packet numbers. */
 export const Stream = {
-  /** Comes back at once, to measure the way. */
+  /** The relay returns these packets immediately, to measure the round trip. */
   echo: 0,
   voice: 1,
-  /** What a shared screen plays. */
+  /** The sound of a shared screen. */
   screenSound: 2,
   camera: 3,
   screen: 4,
-  /** By this page and node agree on a data channel for voice. */
+  /** Page and node use it to set up a data channel for voice. */
   line: 5,
-  /** Comes back at once by that channel, to judge it. */
+  /** Returned immediately over that channel, to measure its quality. */
   lineTried: 6,
-  /** The same, while the page wants to hear the others there. */
+  /** The same, and asks for the others' voices over that channel. */
   lineUsed: 7,
 } as const
 export type Stream = (typeof Stream)[keyof typeof Stream]
 
 interface StreamBounds {
   readonly mostBytes: number
-  /** What was held up by the network arrives at once: more than is made in a second. */
+  /** More than a page makes in a second, because packets that the network held up arrive together. */
   readonly mostASecond: number
   readonly mostBytesASecond: number
 }
 
 const question: StreamBounds = { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }
 const sound: StreamBounds = { mostBytes: 1300, mostASecond: 150, mostBytesASecond: 150 * 1300 }
-/** Far more than the sharpest screen takes: each byte goes to everybody who watches. */
+/** Far more than the sharpest screen needs. There is a limit because each byte is sent to everybody who watches. */
 const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150, mostBytesASecond: 20_000_000 }
-/** Everybody in the call sees it without being asked. */
+/** Less than for a screen, because everybody in the call gets it without asking. */
 const camera: StreamBounds = { mostBytes: 1_000_000, mostASecond: 75, mostBytesASecond: 5_000_000 }
 
 const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>([
@@ -47,20 +47,20 @@ const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>(
   [Stream.lineUsed, question],
 ])
 
-/** Nothing for a stream that this version doesn't know. */
+/** Undefined for a stream that this version doesn't know. */
 export const boundsOf = (stream: number) => bounds.get(stream)
 
 export interface Packet {
   readonly stream: number
-  /** Counts up from 1 within the stream; no two packets under one key have the same. */
+  /** Counts up from 1 within the stream, and is never repeated while the key is the same. */
   readonly number: number
   readonly box: Uint8Array
-  /** A picture that needs none of those before it: whoever comes late or fell behind goes on with it. */
+  /** A key picture: it can be decoded without the ones before it, so that viewers can begin or continue with it. */
   readonly isKey?: boolean
 }
 
 export interface PassedPacket extends Packet {
-  /** The seat of whoever sent it. */
+  /** The seat of the sender. */
   readonly from: number
 }
 
@@ -84,7 +84,7 @@ export const readPacket = (message: Uint8Array): Packet => {
   return { ...readMarked(from.byte()), number: from.u32(), box: from.rest() }
 }
 
-/** A message to a hearer is any number of these, one after another. */
+/** A message to a listener consists of one or more of these. */
 export const passedBytes = (packet: PassedPacket) => {
   const { from, number, box } = packet
   const out = new Writer(box.length + 13)
@@ -104,9 +104,9 @@ export const readPassed = (message: Uint8Array, most = Number.POSITIVE_INFINITY)
   return packets
 }
 
-/** Lets each number of a stream count once, though some overtake others on the way. */
+/** Lets each packet of a stream pass only once, also if packets arrive in another order. */
 export class OnceEach {
-  /** The latest number for each remainder: whatever isn't later than that has been here or is too late. */
+  /** The highest number so far, by its remainder. A packet that isn't higher is a duplicate or too late. */
   readonly #latest = new Uint32Array(64)
 
   take(number: number) {
@@ -117,14 +117,14 @@ export class OnceEach {
   }
 }
 
-/** Where a node takes these sockets, with the ticket that it gave to one device for one of them. */
+/** The path for sound sockets. It is followed by a ticket, which the node has given to one device for one socket. */
 export const mediaPath = '/media/'
 
-/** The same for pictures: they have a socket of their own, so that none holds up speech. */
+/** The path for picture sockets, which are separate so that pictures never hold up speech. */
 export const picturesPath = '/pictures/'
 
 /**
- * In the place of a sender's seat: the node itself tells somebody who shares how many watch, as the packet's number. Whoever
- * has just come, or fell behind, waits for a key picture.
+ * Stands in `from` if a packet comes from the node itself. Its `number` then tells a page how many people watch its stream. If
+ * there are any, one of them needs a key picture, to begin or to continue.
  */
 export const fromNode = 0

@@ -1,6 +1,6 @@
 /**
- * Bringing a community from one node to another. Nodes never talk to each other: the owner's page carries everything over,
- * sealed as it is and with all that opens it, and every member's page comes after it with the member's read marks.
+ * How a community moves from one node to another. Nodes never talk to each other: the owner's page copies everything, still
+ * sealed and with the sealed keys. Then each member's page joins at the new node and brings the member's read marks along.
  */
 import {
   bool,
@@ -21,10 +21,10 @@ import { About, InviteLink, type Message } from '../model/rows'
 import { nodeOperation } from './node_operation'
 import { Decision } from './node_operations'
 
-/** What a node says of a community that it keeps no longer, or not yet. */
+/** The refusal of a node that isn't a community's keeper any more, or not yet. */
 export const hasMoved = 'the community has moved to another node'
 
-/** A row as one node has it and the other takes it. */
+/** A row as it is copied from the old node to the new one. */
 const CarriedRow = settled({ kind: u8, id: text, value: optional(bytes), sealedWith: optional(text), born: u64 })
 export type CarriedRow = Value<typeof CarriedRow>
 
@@ -34,7 +34,7 @@ const CarriedFile = growing({
   accountId: field(3, text),
   belongsTo: field(4, text),
   size: field(5, u32),
-  /** Files are kept as long as if they had always been there. */
+  /** When the file was first stored: the time for which files are kept doesn't begin again with a move. */
   storedAt: field(6, u64),
 })
 export type CarriedFile = Value<typeof CarriedFile>
@@ -48,8 +48,8 @@ export const handOver = nodeOperation(
 )
 
 /**
- * Begins at the new node, which learns from the signatures of all its owners whose the community is, and keeps it closed until
- * the present one comes in.
+ * The first step at the new node. The signed handovers in `about` prove to it who owns the community. It keeps the community
+ * closed until the owner joins.
  */
 export const expectCommunity = nodeOperation(
   1060,
@@ -57,32 +57,32 @@ export const expectCommunity = nodeOperation(
   {
     about: field(1, About),
     profiles: field(2, list(SignedProfile)),
-    /** What becomes of old files, as its owner chose. */
+    /** How long old files are kept, as the owner has chosen. */
     storage: field(3, optional(growing({ oldestFirst: field(1, bool), keepDays: field(2, u32) }))),
   },
   nothing,
 )
 
-/** The files that there are to carry, and the number of the node's latest change. */
+/** Lists the files to copy, and names the node's latest change. */
 export const listBelongings = nodeOperation(
   1061,
   'listBelongings',
   {
     communityId: field(1, text),
-    /** Who carries the last of it has nobody change anything meanwhile. */
+    /** Refuses changes for a moment, while the last part is copied. */
     pause: field(2, bool),
   },
   growing({ files: field(2, list(CarriedFile)), latest: field(3, u64) }),
 )
 
 const CarriedRows = list(growing({ scope: field(1, text), rows: field(2, list(CarriedRow)) }))
-/** How far the rows of a community were taken: up to a change in one of its scopes. */
+/** How far a community's rows were read: up to this change in this scope. */
 const Reached = growing({ scope: field(1, text), change: field(2, u64) })
 export type Reached = Value<typeof Reached>
 
 /**
- * What of a community changed after one number and up to another, with the keys of all its members; in pieces, of which each
- * names what the next goes on from.
+ * Reads the rows of a community that changed after one number and up to another, with the keys of all members. The answer is
+ * one part of them; its `reached` has to be sent with the next call.
  */
 export const takeRows = nodeOperation(
   1070,
@@ -105,7 +105,7 @@ export const bringRows = nodeOperation(
 
 const Links = list(growing({ code: field(1, text), link: field(2, InviteLink) }))
 
-/** The invite links that lead into a community. */
+/** Reads the invite links of a community. */
 export const takeLinks = nodeOperation(1097, 'takeLinks', { communityId: field(1, text) }, Links)
 
 export const bringLinks = nodeOperation(
@@ -115,7 +115,7 @@ export const bringLinks = nodeOperation(
   nothing,
 )
 
-/** The node to which an invite link leads by now; empty where it leads no further. */
+/** The node to which an invite link's community has moved from here; empty if it hasn't moved. */
 export const followLink = nodeOperation(1099, 'followLink', { code: field(1, text) }, text)
 
 export const bringFile = nodeOperation(
@@ -125,7 +125,7 @@ export const bringFile = nodeOperation(
   nothing,
 )
 
-/** Closes the community at the old node; false when something changed after a number, which is to be carried first. */
+/** Closes the community at the old node. Returns false if something changed after `upTo`: that has to be copied first. */
 export const moveAway = nodeOperation(
   1065,
   'moveAway',
@@ -133,7 +133,10 @@ export const moveAway = nodeOperation(
   bool,
 )
 
-/** Who keeps a community. A node that doesn't says where it has gone from there, or from where it is being brought. */
+/**
+ * Asks a node whether it is the keeper of a community. If not, it names the node to which the community has moved, or from
+ * which it is being moved here.
+ */
 export const findKeeper = nodeOperation(
   1069,
   'findKeeper',
@@ -141,25 +144,25 @@ export const findKeeper = nodeOperation(
   growing({ isHere: field(1, bool), address: field(2, text), isComing: field(3, bool) }),
 )
 
-/** Comes in at the new node, as the member that one was at the old one, and having read as much. */
+/** Joins a moved community at the new node, with the same roles and read marks as at the old one. */
 export const comeAfter = nodeOperation(
   1066,
   'comeAfter',
   {
     communityId: field(1, text),
     marks: field(2, list(Decision)),
-    /** Of the invite link by which they had come to the old one. */
+    /** The code of the invite link by which the person had joined at the old node. */
     code: field(3, text),
   },
   nothing,
 )
 
-/** No node is asked about more at once. */
+/** How many rows `compareWritten` accepts in one call. */
 export const mostCompared = 10_000
 
 /**
- * What of a channel's history the node lacks, and what it has as it was before it was changed, among rows that are named with
- * their editions.
+ * Compares rows of a channel's history with what the node has. Returns the ids of those that it lacks, and of those that it has
+ * in an older edition.
  */
 export const compareWritten = nodeOperation(
   1103,
@@ -172,10 +175,12 @@ export const compareWritten = nodeOperation(
   growing({ missing: field(1, list(text)), older: field(2, list(text)) }),
 )
 
-/** Nothing that was deleted is changed any more. */
+/** Higher than all others, so that a deleted message can't be changed any more. */
 export const deletedEdition = 0xffff_ffff
 export const editionOf = ({ withdrawn, edition }: Pick<Message, 'withdrawn' | 'edition'>) =>
   withdrawn ? deletedEdition : edition
 
-/** The last thing at the old node, which keeps nothing when everybody has done it. */
+/**
+ * Leaves the community at the old node: the last step. When all members have done so, the node deletes what it still had of it.
+ */
 export const leaveBehind = nodeOperation(1067, 'leaveBehind', { communityId: field(1, text) }, nothing)

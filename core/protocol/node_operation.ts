@@ -1,13 +1,10 @@
-/** How pages and home nodes declare what they ask of each other: pages of one version talk to nodes of another. */
+/** Declares the operations that pages ask nodes, so that pages and nodes of different versions understand each other. */
 import type { RemoteOperation } from '../../src/core_bridge/link'
 import type { Operation } from '../../src/core_bridge/operations'
 import { type Lasting, named } from '../../src/core_bridge/wire'
 import { type GrowingFields, type GrowingValues, growing } from '../model/growing'
 
-/**
- * An operation of a feature as a page and a node tell it to each other: also one of the core's own, whose records say nothing
- * of versions by themselves.
- */
+/** Makes one of the application's own operations fit for pages and nodes of different versions: its fields are sent by name. */
 export const betweenVersions = <A, R>(operation: Pick<Operation<A, R>, 'number' | 'args' | 'result'>) => ({
   ...operation,
   args: named(operation.args),

@@ -1,4 +1,4 @@
-/** What the pages and a home node say to each other beyond the core's own operations. */
+/** What pages ask a node beyond the application's own operations, which `passOn` passes on. */
 import { CommunityKind } from '../../src/core_bridge/core'
 import {
   bool,
@@ -23,17 +23,17 @@ import { KeyBox, SealedKey } from '../model/rows'
 import { nodeOperation } from './node_operation'
 
 /**
- * Grows when what one side means is no longer what the other understands, as new fields and operations alone never are.
- * Pages and nodes that are both at least this old deal with each other.
+ * Increase it if a change makes pages and nodes misunderstand each other; new fields and operations never do. Pages and nodes
+ * with different numbers refuse each other.
  */
 export const protocolVersion = 1
 
-/** What a node says that had no room for a change. */
+/** The refusal of a node whose disk is full. */
 export const nodeDiskFull = "This node's disk is full. Whoever runs it has to make some room."
 
 /**
- * First thing on every connection: the node's challenge, which the device then signs together with the node's address. Every
- * version says it, so it never changes but by fields that others may ignore.
+ * The first question on every connection. The node answers with a challenge, which the device signs together with the node's
+ * address. All versions must understand this operation: add only fields that others can ignore.
  */
 export const hello = nodeOperation(
   1001,
@@ -45,8 +45,8 @@ export const hello = nodeOperation(
 export const signInPurpose = (address: string) => `velwyn sign-in ${address}`
 
 /**
- * Signs a device in and leaves its account's newest profile; an account that the node has never seen is taken in. The
- * answer is the node's profile of the account where that is newer.
+ * Signs a device in, and stores its account's profile if that is new or newer. Returns the node's profile of the account if
+ * that is the newer one.
  */
 export const signIn = nodeOperation(
   1002,
@@ -55,16 +55,16 @@ export const signIn = nodeOperation(
   optional(SignedProfile),
 )
 
-/** How a device learns that its account removed it. */
+/** The refusal for a device that its account has removed. */
 export const deviceRemoved = 'DEVICE_REMOVED: this device was removed from the account'
 
-/** The profile of an account at home here, for restoring it from its words. */
+/** The profile of an account whose home is this node. It is needed to restore the account from its recovery words. */
 export const findProfile = nodeOperation(1003, 'findProfile', { accountId: field(1, text) }, optional(SignedProfile))
 
-/** Brings the newest profile of somebody else to a node that may have an earlier one. */
+/** Sends another person's newest profile to a node that may have an older one. */
 export const bringProfile = nodeOperation(1030, 'bringProfile', { person: field(1, SignedProfile) }, nothing)
 
-/** A page's copy of a scope: it holds history from a birth on, and everything else. */
+/** What a page has of a scope: history from a birth on, and everything else. */
 const CopyStart = settled({ scope: text, from: u64 })
 
 export const NewRow = settled({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
@@ -73,7 +73,7 @@ const NewRows = list(NewRow)
 
 const written = new WeakMap<readonly NewRow[], Uint8Array>()
 
-/** Rows that one page after the other is told are written once, and go out as the same bytes each time. */
+/** Encodes rows once and remembers the bytes, for rows that are sent to many pages. */
 export const toldOften = (rows: readonly NewRow[]) => {
   written.set(rows, encode(NewRows, rows))
   return rows
@@ -90,16 +90,16 @@ const ToldRows: typeof NewRows = {
 
 const ScopeNews = growing({
   scope: field(1, text),
-  /** The copy begins here, whatever the page had before. */
+  /** These rows are the beginning of the whole scope, and replace what the page had of it. */
   isFull: field(2, bool),
   from: field(3, u64),
   rows: field(4, ToldRows),
-  /** How many members the community has while most of them are still to come, behind everything else; 0 once all were told. */
+  /** The number of members, if most of them are still to be sent after everything else; 0 once all were sent. */
   members: field(5, u32),
 })
 export type ScopeNews = Value<typeof ScopeNews>
 
-/** Something that is passed on and never kept: who types, who calls. */
+/** Something that is passed on and never stored, for example who is typing. */
 export const Signal = growing({
   /** Which signal it is. */
   number: field(1, u32),
@@ -112,8 +112,8 @@ export const Signal = growing({
 export type Signal = Value<typeof Signal>
 
 /**
- * Passes signals on to those who have the scope open, or to one account or device among them. The answer counts for each how
- * many pages it went to.
+ * Passes signals on to those who have the scope open, or to one account or device among them. Returns for each signal to how
+ * many pages it was sent.
  */
 export const passSignals = nodeOperation(
   1010,
@@ -127,7 +127,7 @@ export const passSignals = nodeOperation(
   list(u32),
 )
 
-/** Empty for somebody who isn't there. */
+/** Empty for somebody who is offline. */
 const ShownStatus = oneOf('', 'online', 'idle', 'dnd', 'invisible')
 export type ShownStatus = Value<typeof ShownStatus>
 
@@ -138,67 +138,70 @@ const News = growing({
   now: field(1, u64),
   /** The number of the node's latest change. */
   latest: field(2, u64),
-  /** The page now has all there was up to that change. */
+  /** The page now has every change up to `latest`. */
   complete: field(3, bool),
   closed: field(4, list(text)),
-  /** Accounts, then communities, then channels: what a scope needs comes before it. */
+  /** Accounts, then communities, then channels: each scope needs the ones before it. */
   scopes: field(5, list(ScopeNews)),
   signals: field(6, list(Signal)),
-  /** Who came, went or changed their status; without one they aren't there. */
+  /** People whose status has changed. It is empty if they are offline. */
   statuses: field(7, list(growing({ userId: field(1, text), status: field(2, ShownStatus) }))),
-  /** Keys of large channels that rows in this answer were written under, with the boxes that the device can open. */
+  /** Keys of large channels with which rows in this answer are sealed. They contain only boxes that the device can open. */
   keys: field(8, list(NamedKey)),
   /** The first answer on a connection names the node's latest starts. */
   starts: field(9, Starts),
-  /** The copy is of another past since this number: the page has to begin it anew, and is told nothing else. */
+  /**
+   * The page's copy and the node differ since this number, because the node was restored from a backup. The page has to resync,
+   * and the answer contains nothing else.
+   */
   divergedAt: field(10, optional(u64)),
 })
 export type News = Value<typeof News>
 export const noNews = emptyOf(News)
 
-/** What a page has of a node. */
+/** What a page has of a node, and how the node should continue. */
 const Copied = growing({
-  /** Everything up to this change. */
+  /** The page has every change up to this one. */
   after: field(1, u64),
   copies: field(2, list(CopyStart)),
   past: field(3, optional(Past)),
-  /** Everything is to be told as to a page that has nothing. */
+  /** The node has to send every scope in full. */
   needsAll: field(4, bool),
-  /** Scopes of which the page didn't take everything that it was told: they begin anew. */
+  /** Scopes of which the page has skipped news or lacks members: they are sent in full. */
   skipped: field(5, list(text)),
-  /** The members of large communities may come later than everything else. */
+  /** The node may send the members of large communities after everything else. */
   membersLater: field(6, optional(bool)),
 })
 export type Copied = Value<typeof Copied>
 
 /**
- * What changed since the last answer. The question stays open until there is something. The first one on a connection
- * tells what the page has.
+ * Asks for everything that has changed since the last answer. The node answers as soon as there is something. The first
+ * question on a connection says what the page has.
  */
 export const news = nodeOperation(1004, 'news', { start: field(1, optional(Copied)) }, News)
 
 /**
- * The number of the answer to `news` on this connection that has everything up to now. Pages wait for it after a change of
- * their own, to find it in their copy.
+ * The number of the answer to `news`, counted on this connection, that contains every change up to now. After a change of its
+ * own a page waits for that answer, so that its copy has the change.
  */
 const answer = u32
 
-/** What a page wants to have of a channel beyond its copy. */
+/** What a page wants of a channel beyond its copy. */
 const Wanted = growing({
   scope: field(1, text),
-  /** So many older messages, with which the copy then begins. */
+  /** How many older messages to send. The copy then begins with these. */
   older: field(2, u32),
-  /** Single messages from before, by their births: from then on their changes are told too. */
+  /** Births of single messages from before the copy. From then on the page also gets their changes. */
   births: field(3, list(u64)),
 })
 export type Wanted = Value<typeof Wanted>
 
-/** Has the open question answered at once, with what is wanted. */
+/** Makes the node answer the open question immediately, with what is wanted. */
 export const flush = nodeOperation(1005, 'flush', { wanted: field(1, list(Wanted)) }, answer)
 
 /**
- * One of the core's own operations, passed on as it came. One that changes something is done once however often it is sent
- * with the same id.
+ * Passes on one of the application's own operations as it is. A change is made only once, however often it is sent with the
+ * same id.
  */
 export const passOn = nodeOperation(
   1006,
@@ -211,19 +214,20 @@ export const passOn = nodeOperation(
 const NewKey = growing({
   id: field(1, text),
   readers: field(2, text),
-  /** The key that its maker can't open; empty when there was none. */
+  /** The former key, if this one's maker can't open it; empty if there was none. */
   replaces: field(3, text),
   signature: field(4, Signature),
   sealedWith: field(5, PublicKey),
   boxes: field(6, list(KeyBox)),
-  /** That of a group's key. */
+  /** The public half, if it is a group's key. */
   publicKey: field(7, PublicKey),
 })
 export type NewKey = Value<typeof NewKey>
 
 /**
- * Something that a person writes into a channel, under an id that its page chose: sent again, it is there once. Written
- * for others than those who may read the channel now, it isn't taken: the page learns who they are and seals it again.
+ * Stores what a person writes in a channel. The page chooses the id, so that a message that is sent again isn't stored twice.
+ * `taken` is false if it wasn't sealed for exactly those who may read the channel now: the page then updates its copy and seals
+ * it again.
  */
 export const write = nodeOperation(
   1007,
@@ -234,7 +238,7 @@ export const write = nodeOperation(
     /** The number of the kind of row. */
     kind: field(3, u8),
     id: field(4, text),
-    /** Changes the content of a message that is there. */
+    /** Changes a message that exists already. */
     edits: field(5, bool),
     /** The thread of a reply, the message of a reaction. */
     belongsTo: field(6, text),
@@ -242,7 +246,7 @@ export const write = nodeOperation(
     box: field(8, bytes),
     signature: field(9, Signature),
     newKey: field(10, optional(NewKey)),
-    /** What was stored to go with a new message. */
+    /** The ids of the files that were stored for a new message. */
     files: field(11, list(text)),
     edition: field(12, u32),
   },
@@ -250,7 +254,7 @@ export const write = nodeOperation(
 )
 export type Writing = Value<typeof write.args>
 
-/** Takes back reactions of one's own. */
+/** Removes the account's own reactions. */
 export const takeBack = nodeOperation(
   1008,
   'takeBack',
@@ -258,7 +262,7 @@ export const takeBack = nodeOperation(
   nothing,
 )
 
-/** Has a new key kept, for the present readers of a channel or one group of them, unless they have one. */
+/** Stores a new key for the present readers of a channel, or for one group of them, unless they have one already. */
 export const offerKey = nodeOperation(
   1011,
   'offerKey',
@@ -277,7 +281,7 @@ export const findKeys = nodeOperation(
   }),
 )
 
-/** Gives keys that one of the account's devices can open to another one. */
+/** Gives another of the account's devices the keys that this one can open. */
 export const passKeysOn = nodeOperation(
   1013,
   'passKeysOn',
@@ -289,11 +293,14 @@ export const passKeysOn = nodeOperation(
   nothing,
 )
 
-/** A row that the account's devices decide, such as whom it blocked; without a value there is none any more. */
+/** A row that the account's devices decide, such as whom it has blocked. Without a value the row is deleted. */
 export const Decision = growing({ kind: field(1, u8), id: field(2, text), value: field(3, optional(bytes)) })
 export type Decision = Value<typeof Decision>
 
-/** Has decisions kept for all of the account's devices. The answer is how those stand that the node refused. */
+/**
+ * Stores decisions for all of the account's devices. Returns the ones that the node refused, with the values that it has
+ * instead.
+ */
 export const keepDecisions = nodeOperation(
   1014,
   'keepDecisions',
@@ -301,7 +308,7 @@ export const keepDecisions = nodeOperation(
   list(Decision),
 )
 
-/** The birth of the newest message before another one, whoever can read it; 0 where there is none. */
+/** The birth of the newest message before another one, whether or not this device can read it; 0 if there is none. */
 export const newestBefore = nodeOperation(
   1096,
   'newestBefore',
@@ -312,7 +319,6 @@ export const newestBefore = nodeOperation(
 /** Joins a community by the code of an invite link; the answer is its id. */
 export const joinByCode = nodeOperation(1020, 'joinByCode', { code: field(1, text) }, text)
 
-/** Asks somebody into a community or group. */
 export const invite = nodeOperation(
   1021,
   'invite',
@@ -322,7 +328,9 @@ export const invite = nodeOperation(
 
 export const joinInvited = nodeOperation(1022, 'joinInvited', { communityId: field(1, text) }, nothing)
 
-/** Opens the one conversation of two people, whichever of them is first; says whether the other has still to come. */
+/**
+ * Opens the one conversation of two people, whichever of them starts it. `waits` is true if the other person hasn't joined yet.
+ */
 export const startDirect = nodeOperation(
   1023,
   'startDirect',
@@ -330,7 +338,7 @@ export const startDirect = nodeOperation(
   growing({ conversationId: field(1, text), waits: field(2, bool) }),
 )
 
-/** Opens a group; asked again with the same id of the attempt, it is the same group. */
+/** Creates a group. If it is asked again with the same `attempt`, it returns the same group. */
 export const startGroup = nodeOperation(
   1024,
   'startGroup',
@@ -338,7 +346,7 @@ export const startGroup = nodeOperation(
   text,
 )
 
-/** Tells somebody at home here that they are invited. */
+/** Leaves an invitation for a person whose home is this node. */
 export const leaveInvitation = nodeOperation(
   1025,
   'leaveInvitation',
@@ -347,7 +355,7 @@ export const leaveInvitation = nodeOperation(
     communityId: field(2, text),
     kind: field(3, CommunityKind),
     node: field(4, text),
-    /** Names of some who are there already. */
+    /** Names of some of its members. */
     present: field(5, text),
     serverReads: field(6, bool),
   },
@@ -356,8 +364,11 @@ export const leaveInvitation = nodeOperation(
 
 export const dropInvitation = nodeOperation(1026, 'dropInvitation', { communityId: field(1, text) }, nothing)
 
-/** Keeps the secret with which a device seals its account's recovery words, at the account's home node, for it alone. */
+/**
+ * Stores the secret with which a device seals the recovery words. It is at the account's home node, and only this device gets
+ * it.
+ */
 export const keepWordsSecret = nodeOperation(1300, 'keepWordsSecret', { secret: field(1, bytes) }, nothing)
 export const findWordsSecret = nodeOperation(1301, 'findWordsSecret', {}, bytes)
-/** What a node says that has none for the device. */
+/** The refusal of a node that has no such secret for the device. */
 export const wordsLost = 'this account has no recovery secret to share'

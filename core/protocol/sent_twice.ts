@@ -1,13 +1,16 @@
-/** Sound on a line that loses packets: each message takes the one before it along, so that only two losses in a row are heard. */
+/**
+ * For sound on a line that loses packets: each message also contains the one before it, so that only two losses in a row are
+ * heard.
+ */
 import { type Bytes, joined } from '../model/keys'
 
-/** More would travel as two, and be lost with either. */
+/** In bytes. A longer message would be sent as two network packets, and be lost with either of them. */
 const mostTogether = 1100
 
 export class SentTwice {
   #before: Bytes = new Uint8Array()
 
-  /** What to send for the next message. */
+  /** Returns what to send: the message, with the one before it if both fit. */
   next(message: Bytes) {
     const together = joined(this.#before, message)
     this.#before = message

@@ -1,15 +1,18 @@
 /**
- * Signals are passed on and never stored: who types, who speaks, who calls, what moves on a table. A signal goes to those who
- * have a scope open, or to one account or device among them.
+ * Signals are passed on and never stored: who is typing, speaking or calling, and the moves in a game. A signal goes to those
+ * who have a scope open, or to one account or device among them.
  */
 import { encode, type Lasting, nothing, text } from '../../src/core_bridge/wire'
 import { ChannelRight } from '../model/community'
 import { field, growing } from '../model/growing'
 
 interface Options {
-  /** What its sender must be allowed in the channel at this moment; seeing it is enough otherwise. With 0 only nodes say it. */
+  /**
+   * The right that the sender needs in the channel at that moment, by default that to see it. With 0 only nodes can send the
+   * signal.
+   */
   readonly right?: number
-  /** In encrypted channels it is sealed under the channel's key and signed by its device, as messages are. */
+  /** In encrypted channels the content is sealed with the channel's key and signed by the sender's device, as messages are. */
   readonly sealed?: boolean
 }
 
@@ -33,7 +36,7 @@ export const signalKind = <T>(
 
 export const signalOf = (number: number) => kinds.get(number)
 
-/** What the node itself says has no sender. */
+/** Makes a signal of the node itself, which has no sender. */
 export const saidByNode = <T>({ number, codec }: SignalKind<T>, scope: string, value: T) => ({
   number,
   scope,
@@ -42,13 +45,16 @@ export const saidByNode = <T>({ number, codec }: SignalKind<T>, scope: string, v
   content: encode(codec, value),
 })
 
-/** A picture's piece fits; more goes in several. */
+/** In bytes: enough for a piece of a picture. Larger content has to be sent in several signals. */
 export const largestSignal = 300 * 1024
 
-/** Told again and again while somebody writes. */
+/** Sent repeatedly while somebody is typing. */
 export const typing = signalKind(1, nothing, { right: ChannelRight.send })
 
-/** Nobody can have answered before: the answer is sealed and signed, so its page is there now. */
+/**
+ * Asks a page whether it is connected now. Its answer contains the random `question` and is signed, so that no node can replay
+ * an old one.
+ */
 const Question = growing({ question: field(1, text) })
 export const areYouThere = signalKind(2, Question)
 export const hereIAm = signalKind(3, Question, { sealed: true })

@@ -1,4 +1,4 @@
-/** Who gets what from whom, as the node told it last. */
+/** Who receives which stream from whom, as the node has said last. */
 import type { Flow, Talk } from './told'
 
 const nobody: readonly number[] = []
@@ -12,7 +12,7 @@ export class Routes {
   readonly #seats = new Set<number>()
   readonly #flows = new Map<string, Flow>()
 
-  /** Takes a talk as it is now, and answers what ended there. */
+  /** Replaces what is known of a call. Returns the seats that have left it, and the streams that nobody receives any more. */
   take(talk: Talk): { readonly left: readonly number[]; readonly ended: readonly Flow[] } {
     const before = this.#talks.get(talk.room) ?? { seats: [], flows: [] }
     for (const seat of before.seats) this.#seats.delete(seat)
@@ -31,12 +31,12 @@ export class Routes {
     return this.#seats.has(seat)
   }
 
-  /** Who gets what somebody sends now. */
+  /** The seats that receive a stream. */
   of(sent: Pick<Flow, 'from' | 'stream'>) {
     return this.#flows.get(nameOf(sent))?.to ?? nobody
   }
 
-  /** All that somebody gets. */
+  /** All streams that a seat receives. */
   to(seat: number) {
     return [...this.#flows.values()].filter(({ to }) => to.includes(seat))
   }

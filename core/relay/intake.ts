@@ -1,4 +1,4 @@
-/** What one socket sends of one stream: never more, larger or older packets than are needed. */
+/** Limits what one socket may send in one stream: packets that are too many, too large, too old or duplicates are dropped. */
 import { boundsOf, OnceEach, type Packet } from '../protocol/media'
 
 class Intake {
@@ -16,7 +16,7 @@ class Intake {
       this.#count = 0
       this.#bytes = 0
     }
-    // what comes again, by either way, isn't more than was made
+    // duplicates don't count towards the limits: a page may send the same packet over the socket and over the data channel
     if (!this.#once.take(number)) return false
     this.#count++
     this.#bytes += box.length

@@ -1,5 +1,5 @@
 /**
- * The relay: a process that passes on sound and pictures and does nothing else, so that nothing the node does can be heard. It
+ * The relay: a process that does nothing but pass on sound and pictures, so that the node's other work never delays them. It
  * gets its sockets from the node, and ends with it.
  */
 import { IncomingMessage } from 'node:http'
@@ -14,7 +14,7 @@ import { VoicePort } from './voice_port'
 /** Room for the largest picture. */
 const largestMessage = 2 * 1024 ** 2
 
-/** Fails when the node has ended, and this process with it. */
+/** Errors are ignored: they mean that the node has ended, and this process ends with it. */
 const say = (said: Said) => process.send?.(said, undefined, undefined, () => {})
 
 const portNumber = Number(process.argv[2])
@@ -25,7 +25,7 @@ const relays = {
   pictures: new PictureRelay(audience, (seat, state) => say({ says: 'socket', way: 'pictures', seat, state })),
 }
 const server = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
-/** Sockets that the node hasn't let go of yet. */
+/** Sockets that the node has sent and still reads from: they are opened when it has released them. */
 const taken = new Map<number, { readonly socket: Socket; readonly request: IncomingMessage; seat: number; way: Way }>()
 
 const open = (number: number) => {
@@ -33,7 +33,7 @@ const open = (number: number) => {
   taken.delete(number)
   if (!one) return
   const { socket, request, seat, way } = one
-  // they may have left while it was on its way
+  // the person may have left the call while the socket was on its way
   if (!audience.has(seat)) return socket.destroy()
   server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => relays[way].connect(opened, seat))
 }
@@ -57,5 +57,5 @@ process.on('message', (told: Told, socket: Socket | undefined) => {
   }
 })
 process.on('disconnect', () => process.exit())
-// the node ends at these, and the relay with it
+// ignored: the node ends at these signals, and the relay ends when the node does
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => {})

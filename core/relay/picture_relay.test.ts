@@ -15,7 +15,7 @@ beforeAll(async () => {
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   server.on('connection', (socket, { url }) => {
     const seat = Number(url?.slice(1))
-    // what a machine's lines hold back by themselves is another amount each time
+    // the real amount differs from run to run, because the system buffers too
     const unread = () => people.find(({ number }) => number === seat)?.unread ?? 0
     Object.defineProperty(socket, 'bufferedAmount', { get: unread })
     relay.connect(socket, seat)
@@ -35,7 +35,7 @@ afterAll(() => {
 class TestViewer {
   readonly watchers: number[] = []
   readonly got: PassedPacket[] = []
-  /** So many bytes wait for them. */
+  /** How many bytes wait to be sent to this viewer. */
   unread = 0
   socket!: WebSocket
 
@@ -62,12 +62,12 @@ class TestViewer {
     this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(3) }))
   }
 
-  /** The numbers of the pictures that came. */
+  /** The numbers of the pictures that have arrived. */
   get seen() {
     return this.got.filter(({ from }) => from !== fromNode).map(({ number }) => number)
   }
 
-  /** How often the node wanted a key picture for somebody. */
+  /** How often the relay has asked for a key picture. */
   get asked() {
     return this.got.filter(({ from, number }) => from === fromNode && number > 0).length
   }
@@ -91,7 +91,7 @@ test('whoever comes late begins with a key picture, for which the node asks', as
   ada.show(5)
   await expect.poll(() => eve.seen).toEqual([4, 5])
   expect(ben.seen).toEqual([1, 2, 3, 4, 5])
-  // a lost connection goes on with a key picture too
+  // after a lost connection a viewer continues with a key picture too
   ben.socket.terminate()
   await ben.come()
   await expect.poll(() => ada.asked).toBe(3)
@@ -112,7 +112,7 @@ test('whoever reads slowly misses pictures, and nobody else does', async () => {
   ada.show(3, true)
   await expect.poll(() => eve.seen).toEqual([1, 2, 3])
   ben.unread = 0
-  // once it has caught up, the node asks for a key picture and goes on with that
+  // once ben has caught up, the relay asks for a key picture and continues with that
   const before = ada.asked
   let next = 3
   await expect

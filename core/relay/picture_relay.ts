@@ -1,6 +1,6 @@
 /**
- * Passes sealed pictures, and the sound that goes with them, on to those who watch. Whoever reads too slowly misses pictures
- * until the next one that needs none before it; nobody else notices.
+ * Passes sealed pictures, and the sound that goes with them, on to those who watch. A viewer who reads too slowly misses
+ * pictures until the next key picture. Other viewers aren't affected.
  */
 import type { RawData, WebSocket } from 'ws'
 import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
@@ -8,10 +8,10 @@ import { nameOf, type Routes, type Watched } from './audience'
 import { Intakes } from './intake'
 import type { SocketState } from './told'
 
-/** A page that hasn't read everything for so long has fallen behind. */
+/** If a page hasn't read everything for this long, it has fallen behind. */
 const behindMs = 1000
 const mostUnread = 8 * 1024 ** 2
-/** So much is always under way. */
+/** The page counts as having read everything if no more bytes than this are waiting. */
 const littleUnread = 64 * 1024
 const betweenAsksMs = 1000
 const pulseMs = 10_000
@@ -20,7 +20,7 @@ const hasPictures = (stream: number) => stream === Stream.screen || stream === S
 
 class Viewer {
   readonly intakes = new Intakes()
-  /** What waits for a key picture, and when one was asked for. */
+  /** Streams that wait for a key picture, with the time when one was last asked for. */
   readonly #waiting = new Map<string, number>()
   #caughtUpAt = performance.now()
 
@@ -30,7 +30,7 @@ class Viewer {
     private readonly askForKey: (watched: Watched) => void,
   ) {}
 
-  /** Goes on, or begins, with a key picture. */
+  /** Begins a stream, or continues it, with the next key picture. */
   begin(watched: Watched) {
     this.#waiting.set(nameOf(watched), performance.now())
     this.askForKey(watched)
@@ -61,7 +61,7 @@ class Viewer {
 }
 
 export class PictureRelay {
-  /** By the seats of their people. */
+  /** By seat. */
   readonly #lines = new Map<number, Viewer>()
 
   constructor(
@@ -69,13 +69,13 @@ export class PictureRelay {
     private readonly tell: (seat: number, state: SocketState) => void,
   ) {}
 
-  /** Takes somebody's socket; their earlier one has to go. */
+  /** Adds the socket of a seat, and closes its former one. */
   connect(socket: WebSocket, seat: number) {
     const line = new Viewer(seat, socket, (watched) => this.tellWatchers(watched))
     this.#lines.get(seat)?.socket.terminate()
     this.#lines.set(seat, line)
     let answered = true
-    // whoever only watches says nothing by themselves
+    // pages that only watch send nothing by themselves, so a dead connection is noticed only with pings
     const pulse = setInterval(() => {
       if (!answered) return socket.terminate()
       answered = false
@@ -97,12 +97,12 @@ export class PictureRelay {
     for (const watched of this.audience.to(seat)) if (hasPictures(watched.stream)) line.begin(watched)
   }
 
-  /** Somebody watches from now on, or has lost track. */
+  /** Somebody begins to watch a stream, or can't decode it any more. */
   watch(watcher: number, watched: Watched) {
     this.#lines.get(watcher)?.begin(watched)
   }
 
-  /** Tells somebody who shares how many watch: they send a key picture, or nothing any more. */
+  /** Tells a page how many people watch its stream. The page then sends a key picture, or stops if nobody watches. */
   tellWatchers(watched: Watched) {
     const number = this.audience.of(watched).length
     const told = { from: fromNode, stream: watched.stream, number, box: new Uint8Array() }

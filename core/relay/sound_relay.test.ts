@@ -27,7 +27,7 @@ afterAll(() => {
   server.close()
 })
 
-/** From now on only these are heard, by only these others. */
+/** From now on only the speakers are heard, and only by the hearers. */
 const tell = (speakers: readonly TestHearer[] = guests, hearers: readonly TestHearer[] = guests) => {
   const flows = speakers.map(({ number: from }) => ({
     from,
@@ -60,7 +60,7 @@ class TestHearer {
     this.socket.send(packetBytes({ stream, number, box: new Uint8Array(length).fill(this.number) }))
   }
 
-  /** Everything sent before has reached the node. */
+  /** Waits until the relay has handled everything that was sent before. */
   async settled() {
     const number = this.#echoes++
     this.send(number, Stream.echo, 0)
@@ -130,7 +130,7 @@ test('whoever comes back is the same, and whoever leaves is cut off', async () =
   ada.send(1)
   await expect.poll(() => ben.voices).toEqual(['1:1'])
 
-  // a page that doesn't read hears of no goodbye
+  // a page that doesn't read its socket doesn't notice a polite close
   ada.socket.pause()
   guests = [ben]
   for (const seat of tell().left) relay.leave(seat)

@@ -1,6 +1,6 @@
 /**
- * Passes sealed sound on between the people of a talk. It hears nothing and decides nothing. Each hearer gets one message with
- * all that came from the others within a few milliseconds: with many people that is far less work than a message a packet.
+ * Passes sealed sound on between the people of a call. Each of them gets one message with all that the others have sent within
+ * a few milliseconds: with many people that is far less work than one message per packet.
  */
 import type { RawData, WebSocket } from 'ws'
 import { type Bytes, joined } from '../model/keys'
@@ -10,17 +10,20 @@ import { Intakes } from './intake'
 import type { SocketState } from './told'
 import type { LineToPage, VoicePort } from './voice_port'
 
-/** What a browser says when it closes a page. */
+/** The code with which a browser closes the socket when its page is closed. */
 const goingAway = 1001
 const betweenMessagesMs = 5
-/** Pages measure the way every few seconds: one that doesn't has lost the connection, whatever the system says. */
+/**
+ * Pages measure the round trip every few seconds. If nothing comes for this long the connection is lost, even if the system
+ * hasn't noticed.
+ */
 const timeoutMs = 15_000
-/** A page that reads too slowly misses sound, rather than hearing it late. */
+/** If more bytes than this are waiting for a page, it misses sound rather than hearing it late. */
 const mostUnread = 64 * 1024
 
 class Hearer {
   readonly intakes = new Intakes()
-  /** The other way to the same page. */
+  /** The data channel to the same page, if it has opened one. */
   #line: LineToPage | undefined
 
   constructor(
@@ -40,7 +43,7 @@ class Hearer {
 }
 
 export class SoundRelay {
-  /** By their seats. */
+  /** By seat. */
   readonly #listeners = new Map<number, Hearer>()
   #waiting: { readonly to: readonly number[]; readonly bytes: Bytes }[] = []
   #timer: NodeJS.Timeout | undefined
@@ -49,11 +52,11 @@ export class SoundRelay {
   constructor(
     private readonly audience: Routes,
     private readonly tell: (seat: number, state: SocketState) => void,
-    /** Where the node has one, pages are told of it and may come that way too. */
+    /** If the node has one, pages are told its number and may open a data channel there. */
     private readonly voicePort?: VoicePort,
   ) {}
 
-  /** Takes somebody's socket; their earlier one has to go. */
+  /** Adds the socket of a seat, and closes its former one. */
   connect(socket: WebSocket, seat: number) {
     const listener = new Hearer(seat, socket)
     this.#listeners.get(seat)?.socket.terminate()
@@ -78,9 +81,9 @@ export class SoundRelay {
     }
   }
 
-  /** Whoever leaves hears nothing more. */
+  /** Disconnects somebody who has left the call. */
   leave(seat: number) {
-    // a polite close would let a changed page speak on until it answers
+    // not `close`: an altered page could go on speaking until it answers that
     this.#listeners.get(seat)?.socket.terminate()
   }
 
@@ -91,7 +94,7 @@ export class SoundRelay {
     else this.#take(listener, packet)
   }
 
-  /** The socket says whose line it is; one that is closing opens none. */
+  /** Opens a data channel that a page has asked for over its socket, unless the socket is closing. */
   #openLine(listener: Hearer, offer: Packet) {
     const { socket, intakes } = listener
     if (!this.voicePort || socket.readyState !== socket.OPEN || !intakes.takes(offer)) return
@@ -102,7 +105,7 @@ export class SoundRelay {
     socket.send(passedBytes({ from: fromNode, stream, number, box: accepted.answer }))
   }
 
-  /** A packet counts once, by whichever way it came. */
+  /** Passes a packet on. It counts once, whether it came over the socket, the data channel or both. */
   #take(listener: Hearer, packet: Packet) {
     if (!listener.intakes.takes(packet)) return
     const passed = { ...packet, from: listener.seat }

@@ -1,20 +1,23 @@
 /**
- * What the node and its relay, the process that passes on sound and pictures, say to each other. The node decides who gets
- * what from whom (`features/voice/audience.ts`); the relay is only told the outcome. People are the numbers of their seats.
+ * The messages between the node and its relay, the process that passes on sound and pictures. The node decides who receives
+ * which stream (`features/voice/audience.ts`); the relay only carries that out. It knows people by the numbers of their seats.
  */
 import type { IncomingMessage } from 'node:http'
 
-/** Everybody in a talk has a socket for sound, and one for pictures while they need it. */
+/** Everybody in a call has a socket for sound, and one for pictures while they need it. */
 export type Way = 'sound' | 'pictures'
 
-/** What somebody sends as one stream, and who gets it. */
+/** One stream of somebody, and who receives it. */
 export interface Flow {
   readonly from: number
   readonly stream: number
   readonly to: readonly number[]
 }
 
-/** A talk as it is from now on: whoever isn't there any more is cut off, and what isn't named goes nowhere. */
+/**
+ * The present state of a call, which replaces the former one. Seats that aren't listed any more are disconnected, and streams
+ * that aren't listed aren't passed on.
+ */
 export interface Talk {
   readonly room: string
   readonly seats: readonly number[]
@@ -23,9 +26,9 @@ export interface Talk {
 
 export type Told =
   | ({ readonly does: 'talk' } & Talk)
-  /** Somebody begins to watch, or has lost track: pictures come from the next key picture on. */
+  /** Somebody begins to watch a stream, or can't decode it any more: they continue with the next key picture. */
   | { readonly does: 'watch'; readonly watcher: number; readonly from: number; readonly stream: number }
-  /** Comes with a socket, which is to wait until the node has let go of it: two processes would both read from it. */
+  /** Comes with a socket. The relay mustn't read from it before `open`: until then the node still does. */
   | {
       readonly does: 'take'
       readonly socket: number
@@ -35,7 +38,7 @@ export type Told =
     }
   | { readonly does: 'open'; readonly socket: number }
 
-/** One that was lost may come back; one whose page was closed won't. */
+/** A `lost` socket may come back; after `closed`, the page itself was closed, it won't. */
 export type SocketState = 'open' | 'lost' | 'closed'
 
 export type Said =

@@ -7,7 +7,7 @@ import { describeEnd, endOf } from '../protocol/line_session'
 import { passedBytes, Stream } from '../protocol/media'
 import { type LineToPage, VoicePort } from './voice_port'
 
-/** Somebody speaks by a line of their own, and goes. */
+/** A page opens a data channel, sends one packet and leaves. */
 const comeAndGo = async (port: VoicePort) => {
   const page = new PeerConnection('page', { iceServers: [], disableAutoNegotiation: true })
   const channel = page.createDataChannel('voice')

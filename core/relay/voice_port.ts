@@ -1,6 +1,6 @@
 /**
- * The UDP port on which pages reach the node with a data channel for voice. One port serves all; who comes there without the
- * password that a voice socket was told gets no answer.
+ * The UDP port on which pages open data channels for voice. One port serves all pages. The node answers only those that know a
+ * password, which it has sent them over their voice socket.
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { DataChannel, IceUdpMuxListener, PeerConnection } from 'node-datachannel'
@@ -12,16 +12,16 @@ import { Intakes } from './intake'
 
 type Library = typeof import('node-datachannel')
 
-/** Pages ask far more often. */
+/** If the page hasn't asked for this long, sound goes over the socket again. Pages ask far more often. */
 const timeoutMs = 500
-/** A relay that is just ending has the port until then. */
+/** How long to retry if the port is taken: a former relay that is just ending may still have it. */
 const takenMs = 2000
-/** The latest packet and the one before it. */
+/** A message contains the latest packet and the one before it. */
 const mostAtOnce = 2
 
 /**
- * The library writes a line for each datagram that means nothing, and anybody can send those. It does as it is told from its
- * first connection on.
+ * Turns off the library's log, which has a line for each invalid datagram, and anybody can send those. The setting takes effect
+ * with the first connection, so one is made here.
  */
 const beSilent = (library: Library) => {
   library.initLogger('Fatal', (_level, message) => console.error(message))
@@ -45,7 +45,7 @@ export class LineToPage {
     connection.onDataChannel((channel) => {
       if (this.#channel) return channel.close()
       this.#channel = channel
-      // otherwise the library keeps it for ever, and all that hangs on it
+      // without a listener the library never frees the channel, nor anything that refers to it
       channel.onClosed(() => {})
       channel.onMessage((message) => {
         if (message instanceof Buffer) this.#take(message)
@@ -53,7 +53,7 @@ export class LineToPage {
     })
   }
 
-  /** Whether sound should come this way: the page decides it. */
+  /** Whether the page wants to receive sound over this channel. */
   get carries() {
     return performance.now() < this.#carriesUntil
   }
@@ -71,7 +71,7 @@ export class LineToPage {
     try {
       packets = readPassed(message, mostAtOnce)
     } catch {
-      return this.close() // rubbish comes from no page of ours
+      return this.close() // no unaltered page sends this
     }
     for (const packet of packets) {
       if (packet.stream === Stream.lineTried || packet.stream === Stream.lineUsed) this.#answer(packet)
@@ -89,7 +89,7 @@ export class LineToPage {
     try {
       this.#channel?.sendMessageBinary(message)
     } catch {
-      // the library closes it on a thread of its own; the socket takes over
+      // the library may have closed the channel on its own thread; the socket takes over
     }
   }
 }
@@ -98,11 +98,11 @@ export class VoicePort {
   private constructor(
     private readonly library: Library,
     readonly number: number,
-    /** Holds the port also while nobody talks: a connection that found it taken would end the process. */
+    /** Keeps the port while nobody is talking. If another program took it, the next connection would crash the process. */
     readonly holder: IceUdpMuxListener,
   ) {}
 
-  /** Nothing where it can't be opened: voice then goes by sockets alone. */
+  /** Undefined if the port can't be opened: voice then uses sockets only. */
   static async open(number: number) {
     const library = await import('node-datachannel').catch(() => undefined)
     if (!library) {
@@ -116,7 +116,7 @@ export class VoicePort {
         console.log(`Open UDP port ${number} for voice on bad lines`)
         return port
       } catch {
-        // the library doesn't say why
+        // retry, whatever the reason: the library doesn't name it
       }
     }
     const why = 'another program uses it, or the system keeps it for others'
@@ -124,7 +124,7 @@ export class VoicePort {
     return undefined
   }
 
-  /** Opens the node's end for a page's offer, and answers what the page has to know of it. */
+  /** Opens the node's end of a data channel that a page offers. Returns it with the answer for the page. */
   accept(offer: Uint8Array, receive: (packet: Packet) => void) {
     const description = describeEnd(offer, 'actpass')
     if (!description) return undefined
@@ -140,7 +140,7 @@ export class VoicePort {
       connection.setRemoteDescription(description, 'offer')
       return { line, answer: endOf(connection.localDescription()?.sdp) }
     } catch (error) {
-      // the page stays with its socket
+      // the page goes on using its socket
       console.error(error)
       line.close()
       return undefined
