@@ -17,7 +17,7 @@ import type { Session } from '../../page/session'
 import { put } from '../../page/store'
 import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
 
-/** Messages that are copied in one step. Small steps leave room for other news, and progress is reported after each. */
+/** Messages that are copied in one step. Small steps leave room for other news and for reports of the progress. */
 const copiedAtOnce = 100
 const dismissedKey = 'history-dismissed'
 const tellEveryMs = 1000
