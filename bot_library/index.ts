@@ -1,6 +1,6 @@
 /**
- * A bot as a program of one's own. It signs in with its credential, reads what its roles let it read, encrypted channels
- * included, and writes like anybody: see docs/bots.md.
+ * The library for bots that are programs. A bot signs in with its credential, reads all channels that its roles let it read,
+ * encrypted ones too, and writes like a person: see docs/bots.md.
  *
  *     const bot = await Bot.connect()
  *     bot.onMessage(async (message) => {
@@ -33,11 +33,11 @@ interface Place {
 }
 
 interface Words {
-  /** Buttons under the message, by their labels. */
+  /** The labels of buttons under the message. */
   readonly buttons?: readonly string[]
 }
 
-/** Somebody did something: a bot can answer there. */
+/** Something that a person did, and that the bot can answer. */
 interface Happened extends Place {
   readonly authorId: string
   readonly authorName: string
@@ -73,9 +73,9 @@ export class Bot {
     })
   }
 
-  /** Signs in; without a credential of its own with the one in VELWYN_BOT_CREDENTIAL. */
+  /** Signs in with a credential; by default it is read from the environment variable VELWYN_BOT_CREDENTIAL. */
   static async connect(credential = process.env.VELWYN_BOT_CREDENTIAL ?? '') {
-    // what browsers have and Node.js 20 lacks
+    // browsers have this, but Node.js 20 doesn't
     if (!('WebSocket' in globalThis)) Object.assign(globalThis, { WebSocket })
     const { node, deviceId, profile, signSecret, sealSecret } = await readCredential(credential)
     const { id } = await openProfile(profile)
@@ -88,10 +88,10 @@ export class Bot {
       onNewerProfile: () => {},
       isRemovedBy: async () => true,
     })
-    // refused here, a wrong credential is told to whoever starts the program
+    // connect now, so that a wrong credential throws an error here
     await connections.to(node)
     const device = { accountId: id, deviceId, signer, receiver }
-    // a program keeps nothing: the node tells it everything again
+    // stores nothing: at each start the node sends everything again
     const nowhere = new Store(() => new Promise(() => {}))
     const bot = new Bot(id, new NodeCopy(node, device, nowhere, keyOffice(connections, node)), connections)
     bot.#node.sync.run()
@@ -99,7 +99,10 @@ export class Bot {
     return bot
   }
 
-  /** Hears what people write; other bots are left out, so that two never talk without end. */
+  /**
+   * Calls `hear` for each message that a person writes. Messages of bots are left out, so that two bots can't answer each other
+   * forever.
+   */
   onMessage(hear: (message: Message) => unknown) {
     this.#hearers.push(hear)
   }
@@ -112,7 +115,7 @@ export class Bot {
     })
   }
 
-  /** The channels in which the bot may look around. */
+  /** The channels that the bot can see. */
   get channels(): readonly (Place & { readonly name: string })[] {
     return [...this.copy.channels.values()].map(({ community, channelId }) => ({
       communityId: community.id,
@@ -168,7 +171,7 @@ export class Bot {
   async #take(news: News) {
     const { arrived } = await this.copy.apply(news)
     await this.#signals.deliver(this.#node, news.signals)
-    // whoever hears may ask the node for something, which it answers only after this
+    // call the listeners later: if they ask the node for something, its answer only comes after this function has ended
     for (const one of arrived) queueMicrotask(() => this.#hear(one))
   }
 

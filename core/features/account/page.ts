@@ -1,11 +1,14 @@
-/** The open account's recovery words. */
+/** The page's operations for the account: its recovery words, and moving to another home node. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { wordsOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
 import { bringAlong } from '../invitations/direct'
 
-/** Words that were written down without the home node are sealed when it is there; a former one may have to open them first. */
+/**
+ * Seals the recovery words if that wasn't possible earlier, because a node was away. After a move, the former home node may be
+ * needed for it.
+ */
 export const listenForAccount = (session: Session) =>
   session.onReturned(() => session.account.sealWords().catch(() => {}))
 

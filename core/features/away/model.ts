@@ -1,2 +1,2 @@
-/** After how many minutes people are moved who went away from their computer; without any nobody is. */
+/** After so many minutes without activity people are moved to the AFK channel; 0 means never. */
 export const minuteChoices = [0, 1, 5, 15, 30, 60]

@@ -1,4 +1,4 @@
-/** Who manages a community's channels says where those go who went away. */
+/** Sets a community's AFK channel, to which people are moved who are away from their computer. */
 import * as core from '../../../src/core_bridge/core'
 import { away } from '../../model/rows'
 import { whoManagesChannel } from '../../node/guards'

@@ -1,4 +1,4 @@
-/** The away channel of a community, and how long the person has been away from their computer. */
+/** The AFK channel of a community, and how long the person has been away from their computer. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
@@ -15,10 +15,10 @@ interface IdleDetector extends EventTarget {
 
 declare const IdleDetector: (new () => IdleDetector) | undefined
 
-/** The browser says nothing sooner. */
+/** The shortest time that browsers allow. */
 const thresholdMs = 60_000
 
-/** Since when the person has touched neither keyboard nor mouse, in any program. */
+/** Measures how long the person has touched neither keyboard nor mouse, in any program. */
 class Idleness {
   #detector: IdleDetector | undefined
   #since: number | undefined
@@ -33,7 +33,7 @@ class Idleness {
       () => {
         this.#detector = detector
       },
-      () => {}, // not allowed: then only what happens in this window counts
+      () => {}, // not allowed: then only activity in this window counts
     )
   }
 

@@ -1,5 +1,6 @@
 /**
- * Runs a bot from blocks, one event at a time. A wait holds up nothing: what is to come is kept, also while the node is off.
+ * Runs a bot that is made of blocks, one event at a time. A "wait" doesn't delay other events. Waiting runs and reminders are
+ * stored, so they continue after the node was off.
  */
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
@@ -17,9 +18,9 @@ import type { BotEvent, BotWorld } from './language/world'
 import { memoryScope, mostReminders, type Pending, pending } from './model'
 import type { ServerBot } from './server_bot'
 
-/** Beyond these a flood is left to itself. */
+/** Events that may wait for this bot. Further ones are dropped. */
 const mostWaiting = 200
-/** Timers can't wait longer at once. */
+/** Longer waits are split into several timers, since one can wait for 24 days at most. */
 const longestTimer = dayMs
 
 export class BlocksBot extends Owner {
@@ -47,12 +48,11 @@ export class BlocksBot extends Owner {
     }
   }
 
-  /** Every command that it answers. */
   get commands() {
     return this.#flow.lines.flatMap(({ block }) => (block.kind === 'when_command' ? block : []))
   }
 
-  /** Whether anything would follow at all; what was written needn't be opened otherwise. */
+  /** Whether any trigger could react to such an event. If none can, a message needn't even be decrypted. */
   listensTo(kind: BotEvent['kind']) {
     return this.#flow.lines.some(
       ({ block }) => block.kind === `when_${kind}` || (kind === 'message' && block.kind === 'when_command'),
@@ -68,7 +68,7 @@ export class BlocksBot extends Owner {
 
   async #answer(event: BotEvent) {
     for (const trigger of triggersOf(this.#flow, event)) {
-      // one that comes to its limits keeps no other from running
+      // a refusal ends only this trigger; the next ones still run
       await this.#run(trigger + 1, event).catch((error) => {
         if (error instanceof Paused || !(error instanceof CoreError)) throw error
       })
@@ -130,7 +130,7 @@ export class BlocksBot extends Owner {
     const event: BotEvent = JSON.parse(kept)
     const forget = () => node.changes.make(() => node.rows.remove(this.#scope, pending, id))
     if (text !== '') {
-      // said again after a fault it is the same message
+      // if the node stops before `forget`, this is repeated; with the same id the message isn't sent twice
       await tellDirectly(this.bot, event, text, id).finally(forget)
       return
     }
@@ -138,7 +138,7 @@ export class BlocksBot extends Owner {
     await this.#run(index, event)
   }
 
-  /** Kept before the rules go on: whoever sees an answer can rely on it. */
+  /** Stores a reminder before the rules continue, so that the bot only confirms what survives a restart. */
   async #remind(text: string, minutes: number, event: BotEvent) {
     if (text.trim() === '') return
     const { rows } = this.bot.node
@@ -147,7 +147,7 @@ export class BlocksBot extends Owner {
       return later.text !== '' && memberId === event.memberId
     })
     if (waiting.length >= mostReminders) {
-      // nobody takes silence for a yes
+      // without an answer the person would rely on this reminder
       await perform(
         this.bot,
         { kind: 'reply', text: `You have ${waiting.length} reminders waiting already.`, buttons: [] },
@@ -175,7 +175,7 @@ export class BlocksBot extends Owner {
       clear: (key) => memory.clear(key),
       holders: (key) => memory.holders(key).filter((memberId) => known(memberId) !== undefined),
       act: async (deed, event) => {
-        // nobody sees what follows from a value before that is on the disk
+        // store the values before anybody sees their effect
         await memory.save()
         try {
           await perform(bot, deed, event)
@@ -185,7 +185,7 @@ export class BlocksBot extends Owner {
             if (event.messageId !== '') await perform(bot, { kind: 'reply', text, buttons: [] }, event)
             throw error
           }
-          // what can't be done here and now is left out
+          // the node refuses this action: continue with the next block
           if (error instanceof Paused || !(error instanceof CoreError)) throw error
         }
       },

@@ -1,4 +1,4 @@
-/** Makes the accounts of bots that run on the node: like anybody's, with one device, whose keys the node has. */
+/** Creates accounts for bots that run on the node. They are like other accounts, with one device whose keys the node has. */
 import { createPrivateKey, createPublicKey, randomBytes, sign } from 'node:crypto'
 import { encode, make } from '../../../src/core_bridge/wire'
 import { signedText, wrapping } from '../../model/keys'
@@ -14,7 +14,7 @@ const privateKey = (type: KeyType, secret: Uint8Array) =>
     type: 'pkcs8',
   })
 
-/** The key is the end of its wrapping. */
+/** The last 32 bytes of this format are the key itself. */
 const publicKeyOf = (type: KeyType, secret: Uint8Array) =>
   new Uint8Array(createPublicKey(privateKey(type, secret)).export({ format: 'der', type: 'spki' }).subarray(-32))
 

@@ -1,4 +1,4 @@
-/** What programs of API bots ask for over http. They speak the words of the blocks. */
+/** The HTTP interface for programs of API bots. Actions have the same names and fields as blocks. */
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import { ChannelRight, channelRights, channelsInOrder } from '../../model/community'
 import { profile, role } from '../../model/rows'
@@ -25,7 +25,7 @@ const json = (value: unknown, status = 200): HttpAnswer => ({
   body: JSON.stringify(value),
 })
 
-/** The bot whose token comes along: its id and its secret. */
+/** The bot whose token the request contains. A token is made of the bot's id and its secret. */
 const callerOf = (node: HomeNode, { headers }: HttpRequest) => {
   const [, id = '', secret = ''] = /^Bearer ([a-z2-7]{26})\.([\w-]{43})$/.exec(headers.authorization ?? '') ?? []
   const listener = botOpenedBy(node, 'api', id, secret) && bots(node).find(id)
@@ -48,7 +48,7 @@ const withCaller =
     }
   }
 
-/** Ids are written with their sign or without. */
+/** Rules write ids with a sign before them. Programs may send it or leave it out. */
 const signed = (sign: string, value: unknown) => `${sign}${String(value).replace(/^[#@]/, '')}`
 
 const usual = { text: '', buttons: [], emoji: null, channel: null, options: [], minutes: 10 }
@@ -58,7 +58,7 @@ const done: ReadonlySet<string> = new Set<Deed['kind']>([
 
 const isDeed = (value: unknown): value is Deed => block.is(value) && done.has(value.kind)
 
-/** A block as it is asked for: what it leaves out is as usual. */
+/** Makes an action of a request. Missing fields get the values of `usual`. Undefined if it isn't an action. */
 const deedOf = (asked: Readonly<Record<string, unknown>>) => {
   const { channel, role: named, ...others } = asked
   const deed: unknown = {
@@ -121,7 +121,7 @@ export const botPaths: readonly HttpPath[] = [
         text: '',
         ...(textIn(asked.conversation) && { conversationId: textIn(asked.conversation) }),
       }
-      // said again with the same id it is the same message
+      // if a program repeats a request with the same id, the message is there only once
       const id = typeof asked.id === 'string' ? digestId(`${bot.id} ${asked.id}`) : undefined
       await perform(bot, deed, event, id)
       return { status: 204 }

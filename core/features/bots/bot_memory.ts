@@ -1,10 +1,16 @@
-/** The values that a bot has set. They are at hand while it runs, and on the disk before anybody sees what follows from them. */
+/**
+ * The values that a bot has set. Changes are made in memory; `save` writes them to the database before anybody sees their
+ * effect.
+ */
 import type { HomeNode } from '../../node/home_node'
 import type { Scope } from './language/blocks'
 import type { KeptValue } from './language/world'
 import { botValue, memoryScope } from './model'
 
-/** Among the values stands when the timers were last looked at; no rule names one with a blank. */
+/**
+ * The time of the last look at the timers is stored among the values, under this id. It begins with a blank, which no name in
+ * rules contains.
+ */
 export const timersId = ' timers/'
 
 const idOf = (scope: Scope, memberId: string, key: string) => `${key}/${scope === 'member' ? memberId : ''}`
@@ -35,7 +41,7 @@ export class BotMemory {
   }
 
   set(scope: Scope, memberId: string, key: string, value: KeptValue) {
-    // of nobody nothing is known
+    // the event isn't about a member, so there is nobody whose value could be set
     if (scope === 'member' && memberId === '') return
     this.#put(idOf(scope, memberId, key), String(value))
   }

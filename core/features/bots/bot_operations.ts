@@ -1,10 +1,13 @@
-/** What the page asks the node for bots beyond the core's own operations: secrets are made in the page, and shown there once. */
+/**
+ * Operations between page and node that create bots with secrets, or renew these. The page makes the secrets, and shows them
+ * once.
+ */
 import { bytes, text } from '../../../src/core_bridge/wire'
 import { field } from '../../model/growing'
 import { SignedProfile } from '../../model/profile'
 import { nodeOperation } from '../../protocol/node_operation'
 
-/** Without a bot's id it is a new one. The answer is its id. */
+/** Without `botId` a new bot is created. The answer is the bot's id. */
 const ofBot = {
   communityId: field(1, text),
   botId: field(2, text),
@@ -12,16 +15,19 @@ const ofBot = {
   secretDigest: field(4, bytes),
 }
 
-/** Has a webhook opened by another secret. */
+/** Creates a webhook, or gives it a new secret. */
 export const openWebhook = nodeOperation(1201, 'openWebhook', { ...ofBot, channelId: field(5, text) }, text)
 
-/** Has the program of an API bot named by another token, and its events signed with another secret. */
+/** Creates an API bot, or gives it a new token and a new secret to sign events with. */
 export const openApiBot = nodeOperation(1202, 'openApiBot', { ...ofBot, signingSecret: field(5, text) }, text)
 
-/** What a bot's device signs to join a community: nobody makes a bot of somebody else's account. */
+/**
+ * The bot's device signs its joining of a community with this purpose, so that nobody can make a bot of another person's
+ * account.
+ */
 export const joinPurpose = 'velwyn bot'
 
-/** Takes in an external bot, whose keys its owner's page has made. The answer is its id. */
+/** Adds an external bot, whose keys its owner's page has made. The answer is its id. */
 export const admitBot = nodeOperation(
   1203,
   'admitBot',

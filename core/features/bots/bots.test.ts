@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** A bot at work in a room. */
+/** Adds a bot to the room's community and switches it on. */
 const employ = async (owner: Person, { communityId }: Room, rules: string) => {
   const whole = `name "Robo"\nabout ""\n${rules}`
   const botId = await owner.ask(core.createNodeBot, { communityId, rules: whole })
@@ -94,7 +94,7 @@ test('a reminder comes, also when the node was killed and its time has passed', 
   for (let i = 0; i <= mostReminders; i++) await room.say(ben, `/remind 30 Look again ${i}`)
   await expect.poll(async () => (await room.texts(ben)).at(-1)).toBe('You have 20 reminders waiting already.')
 
-  // nobody waits for a bot that is gone
+  // once the bot is removed, the conversation says so
   await anna.ask(core.removeBot, { communityId: room.communityId, botId })
   await expect.poll(conversation).toMatchObject({ declined: [{ id: botId, reason: 'deleted' }] })
 })
@@ -167,7 +167,8 @@ when someone takes a reaction back
   await react(false)
   await expect.poll(rolesOfBen).toEqual([])
 
-  // the owner tries it too; and a role that stands above the bot isn't given in silence
+  // the owner can get the role too, until it has permissions of its own; then the bot says why it can't change the owner's
+  // roles
   await anna.ask(core.react, { ...room, messageId, emoji: '👍', added: true })
   const ownRoles = async () => (await anna.ask(core.profile, { userId: anna.id, communityId })).roles
   await expect.poll(ownRoles).toMatchObject([{ name: 'Guest' }])
@@ -240,7 +241,7 @@ test('a bot that the owner lets read an encrypted channel does so no longer once
   await save(rules.replace('Hello', '{args}'))
   expect(await readable()).toEqual([])
 
-  // a program of theirs would hear for it what the owner lets it read
+  // with a new token or secret, ben's own program could read what the owner lets this bot read
   const program = await anna.ask(core.createApiBot, { communityId, name: 'Helper' })
   await anna.ask(core.setBotChannelAccess, { communityId, botId: program.botId, channelId, allowed: true })
   await expect(ben.ask(core.resetWebhookUrl, { communityId, botId: program.botId })).rejects.toThrow('permission')

@@ -1,4 +1,7 @@
-/** The bots of a node at work: each hears what happens where it may look. They hear people only, so that none starts another. */
+/**
+ * Runs the bots of a node. Each gets the events of the channels that it may read. Only what people do is an event, so bots
+ * can't set each other off.
+ */
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
@@ -33,10 +36,10 @@ import { mayHold } from './secrets'
 import { ServerBot } from './server_bot'
 
 const nowhere = { channelId: '', messageId: '', text: '' }
-/** For a program to come into a conversation. */
+/** How long the program of an external bot has to connect when somebody invites it to a conversation. */
 const timeoutMs = 30_000
 
-/** What it hears of; it reads what happened itself, where it may. */
+/** A running bot. `hear` is called for each event with a function that reads it; that returns undefined if the bot may not. */
 export interface Listener {
   readonly bot: ServerBot
   listensTo(kind: BotEvent['kind']): boolean
@@ -53,7 +56,7 @@ class Bots {
   constructor(private readonly node: HomeNode) {
     this.#known = knownBots(node)
     if (!node.settings.hasBots) return
-    // one by one: all rules of a node at once may be too much for its memory
+    // read them one by one, since all rules of a node together may need too much memory
     for (const id of this.#known.ids) {
       const known = node.rows.read(botsScope, bot, id)
       if (known) this.#begin(id, known)
@@ -83,7 +86,7 @@ class Bots {
     return this.#running.get(botId)
   }
 
-  /** Those at work in a community, or in a conversation. */
+  /** The running bots of a community or conversation. */
   in(community: Community): readonly Listener[] {
     const ids =
       community.about?.kind === 'community'
@@ -92,7 +95,7 @@ class Bots {
     return [...ids].flatMap((id) => this.#running.get(id) ?? [])
   }
 
-  /** Where bots are at work. */
+  /** The communities that have running bots. */
   get communityIds() {
     return [...new Set([...this.#running.values()].map(({ bot }) => bot.known.communityId))]
   }
@@ -118,7 +121,7 @@ class Bots {
     if (account) this.node.dismissRemoved(id, { ...account.profile, devices: [] })
   }
 
-  /** A program that reads and writes by itself has to go with its holder's right to have it there. */
+  /** Removes external bots whose holder may no longer have them in this community. */
   #review(bots: KnownBots) {
     for (const [id, known] of bots) {
       if (known.kind !== 'external' || hadToGo(known) || mayHold(this.node, known.communityId, known.holderId)) continue
@@ -126,7 +129,7 @@ class Bots {
     }
   }
 
-  /** Whoever is in a timeout doesn't speak through others either. */
+  /** Gives the bots of a member the same timeout, so that the member can't write through them. */
   #silence(held: KnownBots, { scope: communityId, value, former }: Committed<Member>) {
     if (!value || value.timeoutUntil === (former?.timeoutUntil ?? 0)) return
     const { timeoutUntil, timeoutReason } = value
@@ -135,14 +138,14 @@ class Bots {
       const silence = () => {
         const community = this.node.communities.find(communityId)
         const known = community?.get(member, userId)
-        // it may have just gone
+        // the bot may have left since
         if (community && known) changeMember(this.node, { community, userId, known }, { timeoutUntil, timeoutReason })
       }
       this.node.changes.make(silence).catch(console.error)
     }
   }
 
-  /** The owner sees the reason beside the bot. */
+  /** Pauses a bot by storing the reason, which the list of bots shows. */
   #pause({ id }: ServerBot, error: string) {
     const { rows, changes } = this.node
     changes
@@ -153,7 +156,7 @@ class Bots {
       .catch(console.error)
   }
 
-  /** Tells those who listen to such an event; who did it must be a person of the place. */
+  /** Passes an event to the bots that react to such events, unless a bot caused it. */
   #tell(
     communityId: string,
     kind: BotEvent['kind'],
@@ -180,7 +183,7 @@ class Bots {
       const identity = { community, channelId, kind: kind.number, id, belongsTo: value.threadId }
       const content = await listener.bot.open(identity, value)
       if (!content) return undefined
-      // a changed page may have sealed more than anybody reads
+      // a manipulated page may have written a longer text than allowed
       const text = decode(Content, content).text.slice(0, longestText)
       return { channelId, messageId: id, text, ...(text.startsWith('/') && { askedBy: value.authorId }) }
     })
@@ -192,7 +195,7 @@ class Bots {
     const { communityId, channelId = '' } = parseScope(scope)
     const { authorId, messageId } = row
     this.#tell(communityId, 'reaction', authorId, async (listener, community) => {
-      // with a deleted message its reactions go, and nobody has taken them back
+      // deleting a message removes its reactions: that isn't an event
       if (!value && findMessage(this.node, scope, messageId)?.content.withdrawn) return undefined
       const identity = { community, channelId, kind: reaction.number, id, belongsTo: messageId }
       const content = await listener.bot.open(identity, row)
@@ -211,7 +214,7 @@ class Bots {
     this.#tell(scope, value ? 'join' : 'leave', id, async () => nowhere)
   }
 
-  /** Somebody wants a bot in a conversation. One that is a program of its own has a while to come. */
+  /** Answers for a bot that was invited to a conversation. The program of an external bot may first have to connect. */
   #asked(conversationId: string, id: string) {
     const { rows, changes, people, communities } = this.node
     const known = rows.read(botsScope, bot, id)
@@ -232,7 +235,10 @@ class Bots {
     else answer(this.#running.has(id))
   }
 
-  /** Bots end where their community does. They don't move with it, and at the new node nobody is left of them. */
+  /**
+   * Called when a community was deleted, has moved away, or has come here. Bots don't move: they are deleted at the old node,
+   * and their memberships at the new one.
+   */
   #moved(communityId: string, isGone: boolean) {
     const { rows, changes, communities } = this.node
     changes
@@ -245,7 +251,7 @@ class Bots {
       .catch(console.error)
   }
 
-  /** A scheduled event of a community begins; one in a voice channel is told to those alone who see the channel. */
+  /** A scheduled event begins. If it is in a voice channel, only bots that can see the channel get it. */
   eventStarts(communityId: string, voiceChannelId: string) {
     this.#tell(communityId, 'event_starts', '', async ({ bot: { id } }, community) => {
       const sees = voiceChannelId === '' || mayInChannel(community, voiceChannelId, id, ChannelRight.view)
@@ -253,7 +259,7 @@ class Bots {
     })
   }
 
-  /** Whoever removes a bot from its community ends it. */
+  /** Deletes a bot when it was removed from its community. */
   #left(id: string, communityId: string) {
     const known = this.node.rows.read(botsScope, bot, id)
     if (known?.communityId !== communityId || hadToGo(known)) return

@@ -1,4 +1,7 @@
-/** What an external bot's program signs in with: one text that its owner copies once. The node never has the keys in it. */
+/**
+ * The credential with which an external bot's program signs in: a text that the bot's owner copies once. The node never has the
+ * keys in it.
+ */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bytes, decode, encode, text, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
@@ -17,7 +20,7 @@ const Credential = growing({
 })
 type Credential = Value<typeof Credential>
 
-/** It can stand in addresses and settings as it is. */
+/** The variant of base64 that needs no escaping in addresses. */
 export const inBase64 = (content: Uint8Array) =>
   btoa(Array.from(content, (byte) => String.fromCharCode(byte)).join(''))
     .replaceAll('+', '-')
@@ -42,7 +45,7 @@ export const readCredential = async (written: string) => {
     const content = all.subarray(checkLength)
     if (sameBytes(await checkOf(content), all.subarray(0, checkLength))) return decode(Credential, content)
   } catch {
-    // cut off in the middle
+    // the text is incomplete: refused below
   }
   throw new CoreError('the bot credential is damaged')
 }

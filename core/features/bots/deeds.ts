@@ -1,4 +1,4 @@
-/** What bots do that others notice, whoever tells them to: their rules, or a program. */
+/** Carries out the actions of bots that other people notice. Both the rules of bots and the programs of API bots use this. */
 import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
 import {
   ChannelRight,
@@ -33,14 +33,17 @@ import type { ServerBot } from './server_bot'
 
 const sendsAMinute = 60
 
-/** The bot can't go on before its owner has mended something. */
+/** Pauses the bot with this reason, until its owner has solved the problem. */
 export class Paused extends CoreError {
   constructor(reason: Refusal) {
     super(reason)
   }
 }
 
-/** It can't be done to somebody who stands above the bot. They are told, and nothing follows that would say it is done. */
+/**
+ * The bot may not change the roles of a member who stands above it. The bot tells them so, and the rule ends, since its next
+ * messages may say that it worked.
+ */
 export class NotToThem extends CoreError {
   constructor() {
     super("target's role is not below yours")
@@ -49,17 +52,17 @@ export class NotToThem extends CoreError {
 
 const noSending = "You can't send messages in this channel."
 
-/** What others wrote may have come into a text: it calls nobody but those it names. */
+/** Makes a text safe that may contain what other people wrote: it can't mention everyone, and isn't too long. */
 export const calm = (text: string) => text.replaceAll('<@everyone>', '@everyone').slice(0, longestText)
 
 const buttonsOf = (labels: readonly string[]) =>
   [...new Set(labels.map((label) => label.trim().slice(0, longestButton)).filter(Boolean))].slice(0, mostButtons)
 
-/** A program may name any: it learns of none in which the bot isn't. */
+/** The community or conversation of an event. Refuses those that the bot isn't in, since a program can name any id. */
 const communityOf = ({ node, who, known }: ServerBot, { conversationId = known.communityId }: BotEvent) =>
   members(node, { communityId: conversationId }, who).community
 
-/** As rules name what they need. */
+/** By the names that `neededPermissions` gives them. */
 const permissions = {
   send: 'send',
   kick: 'kick',
@@ -71,11 +74,14 @@ const demandPermission = ({ id }: ServerBot, community: Community, need: keyof t
   if (!may(community, id, permissions[need])) throw new Paused(`The bot lacks the permission "${need}".`)
 }
 
-/** The channel that a rule names, else where it happened, else the first open one. */
+/**
+ * The channel to write in: the one that the rule names, else that of the event, else the first text channel that isn't
+ * encrypted.
+ */
 const channelFor = (bot: ServerBot, community: Community, named: string | null, event: BotEvent) => {
   const has = (channelId: string, right: number) => mayInChannel(community, channelId, bot.id, right)
   if (named !== null) {
-    // anybody may write to a bot, and puts no end to what it does at home: there it can go on
+    // anybody may write to a bot: what fails in a conversation must not pause it in its community
     if (event.conversationId !== undefined) throw new CoreError('That channel no longer exists.')
     const channelId = named.slice(1)
     const known = community.get(channel, channelId)
@@ -100,7 +106,7 @@ const channelFor = (bot: ServerBot, community: Community, named: string | null, 
 interface HowToPost {
   readonly named?: string | null
   readonly answers?: boolean
-  /** Sent again with the same id it is there once. */
+  /** A message that is sent again with the same id is there only once. */
   readonly id?: string | undefined
 }
 
@@ -126,7 +132,7 @@ const post = async (
   await bot.say(community, channelId, { ...content, ...answer }, { threadId, id })
 }
 
-/** Does it, or refuses as anybody would be refused. What is said has the id, if there is one. */
+/** Carries out an action, with the same checks as for people. A message that it sends gets this id, if there is one. */
 export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: string): Promise<void> => {
   const { node, who } = bot
   const { memberId: userId, channelId, messageId } = event

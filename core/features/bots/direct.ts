@@ -15,8 +15,9 @@ const say = (bot: ServerBot, conversation: Community, text: string, id?: string)
   bot.say(conversation, textChannel(conversation), textContent(text), { id })
 
 /**
- * Whoever asked the bot for something is in the conversation at once. Everybody else is asked first, and gets what the bot
- * has to say when they have come: nobody reads what was written before. With an id it is said once, however often.
+ * Sends a person a direct message. If they have just used a command or button of the bot, they join the conversation at once.
+ * Others are invited, and the message is stored until they have joined, because members can't read what was written before.
+ * Repeated with the same id, it is sent only once.
  */
 export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string, id = randomId()) => {
   const { node } = bot
@@ -25,7 +26,7 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
   const person = accounts.find(memberId)
   if (!person || text.trim() === '' || rows.read(memberId, blocked, bot.id)) return
   const isAwaited = memberId === askedBy
-  // a page is told of invitations by the node that is its home
+  // only a person's home node tells them about invitations
   if (!isAwaited && person.profile.homeServer !== node.address) return
   const conversationId = await node.changes.make(() => {
     const { conversationId, waits } = openDirect(node, bot.id, person)
@@ -42,14 +43,14 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
   await node.changes.make(() => {
     const scope = memoryScope(bot.id)
     const waiting = rows.list(scope, pending).filter(([, { at }]) => at === 0)
-    // many never come: the oldest goes
+    // many people never join, so the oldest message is dropped
     const [oldest] = waiting
     if (oldest && waiting.length >= mostUnheard) rows.remove(scope, pending, oldest[0])
     rows.put(scope, pending, id, unheard)
   })
 }
 
-/** Somebody has come into a conversation with the bot: it says what it had to say. */
+/** Sends the stored messages when their receiver has joined the conversation. */
 export const greet = async (bot: ServerBot, conversation: Community) => {
   const scope = memoryScope(bot.id)
   for (const [id, { at, text, event }] of bot.node.rows.list(scope, pending)) {

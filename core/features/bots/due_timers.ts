@@ -1,4 +1,7 @@
-/** When the daily and repeated triggers of a bot are due. They go by UTC, and need no memory but of when they were looked at. */
+/**
+ * Finds the daily and repeated triggers of a bot that are due. Times are in UTC. Only the time of the last look has to be
+ * stored.
+ */
 import { dayMs, hourMs, minuteMs } from '../../model/times'
 import type { Block } from './language/blocks'
 import type { Flow } from './language/flow'
@@ -14,7 +17,7 @@ const lastDue = (said: Block, now: number) => {
 
 const nowhere = { memberId: '', channelId: '', messageId: '' }
 
-/** What was due since a time; what is more than an hour late is left out, and the rest made up for once. */
+/** The triggers that were due after `since`, once each. Those that are more than an hour late are left out. */
 export const dueTimers = ({ lines }: Flow, since: number, now: number): readonly BotEvent[] => {
   const due = lines.flatMap(({ block: said }, index): BotEvent[] => {
     const at = lastDue(said, now)
@@ -22,6 +25,6 @@ export const dueTimers = ({ lines }: Flow, since: number, now: number): readonly
     if (said.kind === 'when_every') return [{ ...nowhere, kind: 'every', text: '', index }]
     return [{ ...nowhere, kind: 'time', text: new Date(at).toISOString().slice(11, 16) }]
   })
-  // one time of day sets off every trigger that names it
+  // a single event sets off all triggers with the same time of day
   return due.filter((event, i) => event.kind === 'every' || due.findIndex(({ text }) => text === event.text) === i)
 }

@@ -1,4 +1,4 @@
-/** The editor with the language behind it. */
+/** The bot editor, with the real parser of rules in place of the core. */
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import * as core from '../../../src/core_bridge/core'
@@ -41,7 +41,7 @@ const edit = (rules: string, bot: Partial<core.BotView> = {}) => {
     rules: heading + rules,
   })
   return {
-    /** What is kept when the person saves now. */
+    /** Saves, and returns what was saved. */
     saved: async () => {
       await key('bot-save').click()
       await closed

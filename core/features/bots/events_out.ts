@@ -1,6 +1,6 @@
 /**
- * What happens, for the program of an API bot: it fetches its events or has them sent to an address, in their order. They wait
- * for a day.
+ * Delivers events to the program of an API bot, in their order. The program fetches them, or has them sent to an address.
+ * Undelivered events are kept in memory for a day.
  */
 import { createHmac } from 'node:crypto'
 import { postToWeb } from '../../../host/system/web'
@@ -15,14 +15,14 @@ import type { ServerBot } from './server_bot'
 const keptMs = 24 * 3600_000
 const mostKept = 1000
 const patienceMs = 10_000
-/** Between attempts; the last one again and again. */
+/** Pauses between attempts to send an event. The last one is used for all further attempts. */
 const pauses = [5000, 30_000, 120_000, 600_000]
 
 interface SentEvent {
-  /** Later ones have higher numbers, also after the node was off. */
+  /** Grows from event to event, also over restarts of the node. */
   readonly number: number
   readonly kind: BotEvent['kind']
-  /** Empty in the bot's community. */
+  /** The conversation in which it happened; empty if it was in the bot's community. */
   readonly conversation: string
   readonly channel: string
   readonly message: string
@@ -33,7 +33,7 @@ interface SentEvent {
 }
 
 export class EventsOut extends Owner {
-  /** Why the last attempt failed. */
+  /** Why the last attempt failed; empty if it worked. */
   error = ''
   #waiting: { readonly event: SentEvent; readonly at: number }[] = []
   #last = Date.now() * 1000
@@ -41,12 +41,15 @@ export class EventsOut extends Owner {
   #isSending = false
   #read: Promise<unknown> = Promise.resolve()
   #failures = 0
-  /** Whose bots let most events wait loses some where the node needs the room. */
+  /** If the node runs out of memory, the account whose bots have most events waiting loses them. */
   readonly #memory: Share
 
   constructor(
     readonly bot: ServerBot,
-    /** The same bot as it was until now. With a new token begins a new program, for which nothing waits. */
+    /**
+     * The same bot before it was changed. This one takes over its waiting events, unless the token is new: that means another
+     * program.
+     */
     before?: EventsOut,
   ) {
     super()
@@ -84,21 +87,23 @@ export class EventsOut extends Owner {
     this.#send()
   }
 
-  /** Those after a number, which confirms the earlier ones; waits a while for the first. */
+  /**
+   * The events after `number`; earlier ones count as delivered. If there are none yet, waits for the next one, up to `waitMs`.
+   */
   async next(number: number, waitMs: number, gone: AbortSignal) {
     const rest = () => {
       this.#waiting = this.#waiting.filter(({ event }) => event.number > number)
       return this.#waiting.map(({ event }) => event)
     }
     if (rest().length > 0) return rest()
-    // a new question takes the place of the one before
+    // a program has one request open at a time: answer the earlier one
     for (const wake of this.#wake.splice(0)) wake()
     await new Promise<void>((resolve) => {
       this.#wake.push(resolve)
       this.after(waitMs, resolve)
       gone.addEventListener('abort', () => resolve(), { once: true })
     })
-    // who has the token may have lost the right to it meanwhile
+    // the holder of the token may have lost the right to it while this waited
     const { communityId, holderId } = this.bot.known
     return mayHold(this.bot.node, communityId, holderId) ? rest() : []
   }

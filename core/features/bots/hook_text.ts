@@ -1,9 +1,9 @@
 /**
- * What another service wants to say, as one message. Services differ in form and agree in words: this knows what their fields
- * are called, not who they are.
+ * Turns what another service sends to a webhook into one message. Services use different formats but similar names for their
+ * fields, so the text is found by these names.
  */
 
-/** First come fields that are written to be read; whoever has one says everything in it. */
+/** Fields with a text for people, the best ones first. Only the first that is found is used. */
 const told = ['content', 'text', 'message', 'body', 'description', 'summary', 'details', 'reason', 'fallback']
 const titles = ['title', 'subject', 'alertname', 'name', 'full_name', 'display_name', 'display_title']
 const states = ['status', 'state', 'conclusion', 'action', 'severity', 'event', 'type']
@@ -30,7 +30,7 @@ const lists = [
   'elements',
   'items',
 ]
-/** What a notice is about, one inside of the other. */
+/** Fields whose objects may contain further text. */
 const inside = [
   ...['repository', 'project', 'issue', 'pull_request', 'merge_request', 'object_attributes', 'comment', 'release'],
   ...['workflow_run', 'check_run', 'build', 'pipeline', 'job', 'deployment', 'incident', 'monitor', 'check', 'alert'],
@@ -64,7 +64,7 @@ const linesOf = (value: unknown, depth = 0): readonly string[] => {
   const text = said(value, told)
   const title = said(value, titles)
   const link = said(value, links)
-  // to people who read a whole sentence, its state is noise
+  // a whole sentence at the top already says what the state would
   const state = text === undefined || depth > 0 ? said(value, states) : undefined
   const heading = [title, state].filter((part) => part !== undefined && part !== text).join(' · ')
   return [
@@ -83,7 +83,7 @@ const parsed = (text: string): unknown => {
   }
 }
 
-/** JSON, whatever it is called, a form that holds it, or plain text. */
+/** Reads JSON of any content type, a form with JSON in `payload`, any other form, or plain text. */
 const read = (type: string, body: string): unknown => {
   const whole = parsed(body)
   if (typeof whole !== 'string' || !type.startsWith('application/x-www-form-urlencoded')) return whole

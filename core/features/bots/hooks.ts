@@ -1,4 +1,4 @@
-/** Webhooks: whoever knows the secret address posts into its channel. */
+/** Webhooks: what is sent to the secret address of a webhook is posted in its channel. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { textContent } from '../../model/rows'
 import { minuteMs } from '../../model/times'

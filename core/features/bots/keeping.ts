@@ -1,4 +1,7 @@
-/** How bots come into a community, are changed there, and go. Every function here belongs into a change of the node. */
+/**
+ * Adds, changes and removes the bots of a community. All functions that write have to be called within a commit
+ * (`node.changes.make`).
+ */
 import type { BotKind } from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
@@ -17,7 +20,7 @@ import { type Flow, readRules } from './language/flow'
 import { Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostHeld, pending } from './model'
 import { notHeld } from './secrets'
 
-/** Bots by their community, and by whoever holds them. */
+/** Finds bots by their community or by their holder. */
 export const knownBots = part(({ rows }: HomeNode) =>
   rows.index(botsScope, bot, ({ communityId, holderId }) => [communityId, holderId]),
 )
@@ -54,13 +57,13 @@ const join = (
   return account.id
 }
 
-/** A new member whose keys the node has. */
+/** Adds a bot whose keys the node makes and stores. */
 export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: NewBot) => {
   const account = newBotAccount(node.address, name)
   return join(node, community, kind, account, { ...account.secrets, ...known })
 }
 
-/** A new member whose keys only its program has. */
+/** Adds an external bot, whose keys only its program has. */
 export const admitProgram = (
   node: HomeNode,
   community: Community,
@@ -77,27 +80,27 @@ export const admitProgram = (
   return join(node, community, 'external', account, { holderId })
 }
 
-/** Whoever still has its credential signs in nowhere, and what it asked for ends with it. */
+/** Removes a bot's account from all communities and conversations. Its credential no longer works. */
 const revoke = ({ rows, communities, people }: HomeNode, botId: string) => {
   const account = rows.read(botId, botAccount, '')
   if (account) rows.put(botId, botAccount, '', { ...account, isRevoked: true })
   for (const { id } of rows.stored(botId, membership)) {
     const community = communities.find(id)
     if (!community) continue
-    // the other one of two learns that nobody can be asked back
+    // tells the other person in the conversation that the bot can't be invited again
     if (community.about?.kind === 'direct') rows.put(id, declined, botId, { reason: 'deleted' })
     people.remove(community, botId)
   }
 }
 
-/** With a bot go its secrets, its values and all that it had still to do. */
+/** Deletes a bot with its secrets, its values, and all runs and messages that wait. */
 export const forgetBot = (node: HomeNode, botId: string) => {
   node.rows.remove(botsScope, bot, botId)
   node.rows.erase(memoryScope(botId))
   revoke(node, botId)
 }
 
-/** An external bot that its holder may not have any more has to go. It stays in the list, which says why. */
+/** Removes an external bot that its holder may no longer have. It stays in the list of bots, with the reason. */
 export const sendAway = (node: HomeNode, botId: string) => {
   const known = node.rows.read(botsScope, bot, botId)
   if (!known || hadToGo(known)) return
@@ -110,7 +113,7 @@ export const hadToGo = ({ kind, error }: Bot) => kind === 'external' && error !=
 const named = ({ lines }: Flow) =>
   lines.flatMap(({ block }) => ('channel' in block && block.channel !== null ? block.channel.slice(1) : []))
 
-/** Rules that can't run may be kept, but not switched on. */
+/** Refuses to switch on rules that can't run. They can only be saved. */
 const checkRunning = (community: Community, botId: string, rules: string) => {
   const { problems } = checkRules(rules)
   demand(problems.length === 0, `its definition has problems: ${problems.map(({ message }) => message).join(' ')}`)
@@ -133,11 +136,11 @@ export const saveRules = (node: HomeNode, community: Community, botId: string, r
     accounts.put(botId, next)
     for (const { id } of rows.stored(botId, membership)) rows.put(id, profile, botId, next)
   }
-  // lines have other places now
+  // waiting runs can't continue, since their lines may have moved
   for (const [id, { text }] of rows.list(memoryScope(botId), pending)) {
     if (text === '') rows.remove(memoryScope(botId), pending, id)
   }
-  // nothing is made up for that was due before
+  // the new rules don't catch up on timers that were due before
   rows.put(memoryScope(botId), botValue, timersId, { value: String(Date.now()) })
   changeBot(node, community, botId, { rules, isOn, error: '' })
 }

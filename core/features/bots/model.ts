@@ -1,71 +1,76 @@
-/** Bots as their node keeps them, beside the accounts that they have like everybody else. */
+/** Bots as their node stores them. Each also has an account, like a person. */
 import { BotKind } from '../../../src/core_bridge/core'
 import { bool, bytes, nothing, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind, officeScope } from '../../model/kind'
 import { signalKind } from '../../protocol/signals'
 
-/** All bots of a node; their rows have the ids of their accounts. */
+/** Holds a row for each bot of the node, under the id of its account. */
 export const botsScope = officeScope('bots')
 
-/** What one bot remembers. */
+/** Holds the values of one bot, and what it has to do later. */
 export const memoryScope = (botId: string) => officeScope(`bots/${botId}`)
 
 export const Bot = growing({
   communityId: field(1, text),
   kind: field(2, BotKind),
-  /** The node writes for all but external bots: their secrets, from which the keys are made. */
+  /** The secrets from which the bot's keys are made. External bots have none here, since the node doesn't write for them. */
   accountSecret: field(3, bytes),
   deviceId: field(4, text),
   signSecret: field(5, bytes),
   sealSecret: field(6, bytes),
-  /** Of a bot from blocks. */
+  /** Only of bots that are made of blocks. */
   rules: field(7, text),
   isOn: field(8, bool),
-  /** Why it is paused. */
+  /** Why the bot is paused; empty if it isn't. */
   error: field(9, text),
-  /** Where a webhook posts. */
+  /** The channel in which a webhook posts. */
   channelId: field(10, text),
-  /** The digest of what its address or program must name. */
+  /** The digest of the secret in a webhook's address, or in the token of an API bot. */
   secretDigest: field(11, bytes),
-  /** What events are signed with, which their receiver must know too. */
+  /** Signs events that are sent to `eventsAddress`. Their receiver has the same secret. */
   signingSecret: field(12, text),
   eventsAddress: field(13, text),
   takesMessages: field(14, bool),
-  /** Who made it, or was shown its secret since; empty for bots from before this was kept. */
+  /**
+   * The account that created the bot, or was the last to get a new secret for it. Empty for bots of versions that didn't store
+   * this.
+   */
   holderId: field(15, text),
-  /** Who chose the address that events go to. */
+  /** The account that set `eventsAddress`. */
   listenerId: field(16, text),
 })
 export type Bot = Value<typeof Bot>
 export const bot = kind(110, 'node', Bot)
 
-/** A value that a bot set; its id is that of the key and of whom it belongs to. */
+/**
+ * A value that a bot has set. Its id is made of the value's name and the member's id, which is empty for the community's own.
+ */
 export const botValue = kind(111, 'node', growing({ value: field(1, text) }))
 
-/** What a bot does later: it goes on with a run that waits, or says something to somebody. */
+/** What a bot has to do later: continue a run, or send somebody a direct message. */
 export const Pending = growing({
-  /** Without a time it waits for somebody who was asked into a conversation. */
+  /** When. 0 for a message that waits until its receiver has joined the conversation. */
   at: field(1, u64),
-  /** The line to go on with; of something to say, its text. */
+  /** The line to continue with. Not used for a message, which has a `text`. */
   index: field(2, u32),
   text: field(3, text),
-  /** What happened then. */
+  /** The event that led to this, as JSON. */
   event: field(4, text),
 })
 export type Pending = Value<typeof Pending>
 export const pending = kind(112, 'node', Pending)
 
-/** The node says so to a community whose bots do something else from now on. */
+/** Tells the pages of a community that one of its bots has changed. */
 export const botsChanged = signalKind(50, nothing, { right: 0 })
 
-/** A press of a button goes to the external bot that made it. */
+/** Tells an external bot that somebody has pressed a button under one of its messages. */
 export const pressed = signalKind(51, growing({ messageId: field(1, text), label: field(2, text) }))
 
 export const mostBots = 50
-/** That one account holds, in all communities of a node. */
+/** Bots that one account may have, in all communities of a node together. */
 export const mostHeld = 100
 export const longestName = 32
 export const mostReminders = 20
-/** What a bot has to say to people who haven't come into its conversation yet. */
+/** Messages that a bot keeps for people who haven't joined its conversation yet. */
 export const mostUnheard = 500

@@ -1,4 +1,4 @@
-/** Bots of a community: whoever manages them adds, changes and removes them here. */
+/** The node's operations for a community's bots: adding, changing and removing them. */
 import * as core from '../../../src/core_bridge/core'
 import { decode } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, mayInChannel, rankOf, withOverwrite } from '../../model/community'
@@ -39,7 +39,9 @@ interface ManagedBot extends Inside {
   readonly botId: string
 }
 
-/** Whoever changes a bot has it do all that it may do: one that stands above them isn't theirs. A new one has no id. */
+/**
+ * Refuses bots that stand above the member, since a bot's rules can do all that the bot may do. `botId` is empty for a new bot.
+ */
 const whoManagesBot: Guard<OfBot, ManagedBot> = (node, asked, who) => {
   const { community } = whoMay('manageBots')(node, asked, who)
   const { botId } = asked
@@ -49,17 +51,17 @@ const whoManagesBot: Guard<OfBot, ManagedBot> = (node, asked, who) => {
   return { community, botId }
 }
 
-/** Others read what bots say: nobody makes them talk in a timeout. */
+/** Refuses members in a timeout, who could otherwise write through a bot. */
 const whoSpeaksByBots = unlessInTimeout(whoMay('manageBots'))
 const whoSpeaksByBot = unlessInTimeout(whoManagesBot)
 
-/** What the server can read then is the owner's to decide. */
+/** Only the owner decides what the server can read. */
 const whoLetsRead = whoOwns('Only the owner can let a bot on the server read an encrypted channel.')
 
 export const serveBots = (node: HomeNode) => {
   const atWork = bots(node)
 
-  /** Encrypted channels in which people write: bots on the server read them only where the owner lets them. */
+  /** Encrypted text channels. Bots on the server can read them only if the owner lets them. */
   const encryptedChannels = (community: Community) =>
     [...community.all(channel)].filter(([, { encrypted, isVoice }]) => encrypted && !isVoice)
 
@@ -104,7 +106,10 @@ export const serveBots = (node: HomeNode) => {
     node.log(community.id, accountId, entry)
   }
 
-  /** The owner let it read encrypted channels as it was: in other hands it waits for their word again. */
+  /**
+   * Called when somebody has changed what a bot does. The owner's permission to read encrypted channels was for the bot as it
+   * was, so it ends, unless the owner made the change.
+   */
   const comesIntoHandsOf = (community: Community, botId: string, who: SignedIn) => {
     if (community.isOwner(who.accountId)) return
     for (const [channelId, { serverReaders }] of encryptedChannels(community)) {
@@ -151,7 +156,7 @@ export const serveBots = (node: HomeNode) => {
   node.change(openWebhook, whoSpeaksByBot, ({ name, secretDigest, channelId }, { community, botId }, who) => {
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
-      // the owner may let other bots read encrypted channels, and a secret speaks for any
+      // Webhooks only: with a new secret for another kind, this member could act as a bot that reads encrypted channels.
       demand(findBot(node, community, botId).kind === 'webhook')
       changeBot(node, community, botId, { secretDigest, holderId: who.accountId })
       return botId
@@ -163,7 +168,7 @@ export const serveBots = (node: HomeNode) => {
       "You can't send messages in this channel.",
     )
     const id = addBot(node, community, 'webhook', botName(name), { channelId, secretDigest, holderId: who.accountId })
-    // whoever writes there has it write there too, also where members can't
+    // a webhook may write wherever its creator may, also where other members can't
     if (!mayInChannel(community, channelId, id, ChannelRight.send)) {
       const allow = ChannelRight.view | ChannelRight.send
       const opened = withOverwrite(row, { kind: 'member', targetId: id, allow, deny: 0 })
@@ -197,7 +202,7 @@ export const serveBots = (node: HomeNode) => {
 
   node.answer(core.botCommands, whoSeesChannel, (_args, { community, channelId }) =>
     atWork.in(community).flatMap((one) => {
-      // nobody answers where the bot doesn't read
+      // leave out bots that can't read this channel: they wouldn't answer
       const hears = mayInChannel(community, channelId, one.bot.id, ChannelRight.view)
       if (!(one instanceof BlocksBot) || !hears) return []
       const botName = community.get(profile, one.bot.id)?.profile.name ?? ''
@@ -226,7 +231,7 @@ export const serveBots = (node: HomeNode) => {
         belongsTo: known.content.threadId,
       }
       const content = await listener.bot.open(identity, known.content)
-      // nobody presses what they weren't shown
+      // ignore buttons that the message doesn't have
       if (!content || !decode(Content, content).buttons.includes(buttonId)) return
       const isConversation = community.about?.kind !== 'community'
       listener.hear(async () => ({

@@ -1,4 +1,4 @@
-/** Bots in the page: building and trying them needs no node. Everything else is the node's. */
+/** The page's operations for bots. Rules are checked and tested in the page; the node does everything else. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -21,21 +21,21 @@ import { Rehearsal } from './language/rehearsal'
 import { templates } from './language/templates'
 import { botsChanged, pressed } from './model'
 
-/** What tries have left behind, until somebody begins anew. */
+/** The test mode with the values that tested rules have set, until the person resets it. */
 const tries = part((_session: Session) => ({ rehearsal: new Rehearsal() }))
 
-/** Whoever shows bots or offers their commands asks anew. */
+/** Makes screens reload a community's bots and their commands when the node says that these have changed. */
 export const listenForBots = (session: Session) => {
   session.signals.on(botsChanged, ({ scope }) => session.events.emit(`bots:${scope}`))
 }
 
-/** Shown to whoever asked, once; the node gets its digest. */
+/** A secret that is shown once, and its digest for the node. */
 const newSecret = async () => {
   const secret = inBase64(randomBytes(32))
   return { secret, secretDigest: await digest(new TextEncoder().encode(secret)) }
 }
 
-/** An account of its own, with one device. */
+/** Creates the account of an external bot, with one device. */
 const newProgram = async (homeServer: string, name: string) => {
   const owner = await Signer.from(randomBytes(32))
   const { listed, signSecret, sealSecret } = await newDevice()
@@ -46,7 +46,7 @@ const newProgram = async (homeServer: string, name: string) => {
 
 interface OfBot {
   readonly communityId: string
-  /** Without it the bot is a new one. */
+  /** Missing for a new bot. */
   readonly botId?: string
   readonly name?: string
 }

@@ -1,4 +1,4 @@
-/** Programs that post into a community, or live in it, over http. */
+/** Webhooks, API bots and external bots, each with a program that uses them. */
 import { createHmac } from 'node:crypto'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -24,7 +24,7 @@ const meet = async () => {
 
 test('a service posts through its secret address, until there is a new one', async () => {
   const { anna, ben, room } = await meet()
-  // where only moderators write, whoever sets it up has it write too
+  // a webhook that a moderator creates can write where only moderators can
   await anna.ask(core.setChannelKind, { ...room, kind: 'announcement' })
   const { botId, url } = await anna.ask(core.createWebhook, { ...room, name: 'Builds' })
   const post = async (address: string, body: string) => (await fetch(address, { method: 'POST', body })).status
@@ -221,7 +221,7 @@ test('a bot comes into a conversation if it takes messages, and says so if it do
   await expect.poll(conversation).toMatchObject({ declined: [refusal], pendingNames: [], memberCount: 1 })
   await ben.ask(core.dismissDeclined, { conversationId })
   expect(await conversation()).toMatchObject({ declined: [], channels: [{ serverCanRead: true }, {}] })
-  // what is written to it asks it once more, and not with all news, with which screens try to send it
+  // a new message invites the bot once more; when screens retry sending that message, it isn't invited again
   const { channelId = '' } = (await conversation())?.channels[0] ?? {}
   await expect(new Room(conversationId, channelId).say(ben, 'Hello?')).rejects.toThrow('Not sent yet')
   await expect.poll(conversation).toMatchObject({ declined: [refusal] })

@@ -1,6 +1,6 @@
 /**
- * What other programs show to speak for a bot. The node keeps only the digest, and no secret is ever shown again. It ends with
- * its holder's right to have it.
+ * Checks the secrets with which other programs act as a bot. The node stores only their digests. A secret stops working when
+ * its holder loses the right to manage bots.
  */
 import { createHash, timingSafeEqual } from 'node:crypto'
 import { may } from '../../model/community'
@@ -9,24 +9,27 @@ import { type Bot, bot, botsScope } from './model'
 
 const digestOf = (secret: string) => createHash('sha256').update(secret).digest()
 
-/** Whether somebody may still know what goes on there. Of the oldest bots nobody noted who holds them. */
+/**
+ * Whether an account may still act as a bot of this community, or receive its events. Always true for the oldest bots, which
+ * have no holder stored.
+ */
 export const mayHold = ({ communities }: HomeNode, communityId: string, accountId: string) => {
   const community = communities.find(communityId)
   return accountId === '' || (community !== undefined && may(community, accountId, 'manageBots'))
 }
 
-/** Why nobody speaks for a bot any more, or hears for it. */
+/** Why a bot's secret or its events no longer work; empty if they do. */
 export const endOf = (node: HomeNode, { kind, communityId, holderId, eventsAddress, listenerId }: Bot) => {
   const holders = [holderId, eventsAddress === '' ? '' : listenerId]
   return kind === 'node' || holders.every((id) => mayHold(node, communityId, id)) ? '' : notHeld
 }
 export const notHeld = "The person who connected it can't manage bots here any more."
 
-/** The bot that a secret opens. */
+/** Returns the bot if the secret is right. */
 export const botOpenedBy = (node: HomeNode, kind: Bot['kind'], id: string, secret: string) => {
   const { rows, settings } = node
   const known = settings.hasBots ? rows.read(botsScope, bot, id) : undefined
-  // compared also where there is none, so that nobody learns by the time it takes
+  // compare even if there is no such bot, so that the time taken doesn't tell whether it exists
   const isRight = timingSafeEqual(
     digestOf(secret),
     known?.secretDigest.length === 32 ? known.secretDigest : digestOf(''),

@@ -1,4 +1,4 @@
-/** A bot that runs on the node, as the member that it is: it reads and writes through the functions that pages call. */
+/** A bot whose keys the node has. It reads and writes as a member, through the same functions as pages do. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
@@ -14,13 +14,13 @@ import type { HomeNode } from '../../node/home_node'
 import { writings } from '../messages/writing'
 import type { Bot } from './model'
 
-/** Attempts at writing while people come and go. */
+/** Attempts to write a message. One fails if the channel's readers have changed since it was sealed. */
 const mostSealings = 20
 
-/** A row that somebody wrote. */
+/** The parts of a row that are needed to open it. */
 type Sealed = Pick<Message, 'authorId' | 'device' | 'keys' | 'box' | 'signature' | 'edition'>
 
-/** Where it is. */
+/** Which row it is. */
 type Written = Omit<RowIdentity, 'edition'>
 
 export class ServerBot {
@@ -34,7 +34,7 @@ export class ServerBot {
   ) {}
 
   get who(): SignedIn {
-    // somebody with many bots is one person all the same
+    // limits that hold for an address count all bots of a holder together
     return { from: `bots of ${this.known.holderId}`, accountId: this.id, deviceId: this.known.deviceId }
   }
 
@@ -42,13 +42,13 @@ export class ServerBot {
     return this.node.communities.find(this.known.communityId)
   }
 
-  /** As the members of its community know them. */
+  /** A member's name in the bot's community. */
   nameOf(memberId: string) {
     const { community } = this
     return community?.get(member, memberId)?.nickname || (community?.get(profile, memberId)?.profile.name ?? '')
   }
 
-  /** What somebody wrote, where the bot may read it. */
+  /** Opens what somebody has written. Undefined if the bot can't or may not read it. */
   async open(identity: Written, { authorId, device, edition, ...sealed }: Sealed) {
     const { community, channelId } = identity
     if (!mayInChannel(community, channelId, this.id, ChannelRight.view)) return undefined
@@ -73,7 +73,9 @@ export class ServerBot {
     return this.#write(identity, reactionContent(emoji), messageKey)
   }
 
-  /** Sealed for exactly those who may read there when it arrives. */
+  /**
+   * Seals a row for exactly those who can read the channel now, and writes it. Seals it again if they have changed meanwhile.
+   */
   async #write(written: Written, content: Uint8Array, messageKey?: string) {
     const identity = { ...written, edition: 0 }
     const refused = new Set<string>()
@@ -87,7 +89,7 @@ export class ServerBot {
     throw new CoreError('roster kept changing; gave up')
   }
 
-  /** With every key that the bot has been given by now. */
+  /** The sealing, with all keys that the bot has been given so far. */
   async #ready() {
     for (const { id, kind, value } of this.node.rows.stored(this.id, sealedKey)) {
       if (value && !this.#keys.get(sealedKey, id)) this.#keys.apply(kind, id, value)

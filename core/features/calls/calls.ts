@@ -1,4 +1,7 @@
-/** Calls that ring. Once somebody has answered, a call is two people in the voice channel of their conversation. */
+/**
+ * Rings at people, and passes on their answers. Once a call is answered, it consists of people in the voice channel of their
+ * conversation.
+ */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
@@ -13,11 +16,11 @@ const answers = new Set(['accept', 'decline', 'busy', 'cancel'])
 const signals = new Set(['ring', ...answers])
 const isRefusal = (what: string) => what === 'decline' || what === 'busy'
 const betweenRingsMs = 3000
-/** Of one caller: each new call is answered, and answers are scarce. */
+/** The least time between two calls of the same caller. Screens answer each call with a signal, and the node limits these. */
 const betweenCallsMs = 3000
 
 class Calls {
-  /** The call that this page made last: who is there to answer it and hasn't refused. */
+  /** The call that this page made last, with the people who were online then and haven't refused it. */
   #made: { readonly callId: string; readonly rung: Set<string> } | undefined
   #ringing: ReturnType<typeof setInterval> | undefined
   readonly #callers: Throttle
@@ -27,21 +30,21 @@ class Calls {
     session.signals.on(callSignal, ({ node, scope, from, value: { what, callId } }) => {
       const { communityId, channelId } = parseScope(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
-      // people call each other in conversations; nobody rings at a whole community
+      // only conversations have calls: nobody may ring at a whole community
       if (node.copy.communities.get(communityId)?.about?.kind === 'community') return
       if (!signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
-      // in a group others may still answer
+      // in a group one refusal doesn't end the call: others may still answer
       if (isRefusal(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
       const isOwn = from === session.me ? 1 : 0
       const tell = () => session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
       if (what === 'ring') return this.#callers.ask(from, tell)
-      // a call that was still to ring doesn't any more
+      // if the call's ring still waits in the throttle, this replaces it
       if (what === 'cancel') this.#callers.ask(from, () => {})
       tell()
     })
   }
 
-  /** Nobody can be called before they have accepted the conversation, or after they left it. */
+  /** Whether there is anybody to call. People who haven't accepted the conversation yet or have left it don't count. */
   readiness(conversationId: string) {
     return this.#others(this.session.community(conversationId)).length === 0 ? 'alone' : 'ready'
   }
@@ -60,7 +63,7 @@ class Calls {
     await this.#tell(conversationId, channelId, answer, callId)
   }
 
-  /** Rings until it is stopped. */
+  /** Plays the ringtone until `stopRinging`. */
   ring() {
     this.stopRinging()
     const { cues } = equipmentOf(this.session)
@@ -72,7 +75,7 @@ class Calls {
     clearInterval(this.#ringing)
   }
 
-  /** No bot answers a call. */
+  /** The people who can be called: everybody else in the conversation, without bots. */
   #others({ community }: CommunityPlace) {
     return [...community.all(member)].flatMap(([userId, { botKind }]) =>
       userId === this.session.me || botKind !== '' ? [] : userId,

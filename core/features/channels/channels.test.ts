@@ -34,7 +34,7 @@ test('channels and categories stand where they are put, for everybody alike', as
   expect(await shown(anna, communityId)).toEqual(['general', 'hidden', 'House/b', 'Garden/c', 'Garden/a'])
   expect(await shown(ben, communityId)).toEqual(['general', 'House/b', 'Garden/c', 'Garden/a'])
 
-  // somebody who doesn't see all channels counts those that they see
+  // positions count only the channels that the person can see
   const { perms } = await anna.ask(core.moderation, { communityId })
   const roleId = await anna.ask(core.saveRole, {
     communityId,

@@ -1,8 +1,8 @@
-/** How large the parts of a channel's settings may be: screens ask for it, the node refuses more. */
+/** Limits for the settings of channels. Screens ask for them, and the node refuses more. */
 export const longestCategoryName = 40
 export const longestTopic = 1024
 /** In seconds. */
 export const longestSlowMode = 21_600
 
-/** Of a community: whoever opens it has the node look at each. */
+/** Channels of one community. The node looks at each of them whenever somebody opens the community. */
 export const mostChannels = 1000

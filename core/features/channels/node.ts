@@ -71,7 +71,7 @@ export const serveChannels = (node: HomeNode) => {
       overwrites: roleIds ? privateTo(roleIds) : [],
       ...wanted,
     }
-    // whoever makes a channel for other people's roles sees it too, or nobody could arrange it
+    // the creator can see the channel even if it is for other roles only: otherwise nobody could change it
     const sees = (channelRights(community, channelId, who.accountId, made) & ChannelRight.view) !== 0
     const own = { kind: 'member' as const, targetId: who.accountId, allow: ChannelRight.view, deny: 0 }
     rows.put(channelScope(community.id, channelId), channel, channelId, sees ? made : withOverwrite(made, own))
@@ -88,7 +88,9 @@ export const serveChannels = (node: HomeNode) => {
     },
   )
 
-  /** With the first one comes a place for those who go away, so that nobody takes the only one for it. */
+  /**
+   * Creates an AFK channel with a community's first voice channel, so that people don't choose their only voice channel for it.
+   */
   node.change(core.createVoiceChannel, unlessInTimeout(whoArranges), ({ name, isPrivate, roleIds }, inside, who) => {
     const { community } = inside
     const isFirst = !community.get(away, '') && [...community.all(channel).values()].every(({ isVoice }) => !isVoice)
@@ -137,7 +139,7 @@ export const serveChannels = (node: HomeNode) => {
     const others = [...ids.keys()]
       .filter((row) => row !== moved && row.categoryId === categoryId)
       .sort((a, b) => a.position - b.position)
-    // the position counts the channels that the person sees
+    // `position` counts only the channels that the person can see
     const next = others.filter((row) => sees(ids.get(row) ?? ''))[position]
     for (const [row, position] of movedBefore(others, moved, next)) {
       const id = ids.get(row) ?? ''

@@ -1,10 +1,10 @@
-/** Moving one thing in an order that everybody sees: thousands of pages are told of what changed, so as little as possible does. */
+/** Moves an item within an ordered list. Every changed position is sent to thousands of pages, so as few as possible change. */
 
 interface Placed {
   readonly position: number
 }
 
-/** The positions that change when something comes to stand before `next`, or at the end: nearly always its own alone. */
+/** The new positions when `moved` is put before `next`, or at the end. Nearly always only its own changes. */
 export const movedBefore = <T extends Placed>(
   others: readonly T[],
   moved: T,
@@ -15,6 +15,6 @@ export const movedBefore = <T extends Placed>(
   const after = next?.position ?? before + 2
   const between = (before + after) / 2
   if (before < between && between < after) return new Map([[moved, between]])
-  // halved so often that there is no number between the two
+  // the gap was halved so often that no number is left in it: number all items again
   return new Map(others.toSpliced(at, 0, moved).map((one, i) => [one, i]))
 }

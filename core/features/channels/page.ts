@@ -1,4 +1,4 @@
-/** Communities, their categories and channels are arranged by their node. */
+/** The page's operations for communities, categories and channels. The community's node carries them out. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'

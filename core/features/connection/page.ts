@@ -1,14 +1,14 @@
-/** The life of the connections, and how quick they are. */
+/** Checks the connections to nodes, and measures how fast they are. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
 
 export const serveConnection = (table: OperationTable<Session>) => {
-  /** Connections that don't answer any more are given up, and made again at once. */
+  /** Closes connections that no longer answer, and opens them again at once. */
   const check = (session: Session) => Promise.all([...session.nodes.values()].map((node) => node.check()))
 
-  // connections are kept whatever the window does: hidden ones go on notifying
+  // nothing to do: a hidden window stays connected, so that it can notify the person
   table.serve(core.phase, () => {})
   table.serve(core.pageActive, () => {})
 
@@ -24,7 +24,7 @@ export const serveConnection = (table: OperationTable<Session>) => {
   table.serve(core.latency, async ({ communityId }, session) => {
     const node = (communityId === undefined ? undefined : session.nodeOf(communityId)) ?? session.home
     const heading = new URL(node.copy.address).host
-    // who talks wants to know how long their sound takes
+    // during a call, shows how long the person's sound takes
     const voice = voiceOf(session).latencyTo(node)
     if (voice) return { heading, ...voice }
     const times = await node.roundTrips()

@@ -25,7 +25,7 @@ test('one of two leaves their conversation; the other sees it, and either begins
   await openWith(ben, anna)
   await room.say(anna, 'Hello Ben')
   expect(await room.texts(ben)).toEqual(['Hello Ben'])
-  // the invitation is over now that he is there
+  // his invitation has ended, since he is in the conversation
   expect(await ben.ask(core.checkInvites)).toEqual([])
 
   await ben.ask(core.leaveCommunity, room)
@@ -38,7 +38,7 @@ test('one of two leaves their conversation; the other sees it, and either begins
   })
   expect(await room.texts(anna)).toEqual(['Hello Ben'])
 
-  // to read again asks nobody; what Anna writes asks him back, and waits for him
+  // opening the conversation again doesn't invite Ben; a message from Anna does, and waits for him
   await openWith(anna, ben)
   expect(await ben.ask(core.checkInvites)).toEqual([])
   await expect(room.say(anna, 'Come back')).rejects.toThrow('it goes by itself when Ben accepts the conversation')
@@ -48,13 +48,13 @@ test('one of two leaves their conversation; the other sees it, and either begins
   await ben.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
   await expect.poll(() => room.texts(ben)).toContain('Come back')
 
-  // whoever left writes first
+  // this time Ben, who has left, writes first
   await ben.ask(core.leaveCommunity, room)
   expect(await openWith(ben, anna)).toEqual(room)
   await room.say(ben, 'It is me')
   expect(await room.texts(anna)).toEqual(['Hello Ben', 'Come back', 'It is me'])
 
-  // somebody who has no account any more can't be asked
+  // a person whose account was deleted can't be invited
   const cleo = await Person.create('Cleo', node)
   const ended = await openWith(anna, cleo)
   await openWith(cleo, anna)
@@ -68,7 +68,7 @@ test('one of two leaves their conversation; the other sees it, and either begins
   for (let i = 0; i < 2; i++)
     await expect(ended.say(anna, 'Are you there?')).rejects.toThrow('There is no such account')
 
-  // nothing is left of it when both have gone
+  // when both have left, the conversation begins without its old messages
   await ben.ask(core.leaveCommunity, room)
   await anna.ask(core.leaveCommunity, room)
   expect(await openWith(anna, ben)).toEqual(expect.objectContaining({ communityId: room.communityId }))
@@ -107,7 +107,7 @@ test('whoever is left alone in a group waits for the others who were asked; once
 test('nobody takes a group’s name from the others', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const eve = await Stranger.to(node.address)
-  // known there from now on
+  // makes the node know eve's account
   await eve.look()
   const addresses = [ben.id, eve.id].map((id) => `${id}::${node.address}`)
   const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })

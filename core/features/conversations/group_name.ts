@@ -1,6 +1,6 @@
 /**
- * The name of a group is for its people alone, those who are asked in included: it is sealed to each of their devices. Whoever
- * can read it gives it to devices that came later.
+ * The names of groups. Only members and invited people can read them: a name is sealed for each of their devices. Pages that
+ * can read the name also seal it for devices that were added later.
  */
 import { bytes, decode, encode, text } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
@@ -14,7 +14,7 @@ import type { Session } from '../../page/session'
 import { type GroupName, groupName, lackingName, shareGroupName } from './model'
 
 const purpose = 'velwyn group name'
-/** Others may be about to do the same. */
+/** Each page waits for a random time up to this before it shares a name, since another one may do it first. */
 const longestWaitMs = 3000
 
 const SignedName = growing({ name: field(1, text), device: field(2, text), signature: field(3, bytes) })
@@ -22,11 +22,11 @@ const SignedName = growing({ name: field(1, text), device: field(2, text), signa
 const statement = (conversationId: string, name: string) => new TextEncoder().encode(`${conversationId} ${name}`)
 
 class GroupNames {
-  /** As they were opened, with what others are given. */
+  /** The opened names by group, and the signed form in which they are shared. */
   readonly #names = new Map<string, { readonly name: string; readonly signed: Uint8Array }>()
   readonly #sharing = new Set<string>()
 
-  /** What was tried to open, by groups. */
+  /** The sealed name that was last tried to open, by group. */
   readonly #tried = new Map<string, GroupName>()
 
   constructor(private readonly session: Session) {
@@ -34,7 +34,7 @@ class GroupNames {
       this.#careLater(node, scope)
     session.onChanged(groupName, ({ node, scope }) => {
       const community = node.copy.communities.get(scope)
-      // ready before the first notice tells it
+      // open the name early, so that the first notification can show it
       if (community) this.of(community)
     })
     session.onChanged(member, care)
@@ -42,7 +42,7 @@ class GroupNames {
     session.onChanged(profile, care)
   }
 
-  /** Empty until it is opened; an event follows. */
+  /** Empty until the name was opened; then an event is sent. */
   of(community: Community) {
     const sealed = community.get(groupName, this.session.me)
     if (sealed && this.#tried.get(community.id) !== sealed) {
@@ -75,7 +75,7 @@ class GroupNames {
     if (node) this.#careLater(node, conversationId)
   }
 
-  /** Devices that came later have no name yet. */
+  /** Shares the name with people whose devices don't all have it, after a random time. */
   #careLater(node: NodeClient, conversationId: string) {
     if (!this.#names.has(conversationId) || this.#sharing.has(conversationId)) return
     this.#sharing.add(conversationId)

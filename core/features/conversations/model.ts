@@ -1,4 +1,4 @@
-/** What conversations have that communities don't. */
+/** The rows and operations that only conversations have. */
 import { DeclineReason } from '../../../src/core_bridge/core'
 import { list, nothing, text } from '../../../src/core_bridge/wire'
 import type { Community } from '../../model/community'
@@ -10,17 +10,17 @@ import { SealedTo } from '../../model/sealed_to'
 import { nodeOperation } from '../../protocol/node_operation'
 
 /**
- * Somebody was asked to come and won't, as bots may, or has deleted their account; the row has their id. Without a reason
- * they didn't answer.
+ * Somebody was invited but won't come, because they are a bot that refuses or their account was deleted. The row has their id.
+ * Without a reason they just didn't answer.
  */
 export const declined = kind(30, 'community', growing({ reason: field(1, DeclineReason) }))
 
-/** The name of a group, sealed to the devices of the person whose id the row has. */
+/** The name of a group, sealed for the devices of one person, whose id the row has. */
 export const GroupName = SealedTo
 export type GroupName = SealedTo
 export const groupName = kind(28, 'community', GroupName)
 
-/** Whom a group's name is to be sealed for: all devices of a person once one has come that lacks it. */
+/** The devices for which a person still needs a group's name: all of them if one lacks it, else none. */
 export const lackingName = (community: Community, accountId: string): readonly Device[] => {
   const known = community.get(profile, accountId)
   const devices = known ? activeDevices(known.profile) : []
@@ -28,7 +28,7 @@ export const lackingName = (community: Community, accountId: string): readonly D
   return devices.some(({ id }) => !held.has(id)) ? devices : []
 }
 
-/** Gives a group's name to its people, each for their own devices. */
+/** Stores a group's name for its people, each sealed for their own devices. */
 export const shareGroupName = nodeOperation(
   1029,
   'shareGroupName',

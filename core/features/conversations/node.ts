@@ -16,10 +16,10 @@ import { startDirect, startGroup } from '../../protocol/node_operations'
 import { declined, groupName, lackingName, shareGroupName } from './model'
 
 const mostPeople = 50
-/** For all of a person's devices. */
+/** In bytes, sealed for all devices of a person. */
 const largestName = 32 * 1024
 
-/** The conversation that began with a seed, which it does now if it hasn't. */
+/** Returns the id of the conversation with this seed. Creates it if there is none yet. */
 const openConversation = (
   node: HomeNode,
   begun: { readonly kind: 'direct' | 'group'; readonly seed: string; readonly name: string; readonly ownerId: string },
@@ -38,7 +38,10 @@ const openConversation = (
   return id
 }
 
-/** Opens the one conversation of two people and asks the other one in; says whether they have still to come. */
+/**
+ * Opens the only conversation that two people can have, and invites the other person. `waits` is true if they still have to
+ * join.
+ */
 export const openDirect = (node: HomeNode, accountId: string, person: SignedProfile, who?: SignedIn) => {
   const { people, rows } = node
   const other = node.profiles.open(person)
@@ -80,7 +83,7 @@ export const serveConversations = (node: HomeNode) => {
     for (const { accountId, name } of names) {
       const isThere = community.get(member, accountId) ?? community.get(invited, accountId)
       const fits = encode(groupName.codec, name).length <= largestName
-      // whoever has the name keeps it, whatever others send
+      // a person who has the name on all devices keeps it, so that nobody can replace it
       if (isThere && fits && lackingName(community, accountId).length > 0)
         node.rows.put(community.id, groupName, accountId, name)
     }

@@ -48,11 +48,11 @@ test('an account ends on all its nodes, also when that broke off in between, and
   await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('the connection is gone')
   breaking.mockRestore()
   await expect.poll(members).toBe(1)
-  // her home screen hears of it and asks too, before her dialog has its answer
+  // her home screen learns of the deletion and asks for it too, before the dialog has its answer
   await Promise.all([anna.ask(core.deleteAccount, end), anna.ask(core.deleteAccount, end)])
 
   await expect(anna.ask(core.accountInfo)).rejects.toThrow('not signed in')
-  // whoever begins anew chooses among the nodes that they know
+  // for a new account, the nodes that this device knows are still offered
   const nodes = await anna.ask(core.nodeLatencies)
   expect(new Set(nodes.map(({ address }) => address))).toEqual(new Set([home.address, away.address]))
   expect(await theirs.texts(ben)).toEqual(['Remember me'])

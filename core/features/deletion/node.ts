@@ -1,4 +1,4 @@
-/** Erases an account: it leaves all communities, and what it wrote stays with the people there. */
+/** Deletes an account at its node. It leaves all communities, but what it wrote stays there. */
 import { deletedAccount, deletedScope, deletionOf, deletionPurpose } from '../../model/deletion'
 import { officeScope } from '../../model/kind'
 import { membership } from '../../model/rows'
@@ -24,7 +24,7 @@ export const serveDeletion = (node: HomeNode) => {
       )
     }
     for (const community of entered) {
-      // the other one of two learns that nobody can be asked back
+      // tells the other person in the conversation that this one can't be invited again
       if (community.about?.kind === 'direct') rows.put(community.id, declined, accountId, { reason: 'deleted' })
       people.leave(community, accountId)
     }
@@ -33,7 +33,7 @@ export const serveDeletion = (node: HomeNode) => {
     rows.put(deletedScope, deletedAccount, accountId, { signature })
   })
 
-  // its other devices learn it when they come back
+  // closes the account's connections; its other devices learn of the deletion when they connect again
   node.onCommitted(deletedAccount, ({ id }) => {
     for (const connection of node.present) {
       if (connection.signedIn?.accountId !== id) continue

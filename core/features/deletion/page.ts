@@ -12,7 +12,7 @@ import { accountDeleted, eraseAccount } from '../../protocol/deletion_operations
 import { communityName } from '../feeds/communities'
 import { ownedWithOthers } from './model'
 
-/** A node that wasn't there for so long holds nobody back. */
+/** A node that hasn't been reached for this time no longer prevents the deletion. */
 const longestAwayMs = 30 * dayMs
 
 const reachedKey = (address: string) => `node-reached/${address}`
@@ -20,7 +20,7 @@ const reachedKey = (address: string) => `node-reached/${address}`
 const noteReached = (session: Session, nodes: readonly NodeClient[]) =>
   session.store.write(nodes.map(({ copy }) => put(reachedKey(copy.address), u64, Date.now())))
 
-/** Notes which nodes are there. */
+/** Stores for each node when it was last reached. */
 export const listenForDeletion = (session: Session) => {
   session.onReturned((node) => noteReached(session, [node]).catch(() => {}))
   session.every(hourMs, () =>
@@ -36,7 +36,10 @@ const blockersOf = (session: Session) =>
     .filter(({ community }) => ownedWithOthers(community, session.me))
     .map(({ community }) => communityName(session, community))
 
-/** Fails where the node can't be reached. It is asked as at any start: no node knows that its person wants to go. */
+/**
+ * Whether a node has already deleted the account. Throws if it can't be reached. The page only signs in for this, so no node
+ * learns yet that the person wants to delete their account.
+ */
 const isDeletedAt = async ({ account: { connections } }: Session, address: string) => {
   try {
     await connections.leave(address)
@@ -48,13 +51,16 @@ const isDeletedAt = async ({ account: { connections } }: Session, address: strin
   }
 }
 
-/** Whether a node takes part. One that is only away for now stops everything while nothing is deleted yet. */
+/**
+ * Whether the account has to be deleted at a node. Throws if the node is away but was reached lately: nothing is deleted yet,
+ * so the person can try again later.
+ */
 const takesPart = async (session: Session, node: NodeClient) => {
   const { address } = node.copy
   try {
     return !(await isDeletedAt(session, address))
   } catch (error) {
-    // it refuses to be asked as well
+    // the node is there, but refuses to sign the account in: still ask it to delete the account
     if (!(error instanceof ConnectionLost)) return true
     const reachedAt = await session.store.read(reachedKey(address), u64)
     if (reachedAt === undefined) await noteReached(session, [node])
@@ -67,12 +73,15 @@ const eraseAt = async (session: Session, node: NodeClient, signature: Uint8Array
   try {
     await node.ask(eraseAccount, { signature })
   } catch (error) {
-    // the answer may be lost with the connection
+    // the node may have deleted the account although its answer was lost
     if (!(await isDeletedAt(session, node.copy.address))) throw error
   }
 }
 
-/** The home node comes last: where something breaks, it can all be done again. Answers the others that didn't. */
+/**
+ * Deletes the account at all its nodes, at the home node last, so that everything can be repeated if something fails. Returns
+ * the addresses of nodes that didn't delete it.
+ */
 export const deleteEverywhere = async (session: Session) => {
   const { account, home } = session
   const { address: homeAddress } = home.copy
@@ -90,7 +99,7 @@ export const deleteEverywhere = async (session: Session) => {
   const taking = await Promise.all(others.map((node) => takesPart(session, node)))
   const keeping: string[] = []
   for (const node of others.filter((_node, i) => taking[i])) {
-    // all were there a moment ago: none holds the others up by going now
+    // all nodes answered a moment ago: if one fails now, continue with the others
     await eraseAt(session, node, signature).catch(() => keeping.push(node.copy.address))
   }
   await eraseAt(session, home, signature)

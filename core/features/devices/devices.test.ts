@@ -20,7 +20,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** Waits until somebody has come with the code, as the dialog does. */
+/** Waits until a new device has used the code, as the dialog does. */
 const waitForNewcomer = async (person: Person) => {
   while (!(await person.ask(core.waitLink)));
 }
@@ -141,7 +141,7 @@ test('whoever alters what two devices say to each other adds nobody', async () =
   await expect(waitForNewcomer(anna)).rejects.toThrow("The codes didn't match")
   link.close()
 
-  // a node that answers in the place of the account
+  // a manipulated node could answer in place of the account
   const eve = await Stranger.to(node.address)
   const other = newCode()
   const { box } = await secretsOf(other)
@@ -230,7 +230,7 @@ test('where the key of the store and its locked copy are lost, the words bring t
     rmSync(join(anna.folder, 'device.key'))
     await expect(anna.open()).rejects.toThrow('KEY_UNAVAILABLE')
   }
-  // a disk that was full may have left half of the copy, which each start makes whole
+  // if a full disk has left only half of the copy, the next start repairs it
   const copy = join(anna.folder, 'device.key.locked')
   const { length } = readFileSync(copy)
   anna.close()

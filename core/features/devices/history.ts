@@ -1,6 +1,6 @@
 /**
- * Message history for a new device. The nodes have the messages; what the new device lacks are keys, which the old one gives
- * it before it comes. Then it copies as far back as the old one's copies reach, and tells both how far it is.
+ * Copies the message history to a new device. The nodes have the messages, but the device lacks the keys: the old device gives
+ * it these before it signs in. Then it copies as far back as the old one has, and reports its progress to both.
  */
 import type { HistoryProgressView } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
@@ -17,13 +17,13 @@ import type { Session } from '../../page/session'
 import { put } from '../../page/store'
 import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
 
-/** So many messages at a time: a large community doesn't keep others from being told. */
+/** Messages that are copied in one step. Small steps leave room for other news and for reports of the progress. */
 const copiedAtOnce = 100
 const dismissedKey = 'history-dismissed'
 const tellEveryMs = 1000
 const retryMs = 5000
 
-/** What a device still gets of a node that was away when it came. */
+/** The history that a new device still has to get from a node which was away when it was added. */
 const OwedHistory = growing({
   deviceId: field(1, text),
   address: field(2, text),
@@ -48,7 +48,7 @@ const none: HistoryProgressView = { direction: '', state: 'done', done: 0, total
 class History {
   #dismissed = ''
   #copying = false
-  /** What this page knows of its own work before the node has told it. */
+  /** Messages that this page has copied. The node's own count lags behind. */
   #done = 0
 
   readonly #owed: DeliveryQueue<OwedHistory>
@@ -63,7 +63,7 @@ class History {
       () => {},
     )
     session.onChanged(historyCopy, ({ id }) => id === this.#me && this.receive())
-    // what was broken off goes on
+    // continues a copy that was interrupted
     session.onHomeReturned(() => this.receive())
   }
 
@@ -86,7 +86,7 @@ class History {
     }
   }
 
-  /** What can go to a new device: everything of nodes that are there. */
+  /** What can be copied to a new device now: everything from nodes that can be reached. */
   async offer(nodes: readonly NodeClient[] = this.#present): Promise<Offer> {
     const channels: ChannelHistory[] = []
     let messageBytes = 0
@@ -103,14 +103,14 @@ class History {
     return { channels, messageCount, messageBytes, pictureBytes: picture }
   }
 
-  /** Gives the keys to a device that is about to come, and answers for which nodes. */
+  /** Gives this device's keys to a new device, before that signs in. Returns the nodes whose keys it got. */
   async giveKeys(device: Device) {
     const nodes = this.#present
     for (const { copy } of nodes) await giveKeys(copy, this.session.account.connections, device)
     return nodes
   }
 
-  /** Tells a new device what it is to copy. It gets the rest when the other nodes are back. */
+  /** Tells a new device what to copy. The history from nodes that are away follows when these are back. */
   async give(deviceId: string, nodes: readonly NodeClient[], { fromName, withPictures, lateNode = '' }: Giving) {
     const { channels, messageCount, pictureBytes } = await this.offer(nodes)
     const copy: HistoryCopy = {
@@ -133,7 +133,7 @@ class History {
 
   async #giveLate(owed: OwedHistory) {
     const { account, home, nodes } = this.session
-    // it may have been added by another one since: only the home node knows that it is there, or gone
+    // the device may have been removed, or added through another device: ask the home node for the present list
     await account.connections.renew(home.copy.address)
     const known = home.copy.accountRows.get(historyCopy, owed.deviceId)
     if (known && isActive(known)) throw new Error('it still copies something else')
@@ -157,15 +157,15 @@ class History {
     this.session.store.write([put(dismissedKey, text, this.#dismissed)]).catch(() => {})
   }
 
-  /** Copies what this device was promised, where it stopped. */
+  /** Copies the history that was offered to this device, from where it stopped. */
   async receive() {
     if (this.#copying) return
     this.#copying = true
     try {
-      // what is promised meanwhile comes next
+      // another offer may have come meanwhile
       while (this.#isWanted) await this.#copyAll()
     } catch (error) {
-      // a node that is away comes back; what was copied stays
+      // a node is away: try again later, and keep what was copied
       if (error instanceof ConnectionLost) this.session.after(retryMs, () => this.receive())
       else await this.#fail(error)
     } finally {
@@ -173,7 +173,7 @@ class History {
     }
   }
 
-  /** The nodes that are there. */
+  /** The nodes whose copies are up to date. */
   get #present() {
     return [...this.session.nodes.values()].filter(({ sync }) => sync.isCurrent)
   }
@@ -187,7 +187,7 @@ class History {
     return copy !== undefined && isActive(copy)
   }
 
-  /** The copy that concerns this device and began last. */
+  /** The copy that began last among those that this device gives or receives. */
   get #latest() {
     const concerned = [...this.session.home.copy.accountRows.all(historyCopy)].filter(
       ([deviceId, { from }]) => deviceId === this.#me || from === this.#me,
@@ -229,7 +229,7 @@ class History {
     if (this.#isWanted) await this.#tell(this.#me, { ...wanted, state: 'done', done: this.#done })
   }
 
-  /** A channel whose node has told of it; other nodes may take longer. */
+  /** Finds a channel. If it isn't known yet, first waits until the copies of all nodes are complete. */
   async #find(scope: string) {
     const { communityId } = parseScope(scope)
     const find = () => {
@@ -241,7 +241,7 @@ class History {
     return find()
   }
 
-  /** The newest ones first, as many as the other device had. */
+  /** Copies pictures, the newest first, until they have the size that the other device had. */
   async #copyPictures({ channels, pictureBytes }: HistoryCopy) {
     const { kept, files } = this.session
     for (const { scope } of channels) {
@@ -253,7 +253,7 @@ class History {
         for (const { id: messageId, content } of some) {
           if (!content.picture) continue
           if ((await kept.sizes()).picture >= pictureBytes || !this.#isWanted) return
-          // one that has gone from its node is missed by nobody
+          // skip pictures that their node no longer has
           await files.open(node, { ...ids, messageId }, content.picture, 'picture').catch(() => {})
         }
       }

@@ -1,4 +1,4 @@
-/** The ways by which this device comes to an account that has others: with a link code, or back after it was removed. */
+/** Adds this device to an account that has other devices: with a link code, or again after it was removed. */
 
 import { Account } from '../../page/account'
 import { giveKeys } from '../../page/giving_keys'
@@ -15,19 +15,19 @@ export const joinByCode = async (store: Store, homeServer: string, code: string,
 }
 
 /**
- * A removed device comes back as another one, since its former keys may be in wrong hands. What it had copied stays, and it
- * can still read what it could read before.
+ * Adds a removed device again, as a new one with new keys, since somebody else may have the old ones. It keeps what it had
+ * copied, and can read what it could read before.
  */
 export const comeBack = async (removed: Session, store: Store, words: string) => {
   const entropy = entropyOf(words)
   await removed.account.demandOwn(entropy)
-  // nothing of the former device is at work when the new one comes
+  // stop everything that still runs for the former device
   removed.dispose()
   const device = await newDevice()
   const { view, signed } = removed.account
   const account = await Account.enter(store, view.serverAddress, entropy, device, signed)
   for (const { copy } of removed.nodes.values()) {
-    // the keys at a node that is away are lacking only for what wasn't copied yet
+    // if the node is away, keys are missing only for messages that weren't copied yet
     await giveKeys(copy, account.connections, device.listed).catch(() => {})
   }
   return account

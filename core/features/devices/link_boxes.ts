@@ -1,6 +1,6 @@
 /**
- * Where a new device and one of the account's meet: boxes in the node's memory, named by codes that it never learns. What lies
- * in them is sealed; the node can stop a link and nothing else.
+ * Lets a new device and one of the account's devices exchange messages, in boxes in the node's memory. The node never learns
+ * the codes that name the boxes, and the contents are sealed. So it can prevent a link, but nothing else.
  */
 import { type Bytes, joined, sameBytes } from '../../model/keys'
 import type { SignedIn } from '../../node/connection'
@@ -9,7 +9,7 @@ import { type Share, Shares } from '../../node/shares'
 import { linkLastsMs, mostLeft, waitMs } from './model'
 
 const mostBoxes = 1000
-/** Words and a profile. */
+/** Enough for the recovery words and a profile. */
 const largestWelcome = 64 * 1024
 
 interface Box {
@@ -17,12 +17,12 @@ interface Box {
   readonly share: Share
   readonly until: number
   newcomer: Bytes | undefined
-  /** When the new device asked last whether there is an answer. */
+  /** When the new device last asked for an answer. */
   askedAt: number
   welcome: Bytes | undefined
-  /** Two devices came with the same code: one of them is a thief's. */
+  /** Two devices have used the same code, so one of them may be a thief's. */
   isContested: boolean
-  /** Whoever waits for something to happen. */
+  /** Called when something in the box changes. */
   readonly waiting: Set<() => void>
 }
 
@@ -30,7 +30,7 @@ export class LinkBoxes {
   readonly #boxes = new Map<string, Box>()
   readonly #shares = new Shares({ whole: mostBoxes })
 
-  /** An account shows one code at a time. */
+  /** Opens a box. An account has one code at a time, so its earlier box is closed. */
   open(name: string, who: SignedIn) {
     const now = Date.now()
     const { accountId } = who
@@ -56,7 +56,7 @@ export class LinkBoxes {
     if (box?.accountId === accountId) this.#close(name, box)
   }
 
-  /** What the new device left, as soon as there is something. */
+  /** What the new device has left in the box. If there is nothing yet, waits for a while. */
   async newcomer(name: string, accountId: string) {
     const box = this.#own(name, accountId)
     if (!box.newcomer) await this.#change(box)
@@ -72,7 +72,10 @@ export class LinkBoxes {
     this.#tell(box)
   }
 
-  /** From somebody whom nobody knows: what they leave is small, and stays as it is. */
+  /**
+   * Leaves the new device's keys in the box, and waits for the answer. The device hasn't signed in, so the size is limited, and
+   * the first keys can't be replaced.
+   */
   async leave(name: string, newcomer: Uint8Array) {
     demand(newcomer.length <= mostLeft, 'bad device key')
     const box = this.#find(name)

@@ -1,10 +1,10 @@
-/** The code that a person carries from one device to another: 60 random bits, good for one link. */
+/** The code that a person copies from one device to another to link them: 60 random bits, valid for one link. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { idFromBytes } from '../../model/ids'
 import { derive, randomBytes, stretch } from '../../model/keys'
 import { nodeAddress } from '../../page/connections'
 
-/** Without those that look like others. */
+/** Without characters that look like others. */
 const alphabet = '23456789ABCDEFGHJKLMNPQRSTUVWXYZ'
 
 export const newCode = () => {
@@ -12,7 +12,7 @@ export const newCode = () => {
   return code.replace(/(.{4})(.{4})/, '$1-$2-')
 }
 
-/** The name of the box where the devices meet, and the key to what lies in it. */
+/** Derives from a code the name of the box where the devices meet, and the key for its contents. */
 export const secretsOf = async (typed: string) => {
   const code = typed.toUpperCase().replace(/[\s-]/g, '')
   if (code.length !== 12 || [...code].some((character) => !alphabet.includes(character))) {
@@ -22,7 +22,7 @@ export const secretsOf = async (typed: string) => {
   return { box: idFromBytes(await derive(secret, 'velwyn link box')), key: await derive(secret, 'velwyn link key') }
 }
 
-/** What the QR code says, which spares typing the home node's address. */
+/** The text of the QR code. It contains the home node's address too, so that the person needn't type it. */
 export const linkText = (address: string, code: string) =>
   `velwyn://link?${new URLSearchParams({ node: address, code })}`
 

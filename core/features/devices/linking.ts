@@ -1,6 +1,6 @@
 /**
- * Brings a new device to the account. It leaves its public keys in a box that the code names; after the person's yes the old
- * one answers with the recovery words, for which both the code and the new device's one-time key are needed.
+ * Adds a new device to the account. The new device leaves its public keys in a box that the code names. When the person has
+ * agreed, the old device answers with the recovery words. Opening them takes both the code and the new device's one-time key.
  */
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -13,11 +13,14 @@ import type { Session } from '../../page/session'
 import { linkText, newCode, secretsOf } from './link_code'
 import { closeLinkBox, findNewcomer, leaveInLinkBox, Newcomer, openLinkBox, Welcome, welcomeNewcomer } from './model'
 
-/** What only the two devices can know, which both have the code as well. */
+/** The key for the recovery words, made of the code's key and the one-time keys of both devices. */
 const agreed = async (key: Bytes, once: Receiver, other: Uint8Array) =>
   derive(joined(key, await once.agree(other)), 'velwyn link words')
 
-/** The new device's side: waits for the account's yes and answers what its recovery words say, and what it is now. */
+/**
+ * The new device's side: waits until the person has agreed on the old one. Returns the entropy of the recovery words, and the
+ * account's profile.
+ */
 export const askToJoin = async (homeServer: string, typedCode: string, device: Device, signal: AbortSignal) => {
   const { box, key } = await secretsOf(typedCode)
   const once = await Receiver.from(randomBytes(32))
@@ -31,7 +34,10 @@ export const askToJoin = async (homeServer: string, typedCode: string, device: D
   }
 }
 
-/** A person may take minutes to say yes. On a new connection the same is left again, or it would be taken for a thief's. */
+/**
+ * Waits for the answer, which may take minutes. After a lost connection the same bytes are left again, since others would look
+ * like a second device with this code.
+ */
 const waitForWelcome = async (homeServer: string, left: Value<typeof leaveInLinkBox.args>, signal: AbortSignal) => {
   for (;;) {
     const link = await openLink(homeServer)
@@ -75,7 +81,7 @@ class Linking {
     return { code, qr: linkText(account.view.serverAddress, code) }
   }
 
-  /** Whether somebody has come with the code. */
+  /** Whether a new device has used the code. */
   async wait() {
     const open = this.#present
     const sealed = await this.session.home.ask(findNewcomer, { box: open.box })
@@ -87,10 +93,10 @@ class Linking {
     return true
   }
 
-  /** Lets the newcomer in, once `prepare` has made everything ready for it, and answers who it is. */
+  /** Lets the new device in, after `prepare` has finished. Returns the device. */
   async approve(prepare: (device: Device) => Promise<void>) {
     const { box, key } = this.#present
-    // somebody else may have come with the same code meanwhile
+    // throws if a second device has used the code meanwhile
     await this.wait()
     const { newcomer } = this.#present
     if (!newcomer) throw new CoreError('no device is waiting')

@@ -1,4 +1,4 @@
-/** How an account's devices find each other, and what they tell of the message history that one gives to another. */
+/** Operations and rows for linking an account's devices, and for copying the message history from one to another. */
 import { bytes, list, nothing, oneOf, optional, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
@@ -7,17 +7,17 @@ import { nodeOperation } from '../../protocol/node_operation'
 
 /** How long a code works. */
 export const linkLastsMs = 10 * 60_000
-/** What somebody may leave in a box whom the node doesn't know yet. */
+/** In bytes: what a device may leave in a box before it has signed in. */
 export const mostLeft = 4096
-/** How long the node keeps a question open while there is nothing to tell. */
+/** How long the node waits for news before it answers a question without any. */
 export const waitMs = 8000
 
 /** What a new device leaves in the box, sealed with the code. */
 export const Newcomer = growing({ device: field(1, Device), once: field(2, bytes) })
 
 /**
- * What it gets: the recovery words' entropy, sealed with what both one-time keys agree on as well, and the account as the old
- * device knows it.
+ * What the new device gets: the entropy of the recovery words, which is sealed once more with a key of both one-time keys, and
+ * the account's profile as the old device knows it.
  */
 export const Welcome = growing({
   once: field(1, bytes),
@@ -25,10 +25,10 @@ export const Welcome = growing({
   profile: field(3, optional(SignedProfile)),
 })
 
-/** Opens a box in the node's memory, by a name that only the code tells. */
+/** Opens a box in the node's memory. Its name is derived from the code. */
 export const openLinkBox = nodeOperation(1302, 'openLinkBox', { box: field(1, text) }, nothing)
 
-/** What a new device left in it; nothing when none has come yet. */
+/** What a new device has left in the box; undefined if there is nothing yet. */
 export const findNewcomer = nodeOperation(1303, 'findNewcomer', { box: field(1, text) }, optional(bytes))
 
 export const welcomeNewcomer = nodeOperation(
@@ -40,7 +40,10 @@ export const welcomeNewcomer = nodeOperation(
 
 export const closeLinkBox = nodeOperation(1305, 'closeLinkBox', { box: field(1, text) }, nothing)
 
-/** Asked by a new device, which hasn't signed in: leaves something in the box and answers what it gets for it, if anything yet. */
+/**
+ * Asked by a new device, which hasn't signed in: leaves its keys in the box. The answer is what the old device has left for it,
+ * if there is anything yet.
+ */
 export const leaveInLinkBox = nodeOperation(
   1306,
   'leaveInLinkBox',
@@ -48,7 +51,7 @@ export const leaveInLinkBox = nodeOperation(
   optional(bytes),
 )
 
-/** A channel's messages, from the first to the last that the giving device had. */
+/** The messages of a channel that the giving device has, from the first to the last. */
 const ChannelHistory = growing({
   scope: field(1, text),
   from: field(2, u64),
@@ -59,7 +62,7 @@ export type ChannelHistory = Value<typeof ChannelHistory>
 
 const HistoryState = oneOf('waiting', 'running', 'done', 'cancelled', 'failed')
 
-/** Message history on its way to a new device, after which the row is named. */
+/** A copy of the message history to a new device. The row has that device's id. */
 export const HistoryCopy = growing({
   /** The device that gives it, and its name. */
   from: field(1, text),
@@ -70,10 +73,13 @@ export const HistoryCopy = growing({
   total: field(5, u32),
   error: field(6, text),
   channels: field(7, list(ChannelHistory)),
-  /** So many bytes of pictures go along. */
+  /** The pictures to copy, in bytes. */
   pictureBytes: field(8, u64),
   startedAt: field(9, u64),
-  /** Its node was away when the device came, which has copied from there without the keys. */
+  /**
+   * The address of a node that was away when the device was added. The device has copied from there without the keys, so it has
+   * to resync.
+   */
   lateNode: field(10, text),
 })
 export type HistoryCopy = Value<typeof HistoryCopy>
@@ -88,7 +94,7 @@ export const offerHistory = nodeOperation(
   nothing,
 )
 
-/** How far the copying is. Once it has ended nothing changes that: either device may stop it. */
+/** Reports the progress of a copy. Either device can also stop it. Once it has ended, reports are ignored. */
 export const tellHistory = nodeOperation(
   1308,
   'tellHistory',

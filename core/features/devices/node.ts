@@ -1,4 +1,7 @@
-/** What a home node does for an account's devices: it keeps their secrets, lets a new one in, and tells how far a copy is. */
+/**
+ * The home node's operations for an account's devices: it stores their secrets, lets them exchange messages to link a new one,
+ * and stores the progress of history copies.
+ */
 import { isId } from '../../model/ids'
 import { officeScope } from '../../model/kind'
 import { activeDevices } from '../../model/profile'
@@ -46,7 +49,7 @@ export const serveDevices = (node: HomeNode) => {
 
   node.change(offerHistory, anybody, ({ deviceId, copy }, { accountId }) => {
     demand(isId(deviceId), 'bad device key')
-    // copies to devices that have gone since
+    // remove the copies of devices that were removed
     const active = new Set(
       activeDevices(accounts.find(accountId)?.profile ?? refuse('no account document')).map(({ id }) => id),
     )

@@ -11,8 +11,8 @@ const comesWithinMs = 60_000
 const lookEveryMs = 500
 
 /**
- * A new device that is closed in its first moment has told nobody but its home node that it is there. The one that let it in
- * tells the others, and gives it what was written to all but it meanwhile.
+ * Tells all nodes about a new device, which may be closed before it can do that itself: so far only its home node knows it. If
+ * it gets the history, it also gets the keys to what was written before the other nodes knew it.
  */
 const introduce = async (session: Session, device: Device, withHistory: boolean) => {
   const { account, home, nodes } = session
@@ -30,7 +30,7 @@ const introduce = async (session: Session, device: Device, withHistory: boolean)
 
 export const serveDevices = (table: OperationTable<Session>) => {
   table.serve(core.devices, async (_args, { account }) => {
-    // another device may have changed the list; without the home node it is the one that this device knows
+    // another device may have changed the list; without the home node, show the list that this device knows
     await account.connections.renew(account.view.serverAddress).catch(() => {})
     const { deviceId } = account.device
     return account.devices.map(({ id, name, addedAt }) => ({ id, name, isThisDevice: id === deviceId, addedAt }))

@@ -1,6 +1,6 @@
 /**
- * The directory in which communities of a node can be found, and the names of their short links. Anybody who deals with the
- * node may read it.
+ * The directory in which communities of a node can be found, and the names of their short links. Every account that is
+ * connected to the node can read it.
  */
 import { list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
@@ -12,26 +12,29 @@ const shown = {
   name: field(1, text),
   description: field(2, text),
   tags: field(3, list(text)),
-  /** Empty where its people speak any. */
+  /** Empty for any language. */
   language: field(4, text),
-  /** Of the invite link that the node made for everybody. */
+  /** The code of the public invite link that the node has made. */
   code: field(5, text),
 }
 
 const Listing = growing({
   ...shown,
-  /** The name of its short link; empty without one. */
+  /** The name of the short link; empty if there is none. */
   linkName: field(6, text),
 })
 export type Listing = Value<typeof Listing>
 
-/** Lies among the invite links, under its community's id, as long as the community is listed. */
+/** Stored beside the invite links, under the community's id, while the community is listed. */
 export const listing = kind(140, 'node', Listing)
 
-/** The name of a short link stays with its community, in use or not: nobody inherits what others have passed on. */
+/**
+ * Reserves the name of a short link for its community, even if that no longer uses it. Otherwise another community could take
+ * over a link that people have shared.
+ */
 export const linkName = kind(141, 'node', growing({ communityId: field(1, text), code: field(2, text) }))
 
-/** A community that those who run the node have taken out for good. */
+/** A community that the node's operators have removed from the directory for good. */
 export const barred = kind(142, 'node', growing({}))
 
 const FoundListing = growing({ ...shown, communityId: field(6, text), members: field(7, u32) })
@@ -44,7 +47,7 @@ export const searchListings = nodeOperation(
   list(FoundListing),
 )
 
-/** The code of the invite link behind a short one. */
+/** Returns the code of the invite link behind a short link. */
 export const openShortLink = nodeOperation(1702, 'openShortLink', { name: field(1, text) }, text)
 
 export const mostFound = 100
@@ -56,10 +59,10 @@ const mostTags = 5
 const isTag = (tag: string) => /^[\p{L}\p{N}][\p{L}\p{M}\p{N} ._+-]{0,29}$/u.test(tag)
 const isLanguage = (code: string) => /^([a-z]{2,3}(_[A-Z0-9]{2,4})?)?$/.test(code)
 
-/** How tags are written and compared, whoever typed them. */
+/** The form in which tags are stored and compared. */
 export const plainTag = (tag: string) => tag.trim().replace(/^#/, '').toLowerCase()
 
-/** What a node takes, and what a page shows of any node. */
+/** Whether a listing is valid. Nodes refuse others, and pages don't show those that a node sends all the same. */
 export const isSound = ({ name, description, tags, language, code }: Omit<Listing, 'linkName'>) =>
   name.trim() !== '' &&
   name.length <= longestName &&

@@ -1,9 +1,9 @@
-/** A community that was listed where it comes from is listed where it goes. */
+/** Lists a moved community at its new node, if it was listed at the old one. */
 import * as core from '../../../src/core_bridge/core'
 import type { NodeClient } from '../../page/node_client'
 
 export const packListing = async (from: NodeClient, communityId: string) => {
-  // neither an older node nor a name that is taken there keeps anybody from moving
+  // failures are ignored, since a community can also move if a node is too old, or the name is taken at the new one
   const listing = await from.ask(core.myListing, { communityId }).catch(() => undefined)
   return async (to: NodeClient) => {
     if (!listing) return

@@ -26,11 +26,11 @@ import { behindShortLink, listedHere, shortLink } from './short_links'
 const longestSearch = 200
 const searchesAMinute = 60
 const changesADay = 100
-/** Names stay taken, so nobody collects them. */
+/** Names stay reserved, so nobody may take many. */
 const newNamesADay = 10
 const noEnd = Number.MAX_SAFE_INTEGER
 
-/** Whoever looks for English finds the British too. */
+/** Ignores the region: a search for English also finds British English. */
 const speech = (language: string) => language.split('_')[0]
 
 interface Search {
@@ -51,7 +51,7 @@ const fits = ({ name, description, tags, language }: Listing, wanted: Search) =>
 export const serveDiscovery = (node: HomeNode) => {
   const { rows, communities, people, rates, changes } = node
 
-  /** The same one each time, so that it leads on from wherever the community has been. */
+  /** The community's public invite link. It is always the same one, so that it still works when the community has moved. */
   const publicLink = (communityId: string) => {
     const known = people.links.of(communityId).find(([, link]) => link.isPublic)
     if (known) return known[0]
@@ -101,7 +101,10 @@ export const serveDiscovery = (node: HomeNode) => {
     rows.put(linksScope, listing, communityId, { ...shown, linkName: former?.linkName ?? '' })
   })
 
-  /** Until its community is deleted; one that has moved is still reached by it. */
+  /**
+   * Whether another community has this name. It is free again when that community was deleted, but not when it has moved: the
+   * link still leads there.
+   */
   const isTaken = (name: string, by: string) => {
     const known = rows.read(linksScope, linkName, name)
     if (!known || known.communityId === by) return false
@@ -121,7 +124,7 @@ export const serveDiscovery = (node: HomeNode) => {
         rates.demand(`${who.accountId} names links`, newNamesADay, dayMs, tooOften)
       }
       rows.put(linksScope, linkName, name, { communityId, code: known.code })
-      // pages tell it from those of other communities
+      // the filter for invite links needs to know the community's own
       const filtered = rows.read(communityId, filters, '')
       const shortLinks = [...new Set([...(filtered?.shortLinks ?? []), shortLink(node, name)])]
       if (filtered) rows.put(communityId, filters, '', { ...filtered, shortLinks })
@@ -156,7 +159,7 @@ export const serveDiscovery = (node: HomeNode) => {
     keepReport(node, who, { listing: { id: listingId, name: known.name }, reason })
   })
 
-  // a listing ends with its community, and when that moves away
+  // removes a listing when its community was deleted or has moved away
   node.onCommitted(about, ({ id, value }) => {
     const isGone = value?.keptBy !== ''
     if (!isGone || !rows.read(linksScope, listing, id)) return

@@ -1,4 +1,4 @@
-/** Finds communities in the directories of all nodes that the account deals with. */
+/** Finds communities in the directories of all nodes that the account is connected to. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -8,7 +8,7 @@ import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { isSound, mostFound, searchListings } from './model'
 
-/** Once a node has answered, those that seem to be there have this long. One that is away holds up nobody. */
+/** After the first answer, the other connected nodes have this long. Nodes that are away aren't waited for. */
 const timeoutMs = 1000
 
 export const serveDiscovery = (table: OperationTable<Session>) => {
@@ -33,7 +33,7 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
           ...listing,
           id: communityId,
           node: address,
-          // a node gives the code alone, so it lists nothing but its own
+          // made with the node's own address, so that a node can't list communities of others
           joinAddress: `${address}/join#${code}`,
           shortLink: undefined,
           vanity: undefined,

@@ -1,4 +1,4 @@
-/** Where the names of short links lead. */
+/** Finds the communities that short links lead to. */
 import { part } from '../../../src/platform/part'
 import { linksScope } from '../../model/kind'
 import { inviteLink } from '../../model/rows'
@@ -9,20 +9,20 @@ export const shortLink = ({ address }: HomeNode, name: string) => `${address}/jo
 
 const linkNames = part(({ rows }: HomeNode) => rows.index(linksScope, linkName, ({ communityId }) => [communityId]))
 
-/** Those that lead to a community, and those that did. */
+/** All short links of a community, former ones too. */
 export const shortLinksOf = (node: HomeNode, communityId: string) =>
   linkNames(node)
     .idsOf(communityId)
     .map((name) => shortLink(node, name))
 
-/** A community that can be found here now: neither deleted nor on another node. */
+/** A community with its listing; undefined if it isn't listed, was deleted, or has moved away. */
 export const listedHere = ({ rows, communities }: HomeNode, communityId: string) => {
   const community = communities.find(communityId)
   const known = rows.read(linksScope, listing, communityId)
   return known && community?.about?.keptBy === '' ? { community, listing: known } : undefined
 }
 
-/** The code of the invite link behind a name, and the listing of its community unless that has moved. */
+/** The code of the invite link behind a name, and the community's listing, unless that has moved. */
 export const behindShortLink = (node: HomeNode, typed: string) => {
   const name = typed.replace(/\/$/, '').toLowerCase()
   const known = node.rows.read(linksScope, linkName, name)

@@ -1,4 +1,4 @@
-/** `npm run node -- unlist ID` takes a community out of the directory for good. Reports name its id. */
+/** `npm run node -- unlist ID` removes a community from the directory for good. Reports contain its id. */
 import { linksScope } from '../../model/kind'
 import { about } from '../../model/rows'
 import { operatorCommand } from '../../node/operator'
@@ -7,7 +7,7 @@ import { barred, listing } from './model'
 
 export const unlist = operatorCommand('unlist', async (typed, { rows, changes }) => {
   const id = typed.trim()
-  // its owner may have taken it out for the moment
+  // the owner may have unlisted the community for the moment
   const name = (rows.read(linksScope, listing, id) ?? rows.read(id, about, id))?.name ?? refuse(`no listing ${id}`)
   await changes.make(() => {
     rows.put(linksScope, barred, id, {})

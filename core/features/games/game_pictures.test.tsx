@@ -11,6 +11,6 @@ test('a photo in a game doesn’t tell where it was taken; what tells nothing go
   expect(readPictureHeader(photo)).toMatchObject({ width: 1600, height: 2400 })
   expect(new TextDecoder('latin1').decode(photo)).not.toContain('Exif')
   expect(same).toBe(drawing)
-  // saved again, the game is the same
+  // saving again gives the same file
   expect((await pictures.of(given))[0]).toBe(photo)
 })

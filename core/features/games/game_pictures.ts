@@ -1,4 +1,4 @@
-/** What pictures of games may be, and what they may tell. They come from files, and from other people's pages. */
+/** Checks the pictures of games, which come from files and from other people's pages, and removes private data from them. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { digest, inHex, joined } from '../../model/keys'
@@ -11,7 +11,7 @@ const mostPixelsTogether = 64e6
 const noPicture = 'pictures must be PNG, JPEG or WebP'
 const tooBig = 'The picture is too big.'
 
-/** As large as browsers draw. */
+/** The largest pictures that browsers can draw. */
 const needs = { mostWidth: 16_000, mostHeight: 16_000, mostBytes: largestGame, unreadable: noPicture, tooBig } as const
 
 export const pictureName = async (picture: Uint8Array) => inHex(await digest(joined(picture)))
@@ -22,14 +22,17 @@ const pixelsOf = (picture: Uint8Array) => {
   return header.width * header.height
 }
 
-/** The pictures of one game. Refuses what would fill the memory of whoever looks at it, before anything is decoded. */
+/**
+ * Limits the pictures of one game, so that they don't fill the memory of those who look at it. Sizes are read from the headers,
+ * before anything is decoded.
+ */
 export class PictureBounds {
   readonly #taken = new Map<string, { readonly pixels: number; readonly bytes: number }>()
 
-  /** Those that a person adds become smaller yet. */
+  /** No limit in bytes for pictures that the person adds: those are made smaller afterwards. */
   constructor(private readonly mostBytes = Number.POSITIVE_INFINITY) {}
 
-  /** The same name stands for the same picture. */
+  /** Counts a picture, or throws if it is too large. One that comes again under the same name is counted once. */
   take(name: string, picture: Uint8Array) {
     const pixels = pixelsOf(picture)
     this.#taken.set(name, { pixels, bytes: picture.length })
@@ -49,16 +52,19 @@ const checkPictures = (pictures: readonly Uint8Array[]) => {
   for (const [at, picture] of pictures.entries()) bounds.take(`${at}`, picture)
 }
 
-/** Games are given away: their photos don't tell where they were taken. */
+/** Removes the metadata of photos, such as where they were taken, because people give their games to others. */
 export class DiscreetPictures {
-  /** What was made of those that came last: while somebody makes a game, it comes again and again. */
+  /**
+   * The results of the last call, by the digests of the originals. While somebody edits a game, the same pictures come again
+   * and again.
+   */
   #made = new Map<string, Uint8Array>()
 
   async of(pictures: readonly Uint8Array[]) {
     checkPictures(pictures)
     const made = new Map<string, Uint8Array>()
     const discreet: Uint8Array[] = []
-    // one after the other, as each is large in memory
+    // one after the other, since each needs much memory
     for (const picture of pictures) {
       const name = await pictureName(picture)
       const content = this.#made.get(name) ?? (await fitPicture(picture, needs)).content

@@ -1,4 +1,7 @@
-/** The games that are kept on this device: made here, or brought in as packages. Pictures lie apart, once each. */
+/**
+ * Stores the games of this device: those made here and those imported as packages. Each picture is stored once, even if several
+ * games have it.
+ */
 import { type GameAssetBytes, GameDocFile } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, bytes, decode, encode, list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
@@ -22,7 +25,7 @@ export const KeptDoc = growing({
 })
 export type KeptDoc = Value<typeof KeptDoc>
 
-/** What begins a file, so that a later version can tell them apart. */
+/** The version of the package format, with which each file begins. */
 const packageVersion = 1
 const GamePackage = growing({ version: field(1, u32), file: field(2, named(GameDocFile)) })
 
@@ -34,7 +37,7 @@ const readDoc = (doc: string, assets: readonly GameAssetBytes[]) => {
   return readText({ read: (sent) => decodeDoc(sent, contents) }, doc)
 }
 
-/** The size is known to whoever stores a document, and no part of what others are given. */
+/** The text of a document as it is stored. Unlike in packages, it contains the document's size. */
 const docText = (doc: BuilderDoc) => JSON.stringify(Object.assign({}, encodeDoc(doc), { bytes: doc.bytes }))
 
 const pack = (doc: BuilderDoc) => {
@@ -61,7 +64,7 @@ class GameShelf {
     return [...this.#docs].map(([id, kept]) => this.#infoOf(id, kept))
   }
 
-  /** A document with its pictures' names; nothing where it isn't kept here. */
+  /** A document with the names of its pictures; undefined if it isn't on this device. */
   async find(id: string) {
     await this.loaded
     return this.#docs.get(id)
@@ -76,7 +79,7 @@ class GameShelf {
     return { doc: kept.doc, assets: assets.flatMap(({ name, bytes }) => (bytes ? { name, bytes } : [])) }
   }
 
-  /** Answers the document as it is stored now. */
+  /** Returns the document as it is stored now. */
   async save(doc: string, assets: readonly GameAssetBytes[]) {
     return (await this.#keep(await this.#take(doc, assets), true)).kept.doc
   }
@@ -93,7 +96,7 @@ class GameShelf {
     return this.#infoOf(id, kept)
   }
 
-  /** Tables where it is played go on, with the pictures that they show. */
+  /** Removes a game. Tables where it is being played continue, so the pictures in `shown` stay. */
   async remove(id: string, shown: readonly string[]) {
     const kept = await this.find(id)
     if (!kept) return
@@ -102,7 +105,7 @@ class GameShelf {
     await this.dropPictures(digestsOf(kept), shown)
   }
 
-  /** Those that no game here has, and no table shows. */
+  /** Deletes the pictures that no stored game has and no table shows. */
   async dropPictures(digests: readonly string[], shown: readonly string[]) {
     await this.loaded
     const needed = new Set([...shown, ...[...this.#docs.values()].flatMap(digestsOf)])
@@ -114,7 +117,7 @@ class GameShelf {
     return this.session.store.read(`${picturesKey}${digest}`, bytes)
   }
 
-  /** Keeps pictures under the names that their content gives them. */
+  /** Stores pictures under their digests, and returns these. */
   async keepPictures(pictures: readonly Uint8Array[]) {
     const names = await Promise.all(pictures.map(pictureName))
     for (const [at, name] of names.entries())
@@ -122,7 +125,7 @@ class GameShelf {
     return names
   }
 
-  /** A document that comes from outside, with its pictures. */
+  /** Reads and checks a document and its pictures. */
   async #take(doc: string, assets: readonly GameAssetBytes[]) {
     const pictures = await this.#discreet.of(assets.map((asset) => asset.bytes))
     return readDoc(
@@ -136,7 +139,7 @@ class GameShelf {
       const read = decode(GamePackage, packed)
       if (read.version === packageVersion) return read
     } catch {
-      // cut short, or something else altogether
+      // incomplete, or not a package
     }
     throw new CoreError('bad file reference')
   }

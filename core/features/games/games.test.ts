@@ -29,7 +29,7 @@ afterAll(() => node.end())
 const gather = async () =>
   (await Guest.gather(...(await Person.gather(node, 'Ada', 'Ben', 'Eve')))) as [Guest, Guest, Guest]
 
-/** The cards that somebody holds, as they see them. */
+/** A player's cards, as they see them themselves. */
 const holeOf = async (guest: Guest, table: number) => {
   const view = await guest.view(table)
   const seat = view?.seats.findIndex((player) => player?.slot === view.you) ?? -1
@@ -74,7 +74,7 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   await expect.poll(async () => (await hole(ben))?.every(Boolean)).toBe(true)
   const before = await hole(ben)
   const bens = await ben.view(table)
-  // nobody is sent what another holds
+  // nobody is sent the cards of another player
   expect([...(bens?.poker?.players ?? [])].filter(([, { hole }]) => hole.some(Boolean))).toHaveLength(1)
   ada.person.close()
   const isAway = async () => (await ben.view(table))?.hostAway
@@ -89,7 +89,7 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   expect(await hole(ben)).toEqual(before)
   expect((await ada.view(table))?.poker?.hand).toBe(bens?.poker?.hand)
 
-  // who leaves meanwhile has left when the table goes on
+  // if a player leaves while the starter is away, their seat is free when the table continues
   ada.person.close()
   await eve.person.ask(core.gameLeave, { ...eve.place, tableId: table })
   await ada.person.open()
@@ -155,7 +155,7 @@ test('however fast somebody acts and however slow the disk is, others see what h
   slow.mockRestore()
 })
 
-/** The beginning of a PNG, which says how large it is; nothing here draws it. */
+/** The header of a PNG, which contains its size. The rest is no picture: nothing here draws it. */
 const pngOf = (width: number, height: number, bytes = 200_000) => {
   const png = new Uint8Array(bytes)
   png.set([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 13, 0x49, 0x48, 0x44, 0x52])
@@ -216,13 +216,13 @@ test('a game that somebody made is given away, played with its pictures, saved a
   expect(await deck(ada, again)).toEqual(shown)
   expect((await ada.view(again))?.seats.map((player) => player?.name)).toEqual(['Ben', 'Eve', 'Ada', undefined])
 
-  // another table has the same picture
+  // the starter of this table is gone, but another table has the same picture
   await eve.sit(again)
   await expect.poll(() => eve.view(again)).toBeDefined()
   ben.person.close()
   expect(await eve.person.ask(core.gameAsset, { assetId: picture })).toEqual(assets[0]?.bytes)
 
-  // a save that no screen can show would be there at every start
+  // a manipulated file must be refused: once loaded, its table would fail at each start
   const saved = decode(SavedTable, saveBytes)
   for (const changes of [{ seats: 4e9 }, { seats: 2 }, { name: 'Lanterns'.repeat(200) }])
     await expect(load(encode(SavedTable, { ...saved, table: { ...saved.table, ...changes } }))).rejects.toThrow(
@@ -331,7 +331,7 @@ test('twelve people who all drag something see the same, and are told little eno
   sent.mockRestore()
   expect(told.length).toBeGreaterThan(100)
   expect(await Promise.all(told.map(({ reached }) => reached))).not.toContain(0)
-  // all that a page is told until it counts as away can wait for it at the node
+  // everything that is sent to a page until it counts as away fits into its queue at the node
   const usual = told.reduce((all, { size }) => all + size, 0) / told.length
   expect((usual * longestSilenceMs) / betweenTellingMs).toBeLessThan(mostSignalBytes)
 })
@@ -364,7 +364,7 @@ test('a changed page misleads nobody and reads no cards', async () => {
   await expect.poll(async () => (await hands()).every((hand) => hand?.every(Boolean))).toBe(true)
   const before = await hands()
 
-  // it knows all about the lines but their secrets
+  // eve's manipulated page knows everything about the encrypted lines except their keys
   const ends = lines.mock.calls.map(([, , , , one]) => one)
   const boxesOf = ({ heard }: Stranger, { number, codec }: typeof toTable) =>
     heard.flatMap((signal) => (signal.number === number ? { ...signal, box: decode(codec, signal.content) } : []))
@@ -375,7 +375,7 @@ test('a changed page misleads nobody and reads no cards', async () => {
       community && TableLine.to({ device }, { community }, account, from, { scope, id: table, run, visit, atTable })
     )
   }
-  // what it is told as somebody who watches can be read, and holds nobody's cards
+  // as a watcher it can read what the table sends it, which contains nobody's cards
   const own = lineOf(eve, ada.person.id, adasDevice ?? '', 'own', false)
   const look = { what: 'watch', number: 1, intent: '', seen: 0, picture: '', part: 0 }
   const watching = await own?.seal(Asked, look)
@@ -392,11 +392,11 @@ test('a changed page misleads nobody and reads no cards', async () => {
   expect(players).toHaveLength(3)
   expect(players.flatMap(({ hole }) => hole).filter(Boolean)).toEqual([])
 
-  // it sends everything back, and tells of Ada's table as if it ran that itself
+  // eve's pages send all boxes back, and announce Ada's table as their own
   for (const { box } of boxesOf(eve, fromTable))
     for (const kind of [toTable, fromTable])
       for (const liar of [eve, eva]) await liar.signal(place, kind, encode(kind.codec, box))
-  // no name is too long for the others' lists
+  // with a name that is far too long for a list
   const notice = {
     run: 'x',
     kind: 'holdem',
@@ -419,7 +419,7 @@ test('a changed page misleads nobody and reads no cards', async () => {
     await tell(liar, another)
     await tell(liar, table, another)
   }
-  // whatever it tells has a place of its own
+  // their tables are listed beside Ada's, and replace none
   for (const guest of [ada, ben, cleo]) {
     const hosts = async () => (await guest.tables()).map(({ hostName }) => hostName)
     await expect.poll(hosts).toEqual(['Ada', 'Eve', 'Eve', 'Eve', 'Eve'])
@@ -428,7 +428,7 @@ test('a changed page misleads nobody and reads no cards', async () => {
   }
   expect(await hands()).toEqual(before)
 
-  // even where it is heard first, whoever opens the page again finds their table
+  // Cleo finds her table, although the false one is announced first when she opens her page again
   cleo.person.close()
   await cleo.person.open()
   await cleo.person.community(place.communityId)
@@ -437,7 +437,7 @@ test('a changed page misleads nobody and reads no cards', async () => {
   const cleosTable = async () => (await cleo.tables()).find(({ hostName }) => hostName === 'Ada')?.key.id ?? 0
   await expect.poll(async () => holeOf(cleo, await cleosTable())).toEqual(before[2])
 
-  // however often it comes, others still find a place
+  // a thousand visits of one person leave room for other people
   const visits = Array.from({ length: 1000 }, (_, at) =>
     encode(toTable.codec, { number: 1, id: table, visit: `${at}`, box: new Uint8Array() }),
   )

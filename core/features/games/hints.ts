@@ -1,4 +1,4 @@
-/** Tells the games' screens which room or table they should read again, and what they should say there. */
+/** Tells the games' screens which room or table to reload, and which notices to show. */
 import { part } from '../../../src/platform/part'
 import { parseScope } from '../../model/kind'
 import { Events } from '../../page/events'
@@ -9,7 +9,7 @@ export const hintsOf = part((_events: Events) => new Events())
 
 export const hint = ({ events }: Session, what: 'room' | 'table' | 'notice', scope: string, id = 0, text = '') => {
   const { communityId, channelId } = parseScope(scope)
-  // whoever talks there is shown with their tables
+  // the people in a voice channel are shown with their tables
   if (what === 'room') events.emit(`voice:${communityId}`)
   hintsOf(events).emit([what, communityId, channelId, id, text].join(':'))
 }

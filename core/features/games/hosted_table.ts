@@ -1,4 +1,7 @@
-/** A table that this device runs. It is stored before anybody hears of a change: a page that comes back rolls no die again. */
+/**
+ * A table that this device runs. Each change is stored before other people get it: otherwise the starter could reload the page
+ * to roll a die again.
+ */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { kindFromWire, type TableKey } from '../../../src/games/model/games'
@@ -29,32 +32,32 @@ export const KeptTable = growing({
   name: field(4, text),
   game: field(5, KeptGame),
   seats: field(6, u32),
-  /** Accounts by their slots, from the starter's on. */
+  /** The accounts of all people who have been at the table, by slot. The starter is the first. */
   people: field(7, list(text)),
   state: field(8, text),
-  /** Its starter tries a game there: nobody else hears of the table. */
+  /** The starter only tries the game: nobody else sees the table. */
   alone: field(9, bool),
 })
 export type KeptTable = Value<typeof KeptTable>
 
 export const tablesKey = 'games:table:'
-/** The store gives tables back in the order in which they were started, as the others see them. */
+/** Begins with the time of the start, so that tables are loaded in the order in which others see them. */
 export const tableKey = ({ scope, id }: KeptTable, startedAt: number) => `${tablesKey}${scope}:${startedAt}:${id}`
 
 const mostPeople = 1000
 
 export class HostedTable extends Owner {
-  /** A page that takes a table up again begins new lines. */
+  /** New each time that the starter's page is opened. Other devices then need new encrypted lines. */
   readonly run = randomId()
   readonly #table: GameTable
   readonly #people: string[]
   readonly #pictures: TablePictures
   readonly #visitors: TableVisitors
-  /** How many there were. */
+  /** The number of changes since the page was opened. */
   changes = 0
   #isKept = true
   #isStep = false
-  /** Called when there is something new for the channel's list. */
+  /** Called when the channel's list of tables may have changed. */
   onListed = () => {}
 
   constructor(
@@ -118,7 +121,7 @@ export class HostedTable extends Owner {
     return this.#table.watchers.length === 0 && this.#table.playing.length === 0
   }
 
-  /** The table as this device's person sees it. */
+  /** The table as the person at this device sees it. */
   get view() {
     return JSON.stringify(encodeTableView(this.#table.viewFor(this.#slotOf(this.session.me))), (_name, part) =>
       typeof part === 'string' ? this.#pictures.named(part) : part,
@@ -146,27 +149,27 @@ export class HostedTable extends Owner {
     }
   }
 
-  /** Does what somebody asks for, or throws why not. */
+  /** Carries out a request of a player or watcher, or throws the reason why not. */
   do(accountId: string, { what, intent, seen }: Asked) {
     if (what === 'act') this.act(accountId, intent, seen)
     else if (what === 'leave') this.leave(accountId)
-    // the watchers of a table that was taken up again come back by looking
+    // when the starter's page was opened again, watchers return with a "look"
     else if (comes(what)) this.join(accountId, what !== 'sit')
   }
 
-  /** What somebody may see. */
+  /** The entries of the view that this person may see. */
   entriesFor(accountId: string) {
     return entriesOf(this.#table.viewFor(this.#slotOf(accountId)), (reference) => this.#pictures.named(reference))
   }
 
-  /** Stores what has changed until now; from then on others may hear of it. */
+  /** Stores all changes so far. Only then may other people get them. */
   async settle() {
     if (!this.#isKept) await this.keep()
     hint(this.session, 'table', this.scope, this.id)
     this.onListed()
   }
 
-  /** A table that begins anew elsewhere, and who may take it there. */
+  /** The table's state for a file, and the accounts that may open this file. */
   saveForFile() {
     const sitting = this.#table.seats.flatMap((player) => player?.account ?? [])
     return { table: this.#keptWith(this.#table.saveForFile()), owners: new Set([this.session.me, ...sitting]) }
@@ -180,7 +183,7 @@ export class HostedTable extends Owner {
     return { ...this.kept, people: this.#people, state: JSON.stringify(saved) }
   }
 
-  /** Whoever may no longer see the channel has no seat there either. */
+  /** Removes people from the table who can no longer see the channel. */
   letGo() {
     const readers = this.#readers
     if (!readers) return
@@ -189,22 +192,22 @@ export class HostedTable extends Owner {
     this.#visitors.keepOnly(readers)
   }
 
-  /** Finds out who is still there, and goes on without the others. */
+  /** Sends a sign of life to everybody, and marks people as missing from whom nothing has come for too long. */
   sign() {
     this.#visitors.sign()
     for (const { slot, account } of [...this.#table.playing, ...this.#table.watchers])
       if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.miss(slot)
   }
 
-  /** Keeps how much time has gone by, too. */
+  /** Stores the table, with the time that has passed on its clocks. */
   async keep() {
-    // one that has closed would be there again when the page is next opened, and a trial ends with the page
+    // a closed table must not return when the page is opened again, and a trial ends with the page
     if (this.ended || this.isAlone) return
     this.#isKept = true
     await this.session.store.write([put(this.storeKey, KeptTable, this.#keptWith(this.#table.save()))])
   }
 
-  /** Takes what a device says to the table. */
+  /** Handles what another device sends to the table. */
   take(received: Received<TableBox>) {
     if (!this.isAlone && this.#readers?.has(received.from)) this.#visitors.take(received)
   }
@@ -214,7 +217,7 @@ export class HostedTable extends Owner {
     await this.session.store.write([remove(this.storeKey)])
   }
 
-  /** Nothing while the community isn't known yet. */
+  /** Undefined until the community is known. */
   get #readers() {
     const { communityId, channelId = '' } = parseScope(this.scope)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)

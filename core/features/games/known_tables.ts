@@ -1,4 +1,4 @@
-/** All tables of a channel, wherever they are run. */
+/** All tables of a channel: those that this device runs, and those of other devices. */
 import type { Session } from '../../page/session'
 import { tableGuestOf } from './table_guest'
 import { tableHostOf } from './table_host'
@@ -12,6 +12,6 @@ export const tablesKnownIn = (session: Session, scope: string) => [
     .map(({ notice, id, account }) => ({ ...notice, id, starter: account })),
 ]
 
-/** At how many of them somebody sits or watches. */
+/** The number of tables at which somebody sits or watches. */
 export const tablesOf = (session: Session, scope: string, accountId: string) =>
   tablesKnownIn(session, scope).filter(({ sitting, watching }) => [...sitting, ...watching].includes(accountId)).length

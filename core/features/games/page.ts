@@ -1,4 +1,4 @@
-/** What the games' screens ask: tables run here or elsewhere, and the games that are kept on this device. */
+/** The page's operations for games: tables on this and other devices, and the games that are stored here. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -31,7 +31,7 @@ const guestAt = (session: Session, place: TableChannel & { readonly tableId: num
 }
 
 const roomText = (session: Session, place: TableChannel) => {
-  // a channel's list is read whole or not at all
+  // screens refuse a list with more tables than this
   const known = tablesKnownIn(session, scopeOf(place)).slice(0, mostItems)
   const tables = known.map(({ id, kind, name, seats, sitting, watching, starter }) => ({
     id,
@@ -46,7 +46,7 @@ const roomText = (session: Session, place: TableChannel) => {
 }
 
 const StartOptions = shape({ alone: flag() })
-/** Stands beside what an intent says: the `seq` of the view that the person acted on. */
+/** Part of every intent: the `seq` of the view that the person saw when they acted. */
 const Seen = shape({ seen: whole() })
 
 const serveTables = (table: OperationTable<Session>) => {
@@ -56,7 +56,7 @@ const serveTables = (table: OperationTable<Session>) => {
     const { node } = session.community(place.communityId)
     await session.signals.send(node, tablesHere, scopeOf(place), { tables: [], asks: true })
   })
-  // the channel's list costs nothing more while nobody looks at it
+  // nothing to end: the list of tables is kept up to date anyway
   table.serve(core.gameRoomClose, () => {})
   table.serve(core.gameRoom, (place, session) => roomText(session, place))
   table.serve(core.gameStart, async ({ gameId, options, ...place }, session) => {
@@ -75,7 +75,7 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameLeave, async (place, session) => {
     const own = hostedAt(session, place)
     if (own) return tableHostOf(session).leave(own)
-    // nobody has to leave one that has closed
+    // if the table has closed, there is nothing to leave
     const table = tableGuestOf(session).find(scopeOf(place), place.tableId)
     if (table) await tableGuestOf(session).leave(table)
   })

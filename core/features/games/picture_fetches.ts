@@ -1,11 +1,14 @@
-/** Fetches the pictures of a table from its starter's page, part by part: a few at a time, so that the first are soon seen. */
+/**
+ * Fetches a table's pictures from its starter's page in parts. Only a few pictures are fetched at the same time, so that the
+ * first ones are there soon.
+ */
 import { Owner } from '../../../src/platform/owner'
 import { joined } from '../../model/keys'
 import type { Session } from '../../page/session'
 import type { Told } from './model'
 
 const atOnce = 4
-/** A part that hasn't come by then is asked for again. */
+/** Without an answer after this time, a part is requested again. */
 const partMs = 10_000
 const mostSilences = 3
 const mostBytes = 40 * 1024 ** 2
@@ -23,7 +26,7 @@ export class PictureFetches extends Owner {
     super()
   }
 
-  /** Nothing where the starter's page doesn't have it, or is away. */
+  /** Undefined if the starter's page doesn't have the picture, or is away. */
   fetch(picture: string) {
     const asked = this.#asked.get(picture)
     if (asked) return asked

@@ -1,11 +1,14 @@
 /**
- * Pictures have what remains of this device's share at the node when moves have gone. Everybody who waits for one gets a part in
- * turn, however much one of them asks for.
+ * Decides which part of a picture this device sends next, and when. The node accepts only so much from a device, and moves come
+ * first. People who wait for pictures get one part each in turn, however many one of them asks for.
  */
 import { part } from '../../../src/platform/part'
 import type { Session } from '../../page/session'
 
-/** The node takes 256 MiB a minute: a full share and what grows meanwhile leave a quarter of that to moves. */
+/**
+ * The node accepts 256 MiB a minute. In that time pictures can use a full share and what it regains, which is twice this. A
+ * quarter of the 256 MiB remains for moves.
+ */
 const fullShare = 96 * 1024 ** 2
 const bytesAMillisecond = fullShare / 60_000
 
@@ -13,13 +16,13 @@ export class SendingShare {
   #left = fullShare
   #at = performance.now()
 
-  /** Whatever a table sends counts. */
+  /** Has to be called for everything that a table sends, not only for pictures. */
   spend(bytes: number) {
     this.#left = this.#now - bytes
     this.#at = performance.now()
   }
 
-  /** Milliseconds until pictures may go out again. */
+  /** Milliseconds until the next picture may be sent. */
   get wait() {
     return Math.max(0, -this.#now / bytesAMillisecond)
   }
@@ -29,7 +32,7 @@ export class SendingShare {
   }
 }
 
-/** All tables of a device have one share. */
+/** All tables of this device share one. */
 export const sendingShareOf = part((_session: Session) => new SendingShare())
 
 interface Wanted<V> {
@@ -38,13 +41,13 @@ interface Wanted<V> {
   readonly part: number
 }
 
-/** Several devices of a person may ask for a few pictures each. */
+/** Requests of one account that may wait, for all its devices together. */
 const mostWanted = 16
-/** What moves wait for at most. */
+/** Parts that are sent at the same time. A move may have to wait for these. */
 const mostOnTheWay = 4
 
 export class PictureTurns<V> {
-  /** By account; whoever has had a turn goes to the end. */
+  /** By account. After its turn, an account goes to the end. */
   readonly #wanted = new Map<string, Wanted<V>[]>()
   onTheWay = 0
 
@@ -58,7 +61,7 @@ export class PictureTurns<V> {
     if (!isKnown && before.length < mostWanted) this.#wanted.set(accountId, [...before, wanted])
   }
 
-  /** Milliseconds until the next part may go; without end while there is none. */
+  /** Milliseconds until the next part may be sent; infinite if no part is wanted or too many are on their way. */
   get wait() {
     return this.#wanted.size === 0 || this.onTheWay >= mostOnTheWay ? Number.POSITIVE_INFINITY : this.share.wait
   }

@@ -1,6 +1,6 @@
 /**
- * A table as a file: everything that it takes to go on, its pictures included. Hands and decks are in it, so it opens only on
- * the devices of those who sat there, and not in a text viewer.
+ * A table as a file, with its pictures. The state contains hidden cards, so it is encrypted for the devices of those who sat
+ * there, and of the starter.
  */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bytes, decode, encode, list, text, u32, type Value } from '../../../src/core_bridge/wire'
@@ -17,11 +17,11 @@ import { DiscreetPictures, largestGame } from './game_pictures'
 import { gameShelfOf } from './game_shelf'
 import { type HostedTable, KeptTable } from './hosted_table'
 
-/** The first version told the table's state to everybody. */
+/** In version 1 the state wasn't encrypted. */
 const saveVersion = 2
 export const SavedTable = growing({
   version: field(1, u32),
-  /** Without its state. */
+  /** With an empty state: that is encrypted below. */
   table: field(2, KeptTable),
   pictures: field(3, list(bytes)),
   state: field(4, bytes),
@@ -49,14 +49,14 @@ export const packTable = async (session: Session, { table, owners }: ReturnType<
   })
 }
 
-/** A table is kept from now on: one that no screen can show would stand in the way at every start. */
+/** Whether screens can show the table. After loading it is stored, so a broken one would fail at each start. */
 const isSound = ({ version, table, pictures }: SavedTable) =>
   version <= saveVersion &&
   table.seats <= mostSeats &&
   table.name.length <= longestText &&
   pictures.length === table.game.pictures.length
 
-/** Fails where the file was cut short, or is something else altogether. */
+/** Throws if the file is incomplete, or isn't a saved table. */
 const read = async ({ account }: Session, saved: Uint8Array) => {
   const content = decode(SavedTable, saved)
   if (!isSound(content)) throw new CoreError('bad file reference')
@@ -68,7 +68,7 @@ const read = async ({ account }: Session, saved: Uint8Array) => {
   return { table: { ...table, state: decode(text, await unseal(key, state)) }, pictures }
 }
 
-/** Pictures are kept under the names that their content gives them, whatever the file says. */
+/** Reads a file, and stores its pictures under their true digests, whatever the file says. */
 export const unpackTable = async (session: Session, saved: Uint8Array): Promise<KeptTable> => {
   if (saved.length > largestGame) throw new CoreError('too large')
   const { table, pictures } = await read(session, saved).catch((error) => {

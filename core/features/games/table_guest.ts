@@ -1,4 +1,4 @@
-/** The tables that other devices run: who sits there, and this person's own view of those where they are. */
+/** The tables that other devices run: who sits there, and this person's view of those that they have joined. */
 import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
 import { moveNotAllowed } from '../../../src/games/model/intents'
 import { encodeTableView } from '../../../src/games/model/table_view'
@@ -29,16 +29,19 @@ import { TableLine } from './table_line'
 import { HeardEntries, paused, viewOf } from './view_entries'
 
 const answerMs = 10_000
-/** What is on its way arrives within this time. */
+/** Changes that are on their way arrive within this time. Later they count as lost. */
 const catchUpMs = 1000
-/** How often a view is made anew depends on how long that takes: the page has other things to do. */
+/** After making a view, the page waits so many times as long as that took before it makes the next one. */
 const restsLonger = 4
-/** Of a game's name; the list of a channel's tables has one line for each. */
+/** Longer names of games are cut, since the list of tables has one line for each. */
 const longestName = 200
 
 const inList = (notice: TableNotice) => ({ ...notice, name: inLine(notice.name).slice(0, longestName) })
 
-/** Whoever runs a table puts no other words on the screens of those who play there. */
+/**
+ * The refusals that a table may send. Others are replaced, so that a manipulated page can't put its own texts on other people's
+ * screens.
+ */
 const refusals: readonly Refusal[] = [
   'take a seat first',
   'no such entry',
@@ -51,7 +54,7 @@ const refusals: readonly Refusal[] = [
 
 const closed = () => new CoreError('the game connection is closed')
 
-/** Tells tables apart that have the same id. */
+/** Identifies a table, also among those that other devices run under the same id. */
 const nameOf = ({ scope, account, device, notice }: GuestTable) => [scope, account, device, notice.id].join()
 
 interface Waiting {
@@ -59,33 +62,33 @@ interface Waiting {
   fail(error: CoreError): void
 }
 
-/** One table as it is seen from here. */
+/** A table that another device runs. */
 class GuestTable {
   heardAt = performance.now()
   #line: TableLine | undefined
   #visit = ''
   #next = 1
   readonly #entries = new HeardEntries()
-  /** Nothing was lost since the whole view came. */
+  /** True while nothing was lost since the whole view came. */
   #isComplete = false
   #changes = 0
   #behindMs = 0
   #awaySince: number | undefined
-  /** As it was last read. */
+  /** The view as JSON, as it was last made. */
   #view: string | undefined
   #hasChanged = false
-  /** The screen may read it again from then on. */
+  /** Until then the screen isn't told of changes. */
   #restsUntil = 0
   #isHintDue = false
   readonly #waiting = new Map<number, Waiting>()
   #pictures: PictureFetches
-  /** Its pictures come one by one, and are no more than a game may have. */
+  /** Limits all pictures of this table together, since they come one by one. */
   readonly pictureBounds = new PictureBounds(largestGame)
 
   constructor(
     private readonly session: Session,
     readonly scope: string,
-    /** How the table is known here. Its starter's page may know it by another one: see `TableGuest`. */
+    /** The table's id on this device. Its starter's page may use another one: see `TableGuest`. */
     readonly id: number,
     readonly account: string,
     readonly device: string,
@@ -98,7 +101,7 @@ class GuestTable {
     return this.#awaySince !== undefined
   }
 
-  /** Whether that device of that account runs it. Somebody else's device may have the same name. */
+  /** Whether this device of this account runs the table. A device of another account may have the same id. */
   isRunBy({ from, device }: Pick<Received<unknown>, 'from' | 'device'>) {
     return this.account === from && this.device === device
   }
@@ -107,7 +110,7 @@ class GuestTable {
     return [...this.notice.sitting, ...this.notice.watching].includes(this.session.me)
   }
 
-  /** Nothing until the view has come. */
+  /** Undefined until the view has come. */
   get view() {
     this.#compose()
     if (this.#view === undefined && this.isJoined && !this.#line) this.ask('look').catch(() => {})
@@ -118,7 +121,7 @@ class GuestTable {
     return [...this.#entries.values()].some((entry) => entry.includes(`asset:${picture}/`))
   }
 
-  /** Takes a sign of life of its starter. */
+  /** Handles a sign of life from the starter's page. */
   hear(notice: TableNotice) {
     const isTakenUp = notice.run !== this.notice.run
     this.notice = notice
@@ -130,14 +133,14 @@ class GuestTable {
     this.showAway(false)
   }
 
-  /** Says whether the starter's page is there. */
+  /** Shows whether the starter's page is there. */
   showAway(isAway: boolean) {
     if (isAway === this.isAway) return
     this.#awaySince = isAway ? Date.now() : undefined
     this.#change()
   }
 
-  /** Ends when the table has answered and the view is here. */
+  /** Sends a request to the table. Resolves when the table has answered; the view is up to date then. */
   ask(what: string, more: { intent?: string; seen?: number } = {}) {
     const number = this.#next++
     return new Promise<void>((answer, fail) => {
@@ -201,7 +204,7 @@ class GuestTable {
 
   #hearTold(told: Told, missed: boolean) {
     const { answers, changed, anew, unfinished, changes, now } = told
-    // until everything is here again, the table stays as it was
+    // make the view before entries change: the screen shows it until everything is complete again
     if (anew || unfinished || missed) this.#compose()
     if (anew) this.#entries.clear()
     for (const { name, value } of changed) {
@@ -215,7 +218,7 @@ class GuestTable {
       this.#isComplete = false
       this.ask('look').catch(() => {})
     }
-    // if the answer is lost too, the next sign of life tells that changes are missing
+    // if the answer is lost too, the next sign of life shows that changes are missing
     if (this.#isComplete && changed.length > 0 && !unfinished) {
       this.#changes = changes
       this.#change()
@@ -242,7 +245,7 @@ class GuestTable {
     this.session.after(rest, tell)
   }
 
-  /** Only when somebody wants to see it: changes come twenty times a second. */
+  /** Makes the view if something has changed. Not called for each change, since these come twenty times a second. */
   #compose() {
     if (!this.#hasChanged) return
     this.#hasChanged = false
@@ -254,7 +257,7 @@ class GuestTable {
       const key = { ...view.key, id: this.id }
       this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.isAway }))
     } catch (error) {
-      // what makes no view is refused whole
+      // these entries aren't a valid view: keep the one before
       console.error(error)
     }
     const now = performance.now()
@@ -285,8 +288,8 @@ class GuestTable {
 }
 
 /**
- * A table belongs to the device that tells of it. Two devices may tell of the same id, by chance or to mislead: then the second
- * table is known by another one here.
+ * All tables that other devices have announced. Two devices may announce the same id, by chance or on purpose: then the second
+ * table gets another id here.
  */
 class TableGuest {
   readonly #tables = new Map<string, GuestTable>()
@@ -299,7 +302,7 @@ class TableGuest {
     })
     session.signals.on(tablesHere, (received) => {
       if (received.value.asks) return
-      // the tables that are run here keep their ids
+      // wait until this device's own tables are loaded, since they keep their ids
       tableHostOf(session).loaded.then(() =>
         this.#hear(received, received.value.tables.slice(0, mostTables).map(inList)),
       )
@@ -315,7 +318,10 @@ class TableGuest {
     return [...this.#tables.values()].filter((table) => table.scope === scope)
   }
 
-  /** A picture that tables here show, from the first that has it: the starter of another may be away, or send a wrong one. */
+  /**
+   * Fetches a picture from all tables that show it, and takes the first that is right. A starter may be away, or send a wrong
+   * picture.
+   */
   picture(digest: string) {
     const tables = [...this.#tables.values()].filter((table) => table.mentions(digest))
     const found = tables.map(async (table) => {
@@ -329,7 +335,7 @@ class TableGuest {
 
   async leave(table: GuestTable) {
     await table.ask('leave').catch(() => {
-      // nobody has to wait for a starter who is away: they hear of it when they are back
+      // the starter is away: leave now, and tell them when they are back
       this.#left.add(nameOf(table))
       this.#forget(table)
     })
@@ -346,7 +352,7 @@ class TableGuest {
     return id
   }
 
-  /** What a device doesn't list any more has closed. */
+  /** Handles a device's list of its tables. Those that are no longer in it have closed. */
   #hear(starter: Received<unknown>, notices: readonly TableNotice[]) {
     const { scope, from, device } = starter
     const listed = () => JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))

@@ -1,4 +1,4 @@
-/** The tables that were started on this device. Its page runs them until nobody is there. */
+/** The tables that were started on this device. Its page runs each of them until everybody has left. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { type GameInfo, kindToWire } from '../../../src/games/model/games'
 import { part } from '../../../src/platform/part'
@@ -18,7 +18,7 @@ const betweenListsMs = 300
 class TableHost {
   readonly #tables = new Map<string, HostedTable>()
   readonly loaded: Promise<void>
-  /** What each channel was last told, without the count of changes. */
+  /** The list that each channel was last sent, as JSON without the numbers of changes. */
   readonly #listed = new Map<string, string>()
   readonly #lists: Throttle
   #lastStart = 0
@@ -28,7 +28,8 @@ class TableHost {
     this.loaded = this.#takeUp()
     session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
     session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tellSoon(scope))
-    // told to every page that comes to the channel: this one may have been away
+    // the node sends this to each page that opens the channel: this page may have been offline, so the others need its list
+    // again
     session.signals.on(voiceRoom, ({ scope }) => this.#tellSoon(scope))
     session.onChanged(member, ({ scope }) => this.#letGo(scope))
     session.onChanged(channel, ({ scope }) => this.#letGo(scope))
@@ -46,7 +47,7 @@ class TableHost {
     return [...this.#tables.values()].filter((table) => table.scope === scope)
   }
 
-  /** The names of those that tables here show. */
+  /** The digests of all pictures that tables here show. */
   get pictures() {
     return [...this.#tables.values()].flatMap((table) => table.pictures)
   }
@@ -66,14 +67,14 @@ class TableHost {
     })
   }
 
-  /** Goes on with a saved table, as a new one. Those who sat there find their seats as they left them, if they may come here. */
+  /** Continues a saved table as a new one. People who sat there have their seats again, if they can see this channel. */
   async resume(scope: string, saved: KeptTable) {
     const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
     const id = await this.#open({ ...saved, scope, id: newTableId(), game, alone: false })
     const table = this.find(scope, id)
     table?.missEverybody()
     table?.letGo()
-    // whoever ran it without a seat takes nobody's
+    // if this person had no seat, they only watch
     table?.join(this.session.me, true)
     return id
   }
@@ -86,7 +87,7 @@ class TableHost {
   async #open(kept: KeptTable) {
     await this.loaded
     if (this.in(kept.scope).length >= mostTables) throw new CoreError('too large')
-    // two may be started in the same millisecond
+    // two tables may be started in the same millisecond
     this.#lastStart = Math.max(Date.now(), this.#lastStart + 1)
     const table = this.#add(kept, tableKey(kept, this.#lastStart))
     await table.keep()
@@ -109,7 +110,7 @@ class TableHost {
         this.#add(value, key)
         hint(this.session, 'room', value.scope)
       } catch (error) {
-        // one damaged table doesn't keep the others away
+        // skip a damaged table, and load the others
         console.error(error)
       }
     }
@@ -132,7 +133,7 @@ class TableHost {
     this.#tell(table.scope)
   }
 
-  /** Tells the channel only when its list would read differently. */
+  /** Closes tables without people, and sends the list to the channel if it has changed. */
   #list(scope: string) {
     for (const table of this.in(scope)) this.#closeDeserted(table).catch(console.error)
     const list = JSON.stringify(this.#noticesIn(scope).map((notice) => ({ ...notice, changes: 0 })))
@@ -141,7 +142,7 @@ class TableHost {
     this.#tellSoon(scope)
   }
 
-  /** What the others hear of. */
+  /** The tables that other people see. */
   #noticesIn(scope: string) {
     return this.in(scope).flatMap(({ isAlone, notice }) => (isAlone ? [] : notice))
   }
@@ -154,7 +155,7 @@ class TableHost {
     for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#tell(scope)
     for (const table of this.#tables.values()) {
       table.sign()
-      // a clock goes on where it stood when the page is opened again
+      // stores the clocks, which continue from there when the page is opened again
       table.keep().catch(console.error)
     }
   }

@@ -1,6 +1,6 @@
 /**
- * The line between the device that runs a table and one that plays there. Boxes open at the other end alone; each counts
- * once, in its own direction, for this table and this visit.
+ * An encrypted line between the device that runs a table and a visitor's device. Each message can be opened only by the other
+ * end, only once, and only for the same table and visit.
  */
 import { type Codec, decode, encode } from '../../../src/core_bridge/wire'
 import { type Bytes, derive, seal, unseal } from '../../model/keys'
@@ -20,7 +20,7 @@ interface LineEnds {
 export class TableLine {
   #sent = 0
   #received = 0
-  /** Boxes are opened in the order in which they came. */
+  /** Opens boxes one after the other, in the order in which they came. */
   #opening: Promise<unknown> = Promise.resolve()
 
   private constructor(
@@ -28,7 +28,7 @@ export class TableLine {
     private readonly secret: Promise<Bytes>,
   ) {}
 
-  /** Nothing where that device doesn't belong to the account. */
+  /** Undefined if the device doesn't belong to the account. */
   static to(
     { device: own }: Pick<Session['account'], 'device'>,
     { community }: Pick<CommunityPlace, 'community'>,
@@ -47,7 +47,9 @@ export class TableLine {
     return { id, visit, number, box: await seal(await this.#key(atTable), encode(codec, value), `${number}`) }
   }
 
-  /** Hands over what is in a box, unless it came before; `missed` tells that others didn't arrive. */
+  /**
+   * Opens a box and passes its content to `take`. Ignores a box that came before. `missed` is true if earlier boxes were lost.
+   */
   open<T>({ number, box }: TableBox, codec: Codec<T>, take: (value: T, missed: boolean) => unknown) {
     this.#opening = this.#opening
       .then(async () => {
@@ -57,7 +59,7 @@ export class TableLine {
         this.#received = number
         await take(value, missed)
       })
-      // whoever sends rubbish keeps nobody from what comes next
+      // a box that can't be opened must not stop the next ones
       .catch(console.error)
   }
 

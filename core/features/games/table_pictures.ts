@@ -1,4 +1,4 @@
-/** The pictures of a table that was set up from a document. They travel from the starter's device, a part at a time. */
+/** The pictures of a table whose game has a document. The starter's device sends them in parts. */
 import { bool, decode, encode, list, text, type Value } from '../../../src/core_bridge/wire'
 import { type BuilderDoc, decodeDoc, pieceImage } from '../../../src/games/model/documents'
 import { readText } from '../../../src/games/model/json'
@@ -6,7 +6,7 @@ import { field, growing } from '../../model/growing'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
 
-/** What a table is set up from; a built-in game has no document. */
+/** The game of a table. For built-in games `doc` is empty. */
 export const KeptGame = growing({
   encrypted: field(1, bool),
   doc: field(2, text),
@@ -14,18 +14,20 @@ export const KeptGame = growing({
 })
 export type KeptGame = Value<typeof KeptGame>
 
-/** What happens at the table waits for some of them at most, on slow connections too. */
+/** Small enough that moves wait only shortly for a few of these parts, also on slow connections. */
 const partBytes = 64 * 1024
 
 export interface TablePictures {
   readonly doc: BuilderDoc | undefined
-  /** Names a picture by its content and the cell of the sheet: so a sheet travels once. */
+  /**
+   * Replaces a reference to a piece by the digest of its picture and the cell in it. So a sheet with many cells is sent once.
+   */
   named(reference: string): string
   part(picture: string, part: number): Promise<{ picture: string; part: number; parts: number; bytes: Uint8Array }>
 }
 
 export const tablePictures = (session: Session, { doc: kept, pictures }: KeptGame): TablePictures => {
-  // here a picture's name stands for its content
+  // in place of its content, each picture has its digest here
   const names = new Map(pictures.map(({ asset, digest }) => [asset, encode(text, digest)]))
   const doc = kept ? readText({ read: (sent) => decodeDoc(sent, names) }, kept) : undefined
   const references = new Map<string, string>()

@@ -1,6 +1,6 @@
 /**
- * Everybody who has come to a table that this device runs. Each of their devices is told what has changed in its person's own
- * view, and never what others hold.
+ * The devices that have come to a table which this device runs. Each gets the changes of its person's own view, so it never
+ * gets hidden cards of others.
  */
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
@@ -14,23 +14,23 @@ import type { TablePictures } from './table_pictures'
 import { changesOf, type Entries } from './view_entries'
 
 export const betweenTellingMs = 50
-/** The more people are there, the less often each of them hears: the node takes only so many signals a minute. */
+/** For each visitor, the pause between two rounds grows by this, since the node accepts only so many signals a minute. */
 const forEachToldMs = 4
-/** Ten such messages fit into one request. */
+/** The size of a message with changes. Ten of them fit into one request to the node. */
 const mostBytes = 64 * 1024
 const toldAtOnce = 10
-/** Between whole views for the devices of one person. Changes come at once. */
+/** The least time between two whole views for devices of one person. Changes are sent at once. */
 const betweenViewsMs = 1000
-/** Every reload of somebody's page is a visit. Each person has their own, so that nobody uses up those of others. */
+/** Visits that each person may have. Each reload of their page is a new one. */
 const mostVisits = 1000
-/** Far longer than the ids that pages give them: each is kept. */
+/** Pages use much shorter ids for their visits. The limit exists because each id is stored. */
 const longestVisit = 100
 
 interface VisitedTable {
   readonly scope: string
   readonly id: number
   readonly run: string
-  /** How many there were. */
+  /** The number of changes so far. */
   readonly changes: number
   do(accountId: string, asked: Asked): void
   settle(): Promise<void>
@@ -41,25 +41,25 @@ interface Visitor {
   readonly accountId: string
   readonly deviceId: string
   readonly line: TableLine
-  /** What that page has of its view. */
+  /** The entries that the page already has. */
   readonly told: Map<string, string>
   readonly answers: Answer[]
-  /** Nothing reaches that page, or it isn't at the table any more. */
+  /** True if signals don't reach the page, or it has left the table. */
   isAway: boolean
-  /** The page has come and neither left nor been opened again. */
+  /** True while the page is at the table: it has come, and has neither left nor been opened again. */
   isGuest: boolean
   isNew: boolean
-  /** The whole view is still to come. */
+  /** True while the page waits for its whole view. */
   waits: boolean
 }
 
 interface Moment {
   /** By account. */
   readonly views: ReadonlyMap<string, Entries>
-  /** How many answers each has had by then. */
+  /** The number of answers that each visitor had at this moment. */
   readonly answered: ReadonlyMap<Visitor, number>
   readonly changes: number
-  /** Everybody is told something, to find out whether it reaches them. */
+  /** True if every visitor gets a message, to find out whether it reaches them. */
   readonly isSign: boolean
 }
 
@@ -71,24 +71,24 @@ const refusalOf = (error: unknown) => {
   return messageOf(error)
 }
 
-/** Whether somebody who asks for that wants the whole view, and every change from then on. */
+/** Whether a request asks for the whole view, and for all changes from then on. */
 export const comes = (what: string) => what === 'sit' || what === 'watch' || what === 'look'
 
 export class TableVisitors extends Owner {
   readonly #visitors = new Map<string, Visitor>()
-  /** How many there were, by account. */
+  /** The number of visits by account. */
   readonly #visits = new Map<string, number>()
-  /** When each person was last given a whole view. */
+  /** When each account was last sent a whole view. */
   readonly #begun = new Map<string, number>()
-  /** When something last came from each person or reached them, by account. */
+  /** When something last came from each account, or reached it. */
   readonly #thereAt = new Map<string, number>()
-  /** Since then everybody could have been reached. */
+  /** Since when this page has been connected without a break. */
   #reachesSince = performance.now()
   #signedAt = performance.now()
   readonly #turns: PictureTurns<Visitor>
   #isDue = false
   #isSignDue = false
-  /** When people may be told again. */
+  /** Before this time no changes are sent. */
   #tellsFrom = 0
   #isSending = false
   #wake = () => {}
@@ -107,12 +107,15 @@ export class TableVisitors extends Owner {
     visitor?.line.open(value, Asked, (asked) => this.#answer(visitor, asked))
   }
 
-  /** The others aren't told anything more. */
+  /** Sends nothing more to people who can no longer see the channel. */
   keepOnly(readers: ReadonlySet<string>) {
     for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) this.#tellNoMore(visitor)
   }
 
-  /** People have time to come back after this page was closed, its line was down or its computer slept. */
+  /**
+   * Whether somebody is still at the table. After this page was closed or offline, or its computer slept, they have time to
+   * come back.
+   */
   isThere(accountId: string) {
     const since = Math.max(this.#reachesSince, this.#thereAt.get(accountId) ?? 0)
     return performance.now() - since <= longestSilenceMs
@@ -122,7 +125,7 @@ export class TableVisitors extends Owner {
     const now = performance.now()
     if (!this.#node?.sync.isCurrent || now - this.#signedAt > 2 * signEveryMs) this.#reachesSince = now
     this.#signedAt = now
-    // whoever has gone comes back by looking
+    // people who are away return with a "look"
     for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#tellNoMore(visitor)
     this.#isSignDue = true
     this.tellSoon()
@@ -178,7 +181,10 @@ export class TableVisitors extends Owner {
     visitor.waits = false
   }
 
-  /** Nobody uses up what this device may send by asking for everything again and again. */
+  /**
+   * Sends a visitor the whole view, after a pause if the same person has just had one. Otherwise one person could use up all
+   * that this device may send.
+   */
   #beginInTurn(visitor: Visitor) {
     const now = performance.now()
     const rest = (this.#begun.get(visitor.accountId) ?? Number.NEGATIVE_INFINITY) + betweenViewsMs - now
@@ -196,7 +202,7 @@ export class TableVisitors extends Owner {
     })
   }
 
-  /** A device whose page was opened again listens to its new visit alone. */
+  /** Begins a visit. Earlier visits of the same device end, since its page was opened again. */
   #begin(visitor: Visitor) {
     const { accountId, deviceId } = visitor
     for (const earlier of this.#visitors.values()) {
@@ -210,7 +216,7 @@ export class TableVisitors extends Owner {
     visitor.isAway = false
   }
 
-  /** What happens at the table goes first; pictures fill the time between. */
+  /** Sends changes as soon as they are due, and parts of pictures in the time between. */
   async #sendInTurn() {
     if (this.#isSending) return this.#wake()
     this.#isSending = true
@@ -229,7 +235,7 @@ export class TableVisitors extends Owner {
     this.#isSending = false
   }
 
-  /** Until the time is over or there is something new to send. */
+  /** Waits until the time is over, or until there is something new to send. */
   #pause(milliseconds: number) {
     return new Promise<void>((resolve) => {
       const timer = setTimeout(resolve, milliseconds)
@@ -240,7 +246,7 @@ export class TableVisitors extends Owner {
     })
   }
 
-  /** Everybody is told of the same moment, once it is stored: whatever happens meanwhile comes next time. */
+  /** Sends everybody their view of the same moment, after that was stored. Later changes follow in the next round. */
   async #tell() {
     this.#isDue = false
     const from = performance.now()

@@ -1,6 +1,6 @@
 /**
- * A view as the members that it consists of, each as JSON: so a table tells only what has changed. Every object on the table
- * is a member of its own.
+ * Splits a view into entries: its fields and the objects on the table, each as JSON. So only those that have changed have to be
+ * sent.
  */
 import type { RoomKey } from '../../../src/games/model/games'
 import { Obj } from '../../../src/games/model/objects'
@@ -11,10 +11,12 @@ export type Entries = ReadonlyMap<string, string>
 
 const objectName = 'object '
 
-/** An object is another one when it has changed, and lies on one table alone. */
+/**
+ * The JSON of objects, which are replaced when they change. The cache serves all views, since each object belongs to one table.
+ */
 const written = new WeakMap<Obj, string>()
 
-/** `replaced` gives references to pictures the form in which others understand them. */
+/** `replaced` turns references to pictures into a form that other devices understand. */
 export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference: string) => string): Entries => {
   const write = (value: unknown) =>
     JSON.stringify(value, (_name, part) =>
@@ -32,10 +34,13 @@ export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference:
 }
 
 const mostEntries = 2000
-/** With their names. A full table with a note on every piece has half of that. */
+/** In characters, with the names of entries. A full table with a note on every piece has half of that. */
 const largestView = 2 * 1024 ** 2
 
-/** What a page was told of a view: whoever runs the table fills no other page's memory. What is too much is left out. */
+/**
+ * The entries of a view that another device sends. What exceeds the limits is left out, so that a manipulated page can't fill
+ * this one's memory.
+ */
 export class HeardEntries extends Map<string, string> {
   #size = 0
 
@@ -62,7 +67,7 @@ export class HeardEntries extends Map<string, string> {
   }
 }
 
-/** What makes one view of the other, up to a size; then `told` is what the other side has. */
+/** The changes from `told` to `now`, up to a size. Afterwards `told` contains what the other side has. */
 export const changesOf = (told: Map<string, string>, now: Entries, mostBytes: number) => {
   const changed: ViewEntry[] = []
   let size = 0
@@ -81,7 +86,7 @@ export const changesOf = (told: Map<string, string>, now: Entries, mostBytes: nu
   return { changed, unfinished: false }
 }
 
-/** Clocks stand still while nobody runs the table. */
+/** Stops the clocks of a view while the table's starter is away. */
 export const paused = ({ chess, ...view }: TableView, now: number): TableView => {
   if (!chess?.runningSince) return { ...view, chess }
   const { whiteToMove, runningSince, whiteMs, blackMs } = chess
@@ -89,7 +94,7 @@ export const paused = ({ chess, ...view }: TableView, now: number): TableView =>
   return { ...view, chess: { ...chess, runningSince: undefined, [whiteToMove ? 'whiteMs' : 'blackMs']: left } }
 }
 
-/** The view that such members make; throws where they make none. Its times are moved onto this page's clock. */
+/** Makes a view of its entries, or throws if they aren't valid. Times are converted to this page's clock. */
 export const viewOf = (room: RoomKey, entries: Entries, behindMs: number): TableView => {
   const members: string[] = []
   const objects: string[] = []

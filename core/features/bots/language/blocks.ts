@@ -1,4 +1,4 @@
-/** The language of bots: what every block and condition reads like, what it holds, and within which limits. */
+/** The blocks and conditions of bot rules: the sentence that each is written as, the values in it, and their limits. */
 import { longestButton, longestText, mostButtons } from '../../../model/rows'
 import {
   amount,
@@ -31,7 +31,7 @@ const scope = choice([
 ])
 export type Scope = ValueOf<typeof scope>
 
-/** Where one begins with another, the longer one comes first. */
+/** In the order in which they are tried: "is less than" has to come before "is", which it starts with. */
 const comparison = choice([
   ['<', 'is less than'],
   ['<=', 'is at most'],
@@ -62,12 +62,14 @@ const condition = sentence('{not}{test}', {
 export type Condition = ValueOf<typeof condition>
 
 interface Conditions {
-  /** One that holds is enough. */
+  /** True if one of the conditions is enough, false if all of them have to hold. */
   readonly any: boolean
   readonly conds: readonly Condition[]
 }
 
-/** "if C and C", "if C or C"; a single one that is "any" says so in another way. */
+/**
+ * "if A and B" or "if A or B". A single condition with `any` is written "if any of: A", so that reading gives the same value.
+ */
 const conditions: Form<Conditions> = {
   is: (value): value is Conditions =>
     isRecord(value) &&
@@ -152,7 +154,7 @@ type Trigger = Extract<Block, { readonly kind: `when_${string}` }>
 
 export const isTrigger = (said: Block): said is Trigger => said.kind.startsWith('when_')
 
-/** A short one of each sentence. */
+/** An example of each sentence. `readRules` suggests the nearest one for a line that it can't read. */
 export const examples: readonly string[] = [
   ...Object.values(blocks).map(({ sample }) => sample),
   ...Object.values(tests).map(({ sample }) => `if ${sample}`),

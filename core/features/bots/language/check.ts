@@ -1,4 +1,4 @@
-/** What keeps rules from running, and what a bot has to be allowed for them. */
+/** Finds what is wrong with a bot's rules, and which permissions they need. */
 import { type Block, type BlockKind, block, isTrigger } from './blocks'
 import { deepest, type Flow, type FlowLine, lineOf, nameLine, type Problem } from './flow'
 import { problems } from './problems'
@@ -27,7 +27,7 @@ const placeProblem = (lines: readonly FlowLine[], index: number, { depth, block:
   return beside?.depth === depth && beside.block.kind === 'if' ? undefined : problems.otherwiseAlone
 }
 
-/** One a line. `numberOf` tells where a block stands. */
+/** At most one problem per line. `numberOf` gives the line number of a block. */
 export const problemsOf = ({ name, lines }: Flow, numberOf: (index: number) => number = lineOf): readonly Problem[] => {
   const keys = new Set<string>()
   let trigger: BlockKind | undefined

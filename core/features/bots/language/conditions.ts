@@ -12,7 +12,7 @@ const compare = (own: KeptValue, op: string, other: KeptValue) => {
   return op === '<' ? a < b : op === '<=' ? a <= b : op === '>' ? a > b : a >= b
 }
 
-/** "*" stands for any text. Each part is looked for once, from where the one before it ended. */
+/** "*" stands for any text. Each part is searched for once, after the end of the part before it. */
 export const matches = (text: string, pattern: string) => {
   const [first = '', ...others] = pattern.toLowerCase().split('*')
   const last = others.pop()
@@ -34,7 +34,7 @@ const holds = ({ not, test }: Condition, event: BotEvent, world: BotWorld): bool
     switch (test.test) {
       case 'text_contains': {
         const wanted = fill(test.text, event, world).toLowerCase()
-        // a placeholder may turn out to be empty, which every text contains
+        // a placeholder may be filled with nothing, and every text contains an empty one
         return wanted !== '' && text.toLowerCase().includes(wanted)
       }
       case 'text_matches':

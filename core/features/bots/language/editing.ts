@@ -1,4 +1,4 @@
-/** What the editor asks while somebody builds a bot: rules as blocks, blocks as rules, and what is wrong with them. */
+/** Answers the bot editor: turns rules into blocks and back, and lists their problems. */
 import type { FlowCheck, FlowText } from '../../../../src/core_bridge/core'
 import { CoreError } from '../../../../src/core_bridge/native_core'
 import { block } from './blocks'
@@ -6,7 +6,7 @@ import { neededPermissions, problemsOf } from './check'
 import { flowOf, printFlow, readRules } from './flow'
 import { problems } from './problems'
 
-/** Longer rules aren't read. */
+/** In characters. Longer rules aren't parsed, only reported as too long. */
 export const longestRules = 32 * 1024
 
 const tooLong = { line: 1, message: problems.tooLong(longestRules) }
@@ -41,7 +41,7 @@ export const rulesFromBlocks = (json: string): FlowText => {
   }
 }
 
-/** A block as one line; one that isn't known stays as it is. */
+/** A block as one line of rules. An unknown block stays JSON. */
 export const summaryOf = (json: string) => {
   const said = parsed(json)
   return block.is(said) ? block.print(said) : json

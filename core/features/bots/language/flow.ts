@@ -1,6 +1,6 @@
 /**
- * A bot's rules, as a text and as the document that the editor shows as blocks. The text has two lines about the bot, then
- * one block a line, two blanks deeper for each level.
+ * Converts a bot's rules between text and the document that the editor shows as blocks. The text begins with two lines about
+ * the bot. Each further line is a block, indented by two blanks per level.
  */
 import { type Block, block, examples } from './blocks'
 import { type Form, text } from './forms'
@@ -30,7 +30,7 @@ const aboutLine = sentence('about {about}', { about: text(1000) })
 
 export const deepest = 8
 
-/** The line that a block has in the rules. */
+/** The line number of a block in printed rules, which begin with two lines about the bot. */
 export const lineOf = (index: number) => index + 3
 
 export const printFlow = ({ name, about, lines }: Flow) =>
@@ -48,7 +48,7 @@ const isFlowLine = (value: unknown): value is FlowLine =>
   value.depth <= deepest &&
   block.is(value.block)
 
-/** The editor's document, or nothing where it isn't one. */
+/** Undefined if this isn't a document of the editor. */
 export const flowOf = (document: unknown): Flow | undefined => {
   if (!isRecord(document)) return undefined
   const { name = '', about = '', lines } = document
@@ -67,7 +67,7 @@ const wordsOf = (written: string) => new Set(written.toLowerCase().match(/\p{L}+
 
 const known = examples.map((example) => ({ example, words: wordsOf(example) }))
 
-/** The sentence that shares most words with what somebody wrote. */
+/** The example that shares most words with a line that can't be read. */
 const nearestExample = (written: string) => {
   const own = wordsOf(written)
   const rated = known.map(({ example, words }) => ({
@@ -78,10 +78,10 @@ const nearestExample = (written: string) => {
 }
 
 interface ReadRules {
-  /** Missing when a line can't be read. */
+  /** Undefined if a line can't be read. */
   readonly flow: Flow | undefined
   readonly unreadable: readonly Problem[]
-  /** Where each block stands: people leave lines empty. */
+  /** The line number of each block. It can differ from `lineOf`, since people leave lines empty. */
   readonly lines: readonly number[]
 }
 

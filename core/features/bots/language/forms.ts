@@ -1,6 +1,6 @@
 /**
- * How values stand in sentences. A form prints a value and reads it back, unchanged; sentences are forms themselves, made
- * from a pattern and the forms of its values.
+ * How values are written in rules. A form prints a value and reads the same value back. Sentences are forms too, made of a
+ * pattern and the forms of the values in it (`sentence.ts`).
  */
 import { inQuotes, type LineReader } from './line_reader'
 import { problems } from './problems'
@@ -9,9 +9,9 @@ export interface Form<T> {
   is(value: unknown): value is T
   print(value: T): string
   read(line: LineReader): T | undefined
-  /** Stands for it in an example. */
+  /** How the value is written in examples. */
   readonly sample: string
-  /** Its brackets are left out for this. */
+  /** The value if its optional part of a sentence is left out. */
   readonly none?: T
   /** Why rules with this value can't run. */
   problem?(value: T): string | undefined
@@ -27,7 +27,7 @@ const lengthProblem = (text: string, most: number) => {
   return text.length > most ? problems.tooLong(most) : undefined
 }
 
-/** Stands in quotes. */
+/** A text in quotes. */
 export const text = (most: number): Form<string> => ({
   is: isText,
   print: inQuotes,
@@ -40,7 +40,7 @@ export const text = (most: number): Form<string> => ({
 const bareWord = /[^\s"“”„‟]+/y
 const isBareWord = (value: string) => /^[^\s"“”„‟]+$/.test(value)
 
-/** Needs no quotes. */
+/** A single word. It needs no quotes. */
 export const word = (sample: string): Form<string> => ({
   is: isText,
   print: (value) => (isBareWord(value) ? value : inQuotes(value)),
@@ -49,7 +49,7 @@ export const word = (sample: string): Form<string> => ({
   problem: (value) => lengthProblem(value, 32) ?? (/^[\p{L}\p{N}_-]+$/u.test(value) ? undefined : problems.noWord),
 })
 
-/** Its brackets may be left out, which stands for any. */
+/** A value that may be left out. It is null then, which means any. */
 export const orNone = <T>(form: Form<T>): Form<T | null> => ({
   is: (value) => value === null || form.is(value),
   print: (value) => (value === null ? '' : form.print(value)),
@@ -103,7 +103,7 @@ export const spanOf = (unit: string, least: number, most: number) => counted(who
 const placeholder = /\{[^{}\s"]+\}/y
 const isPlaceholder = (value: string) => /^\{[^{}\s"]+\}$/.test(value)
 
-/** A number, or a text; a placeholder alone needs no quotes. */
+/** A number or a text. A text that is only a placeholder needs no quotes. */
 export const amount: Form<number | string> = {
   is: (value) => isWhole(value) || isText(value),
   print: (value) => (typeof value === 'number' || isPlaceholder(value) ? String(value) : inQuotes(value)),
@@ -114,7 +114,7 @@ export const amount: Form<number | string> = {
 
 const digits = /\d+/y
 
-/** Minutes that somebody may name, which is why they are a text. */
+/** A number of minutes, or a placeholder that is filled when the rule runs. Therefore the value is a text. */
 export const namedMinutes = counted<string>(
   {
     is: isText,
@@ -126,7 +126,7 @@ export const namedMinutes = counted<string>(
   'minute',
 )
 
-/** Roles and channels go by their ids: a name may change, and the rules know no community. */
+/** Roles and channels are written with their ids, because names can change and rules are read without their community. */
 const chosen = (sign: '@' | '#'): Form<string> => ({
   is: (value): value is string => isText(value) && value.length > 1 && value.startsWith(sign) && isBareWord(value),
   print: (value) => value,
@@ -138,7 +138,7 @@ const chosen = (sign: '@' | '#'): Form<string> => ({
 export const role = chosen('@')
 export const channel = chosen('#')
 
-/** Several texts, with commas between them. */
+/** Several texts in quotes, with commas between them. */
 export const texts = (least: number, most: number, longest: number): Form<readonly string[]> => {
   const one = text(longest)
   return {
@@ -162,7 +162,7 @@ export const texts = (least: number, most: number, longest: number): Form<readon
   }
 }
 
-/** One of a few words, such as "at least" for ">=". */
+/** One of several values, each written with its own words, such as "is at least" for ">=". */
 export const choice = <const T extends string | boolean>(
   choices: readonly (readonly [value: T, words: string])[],
 ): Form<T> => ({

@@ -4,7 +4,7 @@ import { checkRules, rulesFromBlocks, summaryOf } from './editing'
 import { Rehearsal } from './rehearsal'
 import { templates } from './templates'
 
-/** Always the same "chance", so that a failure comes back. */
+/** Random numbers that are the same in each run, so that a failure can be repeated. */
 const random = (seed: number) => () => {
   seed = (Math.imul(seed, 1_103_515_245) + 12_345) & 0x7fffffff
   return seed / 0x80000000
@@ -35,7 +35,7 @@ test('every document comes back from its text unchanged', () => {
   const some = <T>(make: () => T, least = 0) => Array.from({ length: least + Math.floor(chance() * 3) }, make)
   const anyText = () => one(awkwardTexts)
 
-  /** Any value that the editor could put in place of a new block's own. */
+  /** A random value that the editor could set in a block. */
   const another = (name: string, value: unknown): unknown => {
     if (name === 'channel') return one(['#choose', `#${'a1'.repeat(13)}`, value])
     if (name === 'role') return one(['@choose', '@5'])
@@ -180,7 +180,7 @@ const stage = {
 }
 const rulesOf = (id: string) => templates.find((template) => template.id === id)?.rules ?? ''
 
-/** Events, one after the other, and what the bot does at each. */
+/** For each ready-made bot: events in their order, with what the bot does at each. */
 const stories: Readonly<Record<string, readonly (readonly [kind: string, text: string, deeds: readonly unknown[]])[]>> =
   {
     welcome: [['join', '', ['send "Welcome, @Anna! 👋" in #choose']]],

@@ -1,10 +1,10 @@
 /**
- * Reads one line of rules from left to right. What doesn't fit leaves the place where it was; nothing is ever tried at
- * more than one length, so that no line costs more than its own.
+ * Reads one line of rules from left to right. A method that finds nothing leaves `at` unchanged. Nothing is tried with several
+ * lengths, so the time that it takes grows only with the length of the line.
  */
 const isBlank = (sign: string | undefined) => sign !== undefined && /\s/.test(sign)
 
-/** Phones write these in place of straight ones. */
+/** Phones write these instead of straight quotes. */
 const curlyQuotes = '“”„‟'
 
 const isSame = (written: string | undefined, expected: string) =>
@@ -21,7 +21,7 @@ export class LineReader {
     return this.at === this.text.length
   }
 
-  /** The words of a sentence, in any case; a blank stands for several too. */
+  /** Reads these words, in upper or lower case. A blank matches one or more blanks. */
   words(expected: string) {
     let at = this.at
     for (const sign of expected) {
@@ -34,7 +34,7 @@ export class LineReader {
     return true
   }
 
-  /** What a pattern finds just here; it is sticky. */
+  /** Reads what a pattern matches at this point. The pattern has to be sticky (`y`). */
   find(pattern: RegExp) {
     pattern.lastIndex = this.at
     const [found] = pattern.exec(this.text) ?? []

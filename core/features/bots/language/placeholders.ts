@@ -1,15 +1,15 @@
-/** Fills what stands in braces into the texts of a bot, once: what comes in isn't looked through again. */
+/** Fills the placeholders in a bot's texts, such as `{user}`. Braces within filled values aren't replaced again. */
 import { longestText } from '../../../model/rows'
 import type { BotEvent, BotWorld, KeptValue } from './world'
 
-/** What follows a command, or the whole of another message, and its words with where they begin. */
+/** The text after a command, or all of a message without one, with its words and their positions. */
 const givenIn = ({ text }: BotEvent) => {
   const whole = text.replace(/^\/\S*\s*/, '')
   return { whole, words: [...whole.matchAll(/\S+/g)] }
 }
 type Given = ReturnType<typeof givenIn>
 
-/** The words from a place on, with the blanks between them. */
+/** The text from a word on, counted from 1, with the blanks between the words. */
 const restFrom = ({ whole, words }: Given, index: number) =>
   whole.slice(words[Math.max(index, 1) - 1]?.index ?? whole.length).trimEnd()
 
@@ -31,7 +31,10 @@ const fillOne = (name: string, event: BotEvent, given: Given, world: BotWorld) =
   return choices.length > 1 ? choices[Math.floor(world.random() * choices.length)] : undefined
 }
 
-/** Those that mean nothing stay as they were typed. However often a text repeats what came in, it is filled in no time. */
+/**
+ * Unknown placeholders stay as they were typed. All filled values together are cut to `longestText`, so that a text with many
+ * placeholders takes little time and memory.
+ */
 export const fill = (text: string, event: BotEvent, world: BotWorld) => {
   const given = givenIn(event)
   let room = longestText
@@ -43,7 +46,7 @@ export const fill = (text: string, event: BotEvent, world: BotWorld) => {
   })
 }
 
-/** Nothing for what is no number. */
+/** Undefined if the value isn't a whole number. */
 export const asNumber = (value: KeptValue) =>
   typeof value === 'number' || /^-?\d{1,15}$/.test(value) ? Number(value) : undefined
 

@@ -1,4 +1,4 @@
-/** What can be wrong with rules, in the words that the editor knows. */
+/** The messages about problems in rules. The editor translates them. */
 export const problems = {
   unreadable: (example: string) => `This line can't be read. An example: ${example}`,
   notAtTheEdge: 'This begins a rule: it belongs at the left edge.',

@@ -1,4 +1,7 @@
-/** Tries rules on made-up events: nothing is posted, and what the bot remembers is forgotten with this. */
+/**
+ * Runs rules on made-up events for the editor's test mode. Nothing is posted. Values that the rules set are kept only in this
+ * object.
+ */
 import type { TestRunView } from '../../../../src/core_bridge/core'
 import { CoreError, messageOf } from '../../../../src/core_bridge/native_core'
 import { block, type Scope } from './blocks'
@@ -7,7 +10,7 @@ import { run } from './run'
 import { triggersOf } from './triggers'
 import type { BotEvent, BotWorld, Deed, KeptValue } from './world'
 
-/** Whoever tries it, and where. */
+/** The person who tests the rules, and the channel in which the made-up events happen. */
 export interface Stage {
   readonly memberId: string
   readonly name: string
@@ -20,13 +23,13 @@ export interface Stage {
 interface Attempt {
   readonly eventKind: string
   readonly text: string
-  /** The selected one. */
+  /** The selected line. It decides which "every …" trigger is tested. */
   readonly line: number
 }
 
 const eventKinds = ['message', 'join', 'leave', 'reaction', 'button', 'time', 'every'] as const
 
-/** The repeated trigger that a line belongs to, else the first one. */
+/** The index of the "every …" trigger that the selected line belongs to, else of the first one. */
 const timerAt = ({ lines }: Flow, line: number) => {
   const isTimer = (at: number) => lines[at]?.block.kind === 'when_every'
   const index = lines.findLastIndex((_, at) => lineOf(at) <= line && lines[at]?.depth === 0)

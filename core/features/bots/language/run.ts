@@ -1,6 +1,5 @@
 /**
- * Runs rules. There are no loops, so a run's place is one line: where it waits, that line and the event are all that has
- * to be kept.
+ * Runs a bot's rules. They have no loops, so to continue after a "wait", only the next line and the event have to be stored.
  */
 import { CoreError } from '../../../../src/core_bridge/native_core'
 import { type BlockKind, type BlockOf, isTrigger } from './blocks'
@@ -9,7 +8,7 @@ import type { Flow, FlowLine } from './flow'
 import { asNumber, fill, filledValue } from './placeholders'
 import type { BotEvent, BotWorld, Deed } from './world'
 
-/** Longer rows of messages are somebody's mistake. */
+/** Messages that a rule may send without a "wait" between them. More are taken for a mistake: the rule stops with an error. */
 const mostSent = 5
 const sends: ReadonlySet<BlockKind> = new Set(['send', 'reply', 'dm', 'poll'])
 
@@ -17,7 +16,7 @@ type Memory = BlockOf<'set' | 'add' | 'clear' | 'pick' | 'remind'>
 
 export interface Waiting {
   readonly seconds: number
-  /** The line to go on with. */
+  /** The index of the line to continue with. */
   readonly index: number
   readonly event: BotEvent
 }
@@ -37,14 +36,17 @@ const filledDeed = (deed: Deed, event: BotEvent, world: BotWorld): Deed => {
   }
 }
 
-/** The last line that stands inside of the one at `index`, or that one itself. */
+/** The index of the last line that is nested under the line at `index`; `index` itself if there is none. */
 const lastInside = (lines: readonly FlowLine[], index: number) => {
   const depth = lines[index]?.depth ?? 0
   const next = lines.findIndex((line, at) => at > index && line.depth <= depth)
   return (next < 0 ? lines.length : next) - 1
 }
 
-/** What only the bot notices. Answers whom the next blocks are about. */
+/**
+ * Runs a block that has no effect on other people yet. Returns the event for the next blocks, since "pick" changes which member
+ * they are about.
+ */
 const remember = async (said: Memory, event: BotEvent, world: BotWorld): Promise<BotEvent> => {
   const { memberId } = event
   switch (said.kind) {
@@ -71,7 +73,10 @@ const remember = async (said: Memory, event: BotEvent, world: BotWorld): Promise
   }
 }
 
-/** Goes on from a line to the end of its trigger, or to where it waits. `passed` hears of each condition that holds. */
+/**
+ * Runs from a line to the end of its trigger, or to a "wait", which it returns. `passed` is called for each "if" and
+ * "otherwise" whose blocks run.
+ */
 export const run = async (
   { lines }: Flow,
   start: number,
@@ -97,7 +102,7 @@ export const run = async (
         break
       }
       case 'else':
-        // reached from above: the blocks of its "if" have just run
+        // only reached after the blocks of its "if" have run, so its own are skipped
         index = lastInside(lines, index)
         break
       case 'stop':

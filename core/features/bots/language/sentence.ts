@@ -1,4 +1,4 @@
-/** Sentences with values in them, and tables of sentences: printer, parser and checks of rules all follow from these. */
+/** Sentences with values in them, and tables of sentences. Printing, parsing and checking of rules are all based on these. */
 import type { Form, ValueOf } from './forms'
 
 type Values = Readonly<Record<string, unknown>>
@@ -6,7 +6,9 @@ type ValuesOf<F> = { readonly [K in keyof F]: ValueOf<F[K]> }
 
 export const isRecord = (value: unknown): value is Values => typeof value === 'object' && value !== null
 
-/** Some words of a sentence and the value that follows them; in brackets both may be left out. */
+/**
+ * Some words of a sentence and the value after them. An optional step stands in brackets in the pattern, and may be left out.
+ */
 interface Step {
   readonly words: string
   readonly field: string
@@ -22,14 +24,14 @@ const stepsOf = (pattern: string): readonly Step[] =>
 
 const saysNothing = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
 
-/** A pattern such as "send {text}[ in {channel}]". The values keep the order of their forms. */
+/** Makes a form of a pattern such as "send {text}[ in {channel}]". The fields of its values are in the order of `forms`. */
 export const sentence = <const F extends Readonly<Record<string, Form<unknown>>>>(
   pattern: string,
   forms: F,
 ): Form<ValuesOf<F>> => {
   const steps = stepsOf(pattern)
 
-  /** What of a sentence is said, with the form of each value. */
+  /** The steps that are written for these values: all but optional ones with an empty value. */
   const said = (values: Values) =>
     steps
       .filter(({ field, optional }) => !optional || !saysNothing(values[field]))
@@ -71,7 +73,7 @@ type Tagged<Tag extends string, Table> = {
   [K in keyof Table]: { readonly [T in Tag]: K } & ValueOf<Table[K]>
 }[keyof Table]
 
-/** A table of sentences, each under the name that a value of it carries in `tag`. */
+/** Makes one form of a table of sentences. The field `tag` of a value names its sentence. */
 export const oneOf = <const Tag extends string, const Table extends Readonly<Record<string, Form<object>>>>(
   tag: Tag,
   table: Table,

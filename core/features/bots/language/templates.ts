@@ -1,4 +1,4 @@
-/** Ready-made bots to start from. The application knows their names in every language by these ids. */
+/** Ready-made bots to start from. The application translates their names by these ids. */
 import type { TemplateView } from '../../../../src/core_bridge/core'
 import { readRules } from './flow'
 

@@ -10,14 +10,14 @@ export const isIn = (channel: string | null, { channelId }: BotEvent) => channel
 export const isCommand = (name: string, text: string) =>
   text.split(/\s/, 1)[0]?.toLowerCase() === `/${name.toLowerCase()}`
 
-/** The same emoji comes with and without the sign that asks for colours. */
+/** Ignores the variation selector, which some devices add to an emoji and others don't. */
 const isSameEmoji = (a: string, b: string) => a.replaceAll('\ufe0f', '') === b.replaceAll('\ufe0f', '')
 
 const fits = (said: Block, index: number, event: BotEvent) => {
   const { kind, text } = event
   switch (said.kind) {
     case 'when_message':
-      // in conversations bots only answer
+      // messages in conversations set off only commands
       return kind === 'message' && event.conversationId === undefined && isIn(said.channel, event)
     case 'when_command':
       return kind === 'message' && isCommand(said.name, text)
@@ -39,6 +39,6 @@ const fits = (said: Block, index: number, event: BotEvent) => {
   }
 }
 
-/** The triggers of an event, from top to bottom. */
+/** The indexes of the triggers that an event sets off, from top to bottom. */
 export const triggersOf = ({ lines }: Flow, event: BotEvent) =>
   lines.flatMap(({ block: said }, index) => (isTrigger(said) && fits(said, index, event) ? [index] : []))

@@ -1,27 +1,30 @@
-/** What a bot acts in: on the node its community, in the editor's test mode a made-up one. */
+/**
+ * Everything that a bot's rules can read and do. On the node this is the bot's community, in the editor's test mode a made-up
+ * one.
+ */
 import type { BlockOf, Scope } from './blocks'
 
-/** What happened. It can be kept, to go on with later. */
+/** An event that can set off rules. It is stored as JSON while a run waits. */
 export interface BotEvent {
   readonly kind: 'message' | 'join' | 'leave' | 'reaction' | 'button' | 'time' | 'every' | 'event_starts'
-  /** Whom it is about; empty where it is nobody. */
+  /** The member whom the event is about; empty if there is none. */
   readonly memberId: string
-  /** Where; empty where it is nowhere. */
+  /** The channel in which it happened; empty if there is none. */
   readonly channelId: string
   readonly messageId: string
-  /** What was written, the emoji, the button, or the time of day as "09:00". */
+  /** The text of the message, the emoji, the button's id, or the time of day as "09:00". */
   readonly text: string
-  /** The reaction was taken back. */
+  /** True if the reaction was taken back. */
   readonly removed?: boolean
-  /** Whoever used a command or pressed a button: they want an answer. */
+  /** The person who used a command or pressed a button. A direct message of the bot reaches them without an invitation. */
   readonly askedBy?: string
-  /** It happened there, outside of the bot's community. */
+  /** The conversation in which it happened; undefined if it was in the bot's community. */
   readonly conversationId?: string
-  /** The block of a repeated trigger. */
+  /** The index of the "every …" trigger that is due. */
   readonly index?: number
 }
 
-/** What others notice. Bots that are programs ask for the same, in the same words. */
+/** An action that other people notice. Programs of API bots ask for actions in the same form. */
 export type Deed = BlockOf<
   'send' | 'reply' | 'react' | 'dm' | 'add_role' | 'remove_role' | 'timeout' | 'delete_message' | 'poll'
 >
@@ -37,10 +40,10 @@ export interface BotWorld {
   channelName(channelId: string): string
   hasRole(memberId: string, roleId: number): boolean
   joinedAt(memberId: string): number
-  /** 0 where none was set. */
+  /** 0 if none was set. */
   value(scope: Scope, memberId: string, key: string): KeptValue
   setValue(scope: Scope, memberId: string, key: string, value: KeptValue): void
-  /** Forgets a value of everybody, and the community's own. */
+  /** Deletes a value of all members, and the community's own. */
   clear(key: string): void
   /** The members whose value isn't 0. */
   holders(key: string): readonly string[]
