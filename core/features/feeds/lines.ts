@@ -36,7 +36,7 @@ const same = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((one, i) => one === b[i])
 
 class Lines {
-  /** An edited message is another object, and so gets a new line. */
+  /** An edited message is a new object, so it gets a new line. */
   readonly #kept = new WeakMap<Said, Kept>()
 
   constructor(private readonly session: Session) {}

@@ -19,7 +19,7 @@ export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
 }
 
 /**
- * Adds a member. How often is limited, since all members are told each time, and get new keys. `code` is that of the invite
+ * Adds a member. This is limited per hour, since each time all members are told, and get new keys. `code` is that of the invite
  * link, if there is one.
  */
 export const letIn = ({ rates, people }: HomeNode, community: Community, accountId: string, code?: string) => {

@@ -92,8 +92,8 @@ export const tell = async (
 }
 
 /**
- * Tells members who were offline when a community moved where it is now. If the old node is gone when they come back, they
- * can't ask it. This is only queued, so the caller doesn't wait for their nodes.
+ * Sends the address of a community's new node to members who were offline when it moved: if the old node is gone when they come
+ * back, they can't ask it. This is only queued, so the caller doesn't wait for their home nodes.
  */
 export const tellMoved = async (session: Session, communityId: string, people: readonly Person[]) => {
   const { node } = session.community(communityId)

@@ -94,7 +94,7 @@ test('whoever came late, or back with nothing but their words, learns that there
   expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
   await room.say(anna, 'Only for us')
   await room.bring(anna, ben)
-  // at once, while the copy is still on its way
+  // without waiting for the copy of the channel
   expect(await ben.ask(core.earlierMessages, room)).toBe('before_person')
   const restored = await anna.onNewDevice()
   for (const person of [ben, restored]) expect(await room.texts(person)).toEqual([])

@@ -21,7 +21,7 @@ export const passOn = (
   const active = new Set(profile && activeDevices(profile).map(({ id }) => id))
   for (const { id, communityId, box } of keys) {
     demand(isId(id), 'bad key')
-    // keys of large channels are stored with the community: copy what names their maker from there
+    // keys of large channels are stored with the community: copy the key from there, without the boxes for other devices
     const grouped = groupedKeys.find(communityId, id, () => true)?.key
     const rowId = rowOfKey(id, communityId, (one) => rows.read(accountId, sealedKey, one))
     const own = rows.read(accountId, sealedKey, rowId)

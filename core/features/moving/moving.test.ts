@@ -97,7 +97,7 @@ test('whoever is asked in again reads everything, though the old node was gone f
   await room.bring(anna, ben)
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['read', 'not read', 'elsewhere'])
   await room.say(ben, 'here again')
-  // her home node is gone too
+  // Anna's home node is gone too, so `room.lines` would fail
   const shown = async () => (await anna.ask(core.linesUpdate, { ...room, limit: 1, token: '' })).lines
   await expect.poll(shown).toMatchObject([{ text: 'here again' }])
 })
@@ -137,7 +137,7 @@ test('whoever was away when their community moved comes after it by its owner’
   await expect.poll(() => where().catch(String), { timeout: 20_000 }).toBe(far.address)
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['read', 'elsewhere'])
   await room.say(ben, 'here I am')
-  // her home node is gone too
+  // Anna's home node is gone too, so `room.lines` would fail
   const shown = async () => (await anna.ask(core.linesUpdate, { ...room, limit: 1, token: '' })).lines
   await expect.poll(shown).toMatchObject([{ text: 'here I am' }])
   await liar.end()

@@ -71,8 +71,8 @@ const mostLinks = 10_000
 const mostHandovers = 500
 const movesAnHour = 60
 /**
- * Rows from another node keep their births. An altered node could name such a high one that this node's next changes had no
- * numbers left. Real ones are lower, since no node makes a million changes a second.
+ * Rows from another node keep their births. An altered node could name one so high that this node would have no numbers left
+ * for its own changes. Real births are lower, since no node makes a million changes a second.
  */
 const highestBirth = () => Date.now() * 1000
 
@@ -337,7 +337,7 @@ export const serveMoving = (node: HomeNode) => {
       rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })
     }
-    // not for people who are in already, since all members are told of it
+    // only if they aren't in yet, since all members are told when somebody joins
     if (!people.isIn(community, accountId)) people.comeIn(communityId, accountId)
     decisions.keep(marks, who)
   })

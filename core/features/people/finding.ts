@@ -31,7 +31,10 @@ export const lookUp = async (userId: string, server: string): Promise<Person> =>
 export const addressOf = (userId: string, { homeServer }: Profile) =>
   `${userId}::${homeServer.replace(/^https:\/\//, '')}`
 
-/** A bot's row as a member. Only its home node is believed that it is a bot: any other node could say so of a person. */
+/**
+ * A bot's row as a member. It counts only at the bot's home node, since any other node could claim of a person that they are a
+ * bot.
+ */
 export const findBot = (session: Session, userId: string) => {
   for (const { node, community } of session.communities) {
     const known = community.get(member, userId)

@@ -149,7 +149,7 @@ export class Pictures extends Owner {
     filming.own(() => {
       if (this.ended || this.films.has(stream)) return
       this.#watchers.delete(stream)
-      this.place.node.ask(endStream, { isCamera: stream === Stream.camera }).catch(() => {}) // it ends with the connection too
+      this.place.node.ask(endStream, { isCamera: stream === Stream.camera }).catch(() => {}) // ends with the connection too
     })
   }
 
@@ -185,7 +185,7 @@ export class Pictures extends Owner {
   unwatch(id: number) {
     if (!this.#watching.has(id)) return
     this.#forget(id)
-    this.place.node.ask(unwatchStream, { id }).catch(() => {}) // it ends with the connection too
+    this.place.node.ask(unwatchStream, { id }).catch(() => {}) // ends with the connection too
   }
 
   /**

@@ -1,4 +1,4 @@
-/** Saved arrangements of the studio's picture. */
+/** Setups: saved arrangements of the studio's picture. */
 import type { SetupView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { randomId } from '../../model/ids'
