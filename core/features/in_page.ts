@@ -1,4 +1,4 @@
-/** Everything that the page does for an open account. */
+/** Lists what each feature does in the page, for an open account. */
 import { OperationTable } from '../../src/core_bridge/serve'
 import type { Session } from '../page/session'
 import { listenForAccount, serveAccount } from './account/page'
@@ -56,7 +56,7 @@ import { voiceOf } from './voice/voice'
 import { serveVoiceNotes } from './voice_notes/page'
 import { serveWebLogin } from './web_login/page'
 
-/** What each feature answers: a line for each, in the order of their folders. */
+/** The operations of each feature, in the order of their folders. */
 const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveAccount,
   serveAway,
@@ -104,7 +104,7 @@ const served: readonly ((table: OperationTable<Session>) => void)[] = [
   serveWebLogin,
 ]
 
-/** What listens to signals and changed rows from the first moment of a session, with no question before it. */
+/** Features that listen to signals and changed rows. They start with the session, not when they are first used. */
 const startedWithSession: readonly ((session: Session) => void)[] = [
   listenForAccount,
   listenForBots,

@@ -1,4 +1,4 @@
-/** Everything that a home node serves. */
+/** Lists what each feature does on a home node. */
 import type { HomeNode } from '../node/home_node'
 import { serveAway } from './away/node'
 import { serveBots } from './bots/node'
@@ -13,7 +13,7 @@ import { serveFiles } from './files/node'
 import { serveFollows } from './follows/node'
 import { serveForums } from './forums/node'
 import { serveFriends } from './friends/node'
-import './games/model' // its signals are passed on
+import './games/model' // registers its signals, or the node wouldn't pass them on
 import { serveGifs } from './gifs/node'
 import { serveInvitations } from './invitations/node'
 import { serveMembers } from './members/node'

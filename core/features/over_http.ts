@@ -1,4 +1,4 @@
-/** Everything that a home node answers over http, one line a path. */
+/** All paths that a home node answers over HTTP. */
 import type { HttpPath } from '../node/http'
 import { botPaths } from './bots/bot_api'
 import { hooks } from './bots/hooks'

@@ -1,4 +1,6 @@
-/** What the emoji, stickers and sounds of a community may be: checked where they are made ready, and again where they are kept. */
+/**
+ * Rules for a community's emoji, stickers and sounds. The page makes pictures fit, and the node refuses whatever breaks a rule.
+ */
 import { EmojiKind } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, text, type Value } from '../../../src/core_bridge/wire'
@@ -17,7 +19,7 @@ export type Emoji = Value<typeof Emoji>
 export const emoji = kind(26, 'community', Emoji)
 
 interface Form {
-  /** Of its square, in pixels. */
+  /** Width and height in pixels. Sounds have none. */
   readonly side?: number
   readonly mostBytes: number
 }
@@ -28,10 +30,10 @@ const forms: Readonly<Record<EmojiKind, Form>> = {
   sound: { mostBytes: 1024 * 1024 },
 }
 
-/** How many a community may have of each kind; emoji that move are counted apart. */
+/** Limit for each kind. Animated emoji have a limit of their own. */
 export const mostOfAKind = 50
 
-/** What is counted together. */
+/** Whether two items count towards the same limit. */
 export const isAlike = (a: Emoji, b: Emoji) => a.kind === b.kind && (a.kind !== 'emoji' || a.animated === b.animated)
 
 export const longestEmojiName = 32
@@ -41,7 +43,7 @@ export const unreadablePicture = "That isn't a picture Velwyn can read (use PNG,
 
 export const formOf = (kind: EmojiKind) => forms[kind]
 
-/** Refuses what isn't of its kind; says whether it moves. */
+/** Fails if the content doesn't suit its kind. Returns whether it may be animated. */
 export const checkEmoji = (kind: EmojiKind, content: Uint8Array) => {
   const { side, mostBytes } = formOf(kind)
   if (content.length > mostBytes) throw new CoreError(`The file is too big: at most ${mostBytes / 1024} KB.`)

@@ -1,4 +1,4 @@
-/** A community's own emoji, stickers and sounds, and its picture. Like the community itself, its node can read them. */
+/** Stores a community's own emoji, stickers and sounds, and its picture. They aren't encrypted: the node can read them. */
 
 import * as core from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
@@ -46,7 +46,7 @@ export const serveEmoji = (node: HomeNode) => {
   })
 
   node.remove(core.removeCommunityEmoji, whoManages, ({ itemId }, { community }) => {
-    // other pictures of the community aren't theirs to remove
+    // the id could name another file of the community, such as its picture: only emoji may be removed here
     if (!community.get(emoji, itemId)) return
     rows.remove(community.id, emoji, itemId)
     files.detach(community.id, '', itemId)

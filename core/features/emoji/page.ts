@@ -1,4 +1,4 @@
-/** A community's own emoji, stickers and sounds, and its picture. */
+/** Serves a community's own emoji, stickers and sounds, and its picture. */
 
 import * as core from '../../../src/core_bridge/core'
 import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'

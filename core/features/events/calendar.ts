@@ -1,6 +1,6 @@
 /**
- * The events that an account knows of, and its reminders. They need no node: each page looks at its own clock, also when
- * nobody writes anything in a quiet community.
+ * All events that an account can see, and its reminders. Each page goes by its own clock, so reminders also come while the node
+ * is offline.
  */
 import { list, text, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
@@ -20,11 +20,11 @@ export interface KnownEvent {
 
 const Reminded = growing({ events: field(1, list(growing({ id: field(1, text), start: field(2, u64) }))) })
 
-/** A computer that slept or was put right finds out this soon. */
+/** The clock is checked at least this often, since the computer may have slept, or its clock may have been corrected. */
 const longestSleepMs = 30_000
 
 class Calendar {
-  /** What this device has reminded of, as long as that goes on. */
+  /** Running events of which this device has already reminded the person. */
   readonly #reminded: StoredSetting<Value<typeof Reminded>>
   #lookedAt = Date.now()
   #sleep = () => {}
@@ -64,10 +64,10 @@ class Calendar {
       .sort((a, b) => a.event.start - b.event.start)
   }
 
-  /** What has begun and this device hasn't told of yet. */
+  /** Events that have begun, interest the person, and of which this device hasn't reminded them yet. */
   async due() {
     await this.#reminded.loaded
-    // from here on nothing waits: whoever asks at the same moment isn't told again
+    // nothing is awaited until `change`: a second call at the same time would return the same events again
     const known = this.#reminded.present.events
     const live = this.session.communities.flatMap(({ community }) =>
       this.of(community).flatMap((one) =>
@@ -81,7 +81,7 @@ class Calendar {
     return due
   }
 
-  /** Tells when an event has begun or ended, and sleeps until the next one does. */
+  /** Notifies the application when an event has begun or ended, and runs again when the next one does. */
   #look() {
     this.#sleep()
     const now = Date.now()

@@ -1,4 +1,7 @@
-/** Events of a community. One in a voice channel is known to those who see the channel, any other to all members. */
+/**
+ * Records of a community's planned events. An event in a voice channel is visible to those who see the channel, any other to
+ * all members.
+ */
 import { text, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { channelScope, type Kind, kind } from '../../model/kind'
@@ -7,19 +10,19 @@ import { hourMs } from '../../model/times'
 export const PlannedEvent = growing({
   title: field(1, text),
   description: field(2, text),
-  /** Where it is held, when not in a voice channel. */
+  /** Where the event takes place, if not in a voice channel. */
   place: field(3, text),
   channelId: field(4, text),
   start: field(5, u64),
-  /** 0: nobody has said. */
+  /** 0 if the event was saved without an end. */
   end: field(6, u64),
   creatorId: field(7, text),
-  /** A picture among the community's own files. */
+  /** File id of the cover picture; empty if there is none. */
   cover: field(8, text),
 })
 export type PlannedEvent = Value<typeof PlannedEvent>
 
-/** That somebody is interested. */
+/** A row of this kind says that a person is interested in an event; its id names both (`interestId`). */
 const Interest = growing({})
 
 interface EventKinds {
@@ -36,7 +39,7 @@ export const ofChannel: EventKinds = {
   interest: kind(47, 'channel', Interest),
 }
 
-/** Where an event's rows lie. */
+/** The scope and the kinds of an event's rows: the channel's if it is in a voice channel, else the community's. */
 export const homeOf = (communityId: string, channelId: string) =>
   channelId === ''
     ? { ...ofCommunity, scope: communityId }
@@ -44,7 +47,7 @@ export const homeOf = (communityId: string, channelId: string) =>
 
 export const interestId = (eventId: string, userId: string) => `${eventId}.${userId}`
 
-/** Without an end an event takes an hour. */
+/** An event without an end counts as an hour long. */
 export const endOf = ({ start, end }: Pick<PlannedEvent, 'start' | 'end'>) => end || start + hourMs
 
 export const isOver = (event: Pick<PlannedEvent, 'start' | 'end'>, now: number) => endOf(event) <= now

@@ -1,4 +1,4 @@
-/** Plans events. Like the names of channels, the node can read them: whoever comes later wants to know of them too. */
+/** Stores planned events. They aren't encrypted, like the names of channels: people who join later can read them too. */
 import * as core from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
@@ -57,7 +57,7 @@ export const serveEvents = (node: HomeNode) => {
     rows.remove(scope, event, eventId)
   }
 
-  /** Makes room: nobody asks for what was. */
+  /** Deletes events that ended more than a day ago. Fails if there are still too many for another one. */
   const forgetPast = (community: Community) => {
     const all = [...community.all(ofCommunity.event), ...community.all(ofChannel.event)]
     const past = all.filter(([, event]) => isOver(event, Date.now() - dayMs))
@@ -68,7 +68,7 @@ export const serveEvents = (node: HomeNode) => {
     demand(all.length - past.length < mostUpcoming, 'a community can have at most 100 upcoming events')
   }
 
-  /** In another channel it may be for others. */
+  /** Removes an event from its former channel, and keeps the interest of people who can see the new one. */
   const move = (community: Community, eventId: string, before: PlannedEvent, channelId: string) => {
     const interested = interestedIn(community, eventId)
     remove(community, eventId, before)
@@ -93,7 +93,7 @@ export const serveEvents = (node: HomeNode) => {
     const eventId = args.eventId ?? randomId()
     const before = args.eventId === undefined ? undefined : findEvent(community, eventId, who)
     if (!before) forgetPast(community)
-    // what somebody else has changed meanwhile stays, unless this one touched it too
+    // race: a field that this person hasn't touched keeps what somebody else has saved since the dialog was opened
     const merged = <T>(value: T, shown: T | undefined, now: T | undefined) =>
       now !== undefined && value === shown ? now : value
     const { channelId = '', end = 0 } = args

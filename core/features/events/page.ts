@@ -1,4 +1,4 @@
-/** Events as the application shows them. */
+/** Serves a community's events to the application. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'

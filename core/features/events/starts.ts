@@ -9,10 +9,10 @@ import { bots } from '../bots/bots'
 import { ofChannel, ofCommunity } from './model'
 
 const lookEveryMs = 5000
-/** What began earlier while the node was off isn't news any more. */
+/** After a long time offline the node doesn't tell bots of events that began earlier than this. */
 const latestMs = 60 * minuteMs
 
-/** When the node last looked. */
+/** Up to when bots were told of starts. The node continues from there after a restart. */
 const looked = kind(151, 'node', growing({ at: field(1, u64) }))
 const scope = officeScope('events')
 
@@ -35,7 +35,7 @@ export const tellBotsOfStarts = (node: HomeNode) => {
     })
     lookedAt = now
     for (const { communityId, channelId } of begun) bots(node).eventStarts(communityId, channelId)
-    // a node without bots has no reason to write
+    // without bots there is nothing to store, and while no event starts once a minute is enough
     if (communityIds.length === 0 || (begun.length === 0 && now - kept < minuteMs)) return
     kept = now
     changes.make(() => rows.put(scope, looked, '', { at: now })).catch(console.error)

@@ -1,4 +1,4 @@
-/** A ZIP archive that the host writes while it is made: neither it nor a large part of it is ever held in memory. */
+/** Writes a ZIP archive piece by piece through the host, so that memory never holds much of it. */
 import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
 import { safeFileName, splitFileName } from '../../../src/platform/file_name'
 import { appendToArchive, beginArchive, discardArchive, finishArchive } from '../../../src/platform/host_operations'
@@ -17,7 +17,7 @@ export class ZipExport {
 
   private constructor(private readonly host: CallHost) {}
 
-  /** Leaves nothing behind when `write` fails. */
+  /** Creates an archive at `path` and has `write` fill it. If that fails, the file is deleted. */
   static async write(host: CallHost, path: string, write: (archive: ZipExport) => Promise<void>) {
     await host(beginArchive, { path })
     const archive = new ZipExport(host)
@@ -32,12 +32,12 @@ export class ZipExport {
     await host(finishArchive, {})
   }
 
-  /** A path that nothing else in the archive has, each part of it safe on every system. */
+  /** A path that is still free in the archive, with names that are valid on every system. */
   uniquePath(...parts: readonly string[]) {
     const safe = parts.map((part) => safeFileName(part.replaceAll('/', ' '))).join('/')
     const { stem, ending } = splitFileName(safe)
     let path = safe
-    // some systems take large and small letters for the same
+    // some systems don't distinguish capital and small letters
     for (let number = 2; this.#taken.has(path.toLowerCase()); number++) path = `${stem} (${number})${ending}`
     this.#taken.add(path.toLowerCase())
     return path
@@ -50,7 +50,7 @@ export class ZipExport {
     await this.#hand()
   }
 
-  /** Pictures and the like, which don't get smaller. */
+  /** Adds a file uncompressed: pictures and sound are compressed already. */
   async addFile(path: string, content: Uint8Array) {
     const file = new ZipPassThrough(path)
     this.#zip.add(file)

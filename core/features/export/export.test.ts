@@ -49,7 +49,7 @@ test('an archive has every message and what its person posted, and nothing that 
     { author: 'Anna', files: ['files/Notes.txt'] },
   ])
 
-  // what can't be written leaves nothing
+  // a failed export leaves no file behind
   const folder = join(anna.folder, 'new')
   await expect(anna.ask(core.exportData, { filePath: join(folder, 'other.zip') })).rejects.toThrow("couldn't be saved")
   expect(existsSync(filePath)).toBe(true)

@@ -1,4 +1,4 @@
-/** Everything that a device has of an account, as an archive for its person: neither keys nor recovery words are in it. */
+/** Exports all that this device has of an account into an archive, without keys and recovery words. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
@@ -39,7 +39,7 @@ interface OwnFile {
 
 const json = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
 
-/** What somebody posted with a message; a picture is named when it is seen which kind it is. */
+/** The files that were posted with a message. Pictures get their file ending later, when their content has been read. */
 const filesOf = (source: ExportedChannel, { id: messageId, content }: Said): readonly OwnFile[] => {
   const { picture, files, gif, voice } = content
   const own = (kind: KeptKind, file: SealedFile | undefined, name: string) =>
@@ -58,7 +58,7 @@ class Export {
 
   constructor(private readonly session: Session) {}
 
-  /** Whoever asks while an archive is written waits for that one. */
+  /** A call while an archive is being written waits for that one, and returns its result. */
   run(path: string) {
     this.#running ??= this.#write(path).finally(() => {
       this.#running = undefined
@@ -113,7 +113,9 @@ class Export {
     )
   }
 
-  /** Answers where each file lies, by its id. Those that nobody has any more are listed. */
+  /**
+   * Returns each file's path in the archive, by the file's id. Files that can't be loaded are listed in `missing-files.txt`.
+   */
   async #addFiles(archive: ZipExport, own: readonly OwnFile[]) {
     const paths = new Map<string, string>()
     const gone: string[] = []
@@ -165,7 +167,7 @@ class Export {
     )
   }
 
-  /** All of a channel that the device has, oldest first. */
+  /** All messages of a channel that this device has, oldest first. */
   async #messages(source: ExportedChannel, paths: ReadonlyMap<string, string>) {
     const { community } = source.channel
     const found: WrittenMessage[] = []

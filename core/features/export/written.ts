@@ -1,4 +1,4 @@
-/** A channel's messages in the three forms in which people take them along. */
+/** Writes a channel's exported messages as text and as a web page. */
 import { escaped } from '../../model/web_text'
 
 export interface WrittenMessage {
@@ -7,16 +7,16 @@ export interface WrittenMessage {
   readonly authorId: string
   readonly sentAt: string
   readonly text: string
-  /** The message whose thread it stands in. */
+  /** For a reply in a thread: the id of the thread's first message. */
   readonly thread?: string
   readonly answers?: string
-  /** Paths in the archive, for what the account's person posted; the names of everything else. */
+  /** Paths in the archive of files that the exporting person posted; of other people's files only the names. */
   readonly files?: readonly string[]
 }
 
 const headOf = ({ author, sentAt }: WrittenMessage) => `${sentAt.slice(0, 16).replace('T', ' ')} UTC  ${author}`
 
-/** What somebody wrote stands further in: it never looks like the head of another message. */
+/** Indents a message's text, so that no line of it can pass for the heading of another message. */
 const inward = (text: string) => text.replace(/^(?=.)/gm, '    ')
 
 export const asText = (messages: readonly WrittenMessage[]) =>
@@ -26,7 +26,7 @@ export const asText = (messages: readonly WrittenMessage[]) =>
 
 const addressOf = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
-/** `up` leads from the page to the top of the archive. */
+/** `up` is the relative path from the page to the top of the archive. */
 const fileLine = (path: string, up: string) =>
   path.startsWith('files/')
     ? `<p><a href="${escaped(up + addressOf(path))}">${escaped(path.slice('files/'.length))}</a></p>`

@@ -33,7 +33,7 @@ import { invitationsLastMs } from '../invitations/model'
 import { findBot } from '../people/finding'
 import { pin } from '../pins/model'
 
-/** Whoever is awaited in a conversation of two may be a bot on the server, which reads what waits for it. */
+/** Whether a conversation of two waits for a bot on the server: then the server can read the messages that wait for it. */
 const awaitsServer = (session: Session, community: Community) =>
   theTwo(community).some((userId) => {
     if (community.get(member, userId)) return false
@@ -79,13 +79,16 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, r
   }
 }
 
-/** The people of a conversation but the user, those who came before those who were only asked. */
+/** All people of a conversation but the user: members first, then those who were only invited. */
 const others = (community: Community, me: string) => {
   const people = [...community.all(member).keys(), ...community.all(invited).keys(), ...theTwo(community)]
   return [...new Set(people)].filter((userId) => userId !== me)
 }
 
-/** Whom the user waits for. In a group that is whoever asked them, or who was left there alone, and not for ever. */
+/**
+ * Names of invited people who haven't come yet. In a group these are the people that the user has invited, or all if the user
+ * is alone there, until their invitations expire.
+ */
 const pendingNames = (session: Session, community: Community) => {
   const oldest = session.now(community.id) - invitationsLastMs
   const isAlone = community.all(member).size === 1
@@ -95,7 +98,10 @@ const pendingNames = (session: Session, community: Community) => {
     .sort()
 }
 
-/** A node names communities alone: it could exchange the names of two conversations, and have people write to the wrong one. */
+/**
+ * Only communities get their names from the node. It could swap the names of two conversations, and people would write to the
+ * wrong one.
+ */
 export const communityName = (session: Session, community: Community) =>
   (community.about?.kind === 'community' && community.about.name) ||
   groupNames(session).of(community) ||
@@ -103,7 +109,7 @@ export const communityName = (session: Session, community: Community) =>
     .map((userId) => nameIn(community, userId))
     .join(', ')
 
-/** Communities in the order in which the user came, then conversations, the liveliest first; several nodes may keep them. */
+/** Communities in the order in which the user joined them, then conversations, those with the newest messages first. */
 export const inOrder = ({ me }: Session, places: readonly CommunityPlace[]) => {
   const since = ({ community }: CommunityPlace) => community.get(member, me)?.joinedAt ?? 0
   const liveliness = (place: CommunityPlace) => {
@@ -147,7 +153,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     categories: categoriesInOrder(community).map(([id, category]) => ({ categoryId: Number(id), name: category.name })),
     canReadLog: isCommunity && mayReadLog(community, me),
     idleMinutes: community.get(away, '')?.minutes ?? 0,
-    // the owner may have become it during a timeout
+    // a timeout ends for somebody who becomes the owner
     timeoutUntil: community.isOwner(me)
       ? 0
       : session.shownTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),

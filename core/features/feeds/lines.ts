@@ -1,6 +1,6 @@
 /**
- * Messages as the application shows them. A line is built once and kept in the bytes that it travels in; it is built again
- * only when something that it was made from is another.
+ * Builds messages as the application shows them (`LineView`). Each one is cached in encoded form, and built again only when
+ * something that it shows has changed.
  */
 
 import { LineView, type ReactionView, type ReplyView } from '../../../src/core_bridge/core'
@@ -28,7 +28,7 @@ export interface BuiltLine {
 interface Kept extends BuiltLine {
   readonly madeFrom: readonly unknown[]
   readonly people: readonly unknown[]
-  /** The community's number when the people were looked up. */
+  /** `community.version` when `people` was last compared. */
   version: number
 }
 
@@ -36,7 +36,7 @@ const same = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((one, i) => one === b[i])
 
 class Lines {
-  /** An edited message is another object, and so gets a new line. */
+  /** An edited message is a new object, so it gets a new line. */
   readonly #kept = new WeakMap<Said, Kept>()
 
   constructor(private readonly session: Session) {}
@@ -45,7 +45,7 @@ class Lines {
     const { me } = this.session
     const now = this.session.now(channel.community.id)
     const rights = presentRights(channel.community, channel.channelId, me, now)
-    // the page's clock may be put right while its lines are shown
+    // shown times depend on the difference of the clocks, which changes when the page's clock is corrected
     const clockAhead = this.session.nodeOf(channel.community.id)?.copy.clockAhead
     return all.map((said) => this.#line(channel, said, [rights, clockAhead]))
   }
@@ -138,7 +138,7 @@ class Lines {
       hidden,
       missedCall: content.missedCall,
       botKind,
-      // only a bot that is there offers any, whatever a changed page writes
+      // only bots that are members can offer buttons, though an altered page could send some
       buttons: !community.get(member, authorId)?.botKind ? [] : content.buttons.map((label) => ({ id: label, label })),
       fromFollowedChannel: isCopied,
       newcomers: [
@@ -151,14 +151,14 @@ class Lines {
   }
 
   /**
-   * Whoever runs the node can have somebody speak whom nobody let in, and who is called like somebody else: they are among the
-   * members then, or marked. In a conversation of two nobody else speaks.
+   * Whether to mark the author as somebody who isn't a member. An altered node could pass on messages of a stranger who has the
+   * name of a member: the mark shows that. In a conversation of two nobody else can write.
    */
   #isGone(community: Community, { authorId, author, isCopied }: Said) {
     const isThere = authorId === this.session.me || community.get(member, authorId) !== undefined
-    // bots are marked as what they are
+    // bots have a mark of their own
     if (isThere || isCopied || author?.botKind || community.about?.kind === 'direct') return false
-    // of a large community they may still be told
+    // a large community's members arrive later: until then the author may be one of them
     return (
       community.about?.kind === 'group' || this.session.nodeOf(community.id)?.copy.hasAllMembers(community) === true
     )
@@ -182,7 +182,7 @@ class Lines {
     const { community } = channel
     const isSeen = found && !isHidden(this.session, channel, found) && !this.session.isBlocked(found.authorId)
     const replied = isSeen ? found : undefined
-    // whoever answers may have named somebody else
+    // `replyAuthorId` comes from the page that wrote the reply, and may name the wrong person
     const authorId = replied?.authorId ?? content.replyAuthorId
     return {
       messageId: content.replyTo,

@@ -23,14 +23,15 @@ export const memberViews = (session: Session, community: Community): readonly Me
   return [...community.all(member)]
     .map(([userId, { roleIds, timeoutUntil, botKind }]) => {
       const mayDo = (permission: Parameters<typeof may>[2]) => mayActOn(community, me, userId, permission)
-      // two people who talk to each other are equals
+      // a conversation of two shows no owner
       const isOwner = community.isOwner(userId) && community.about?.kind !== 'direct'
       const isPerson = botKind === ''
       const own = rolesOf(community, userId)
       return {
         userId,
         name: nameIn(community, userId),
-        // the section above the owner says it in the person's language; of others' roles that counts first which moderates
+        // The application lists owners under a translated heading. For other members the first role that moderates or manages
+        // is named, else their first one.
         rankLabel: isOwner ? 'Owner' : ((own.find((one) => !isPlain(one)) ?? own[0])?.name ?? ''),
         roleIds,
         rankHidden: isOwner,
@@ -53,7 +54,7 @@ export const memberViews = (session: Session, community: Community): readonly Me
     .sort((a, b) => a.name.localeCompare(b.name))
 }
 
-/** With the roles that may be given to one member, if it is about somebody. */
+/** The community's roles, and what the user may do with them. `canGive` refers to the member `userId`. */
 export const moderationView = ({ me }: Session, community: Community, userId = ''): ModerationView => {
   const roles = [...community.all(role)].sort(([, a], [, b]) => b.rank - a.rank)
   return {

@@ -1,4 +1,7 @@
-/** The feeds: complete answers, but only where something is different from the one that the token belongs to. */
+/**
+ * Serves the lists that the application shows and asks for again after each event. An answer has a token; if the next one would
+ * be the same as the one with the caller's token, its content is left out.
+ */
 
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -18,14 +21,14 @@ import { communityName, communityView, inOrder } from './communities'
 import { type BuiltLine, linesOf } from './lines'
 import { memberViews, moderationView } from './members'
 
-/** A value that is there in the bytes it travels in. */
+/** A value that is encoded already. */
 const encoded: Codec<Uint8Array> = { type: '', write: (out, value) => out.raw(value), read: (from) => from.rest() }
 const EncodedLines = fields({ token: text, lines: optional(list(encoded)) })
 
 const tokenOf = <T>(codec: Codec<T>, value: T) => fingerprint(encode(codec, value)).toString(36)
 
 interface MemberFeed {
-  /** The community's number when the members were looked up: there may be thousands. */
+  /** `community.version` when the list was built. It is cached, since there may be thousands of members. */
   readonly version: number
   readonly members: readonly core.MemberView[]
   readonly fresh: string
@@ -63,18 +66,19 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     },
   )
 
-  // the node tells a device only what it can open: what is older than all of that is there for others
+  // The node sends a device only messages that it can decrypt. This answers whether there are older ones, and why they are
+  // missing.
   table.serve(core.earlierMessages, async ({ communityId, channelId }, session) => {
     const { node, community, channel } = session.channel(communityId, channelId)
-    // over a slow line the screen had its answer before the copy had come
+    // over a slow connection the copy of the channel may not have arrived yet
     await node.copyBack(channel, 1)
     if (channel.copiedRange.from > 0) return 'nothing'
-    // what the device has, but hasn't read from its store yet, is nothing that it lacks
+    // messages that are only in the device's store aren't missing: load them before comparing
     await channel.loadSince(0)
     const before = channel.latest()[0]?.born ?? channel.copiedRange.newest + node.copy.latest + 1
     const hidden = await node.ask(newestBefore, { communityId, channelId, before })
     if (hidden === 0) return 'nothing'
-    // a channel may have opened to the person long after they came
+    // A message can be hidden though it is newer than the membership: the person may have got access to the channel later.
     const wasThere = hidden > (community.get(member, session.me)?.since ?? 0)
     return wasThere && session.account.isFromWords ? 'before_device' : 'before_person'
   })
@@ -111,7 +115,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
 
   table.serve(core.sync, async (_args, session) => {
     const others = [...session.nodes.values()].filter((node) => node !== session.home)
-    // another node that is away keeps nobody from the rest
+    // only the home node is waited for: another node may be offline for long
     await Promise.all([
       session.home.sync.caughtUp(),
       ...others.map(({ sync }) => session.waitBriefly('', sync.caughtUp())),
@@ -130,7 +134,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     return (await Promise.all(copying)).reduce((all, count) => all + count, 0)
   })
 
-  // everything is complete as it arrives
+  // answers are always complete, so these operations have nothing to do
   table.serve(core.cleanUp, () => 0)
   table.serve(core.dataChanged, () => false)
   table.serve(core.lazyLines, () => false)

@@ -10,7 +10,7 @@ type Pages = Readonly<
   Record<string, { readonly type: string; readonly content: Uint8Array; readonly address?: string }>
 >
 
-/** A host for which the web has just these pages. */
+/** A host that finds only these pages on the web. */
 const hostWith =
   (pages: Pages): CallHost =>
   async (operation, args) => {

@@ -1,6 +1,6 @@
 /**
- * What a web page tells those who link to it: its name, a few words, a picture. The sender's host fetches it, once, and
- * everybody else sees the copy that goes with the message.
+ * Makes the preview of a link: the page's title, description and picture. Only the sender's host fetches the page; everybody
+ * else sees the copy that is sent with the message.
  */
 import type { LinkPreviewView } from '../../../src/core_bridge/core'
 import { fetchPublic } from '../../../src/platform/host_operations'
@@ -10,14 +10,14 @@ import { fitPicture, type PictureNeeds } from '../../page/fit_picture'
 import type { CallHost } from '../../page/store'
 
 const link = /https?:\/\/[^\s<>"]+/i
-/** What stands at the end of a sentence or closes a mark isn't part of an address. */
+/** Punctuation after an address, or the end of a text mark, isn't part of it. */
 const trailing = /[.,;:!?'*_~|`]+$/
-/** A page that is hidden in the text doesn't show beside it either. */
+/** Links in spoilers and code get no preview. */
 const hidden = /\|\|[\s\S]*?\|\||`[^`]*`/g
 
 const count = (text: string, bracket: string) => text.split(bracket).length - 1
 
-/** Brackets belong to an address as long as it opens them itself. */
+/** Removes what isn't part of an address at its end. A closing bracket is part of it only if the address also opens it. */
 const withoutEnd = (address: string): string => {
   const open = { ')': '(', ']': '[', '}': '{' }[address.at(-1) ?? '']
   const isClosing = open !== undefined && count(address, address.at(-1) ?? '') > count(address, open)
@@ -31,7 +31,7 @@ export const findLink = (text: string) => {
   return found && withoutEnd(found)
 }
 
-/** The head of a page comes first. */
+/** How much of a page is loaded. Only its head is read, which comes first. */
 const mostOfPage = 512 * 1024
 const mostOfPicture = 5 * 1024 ** 2
 
@@ -50,11 +50,11 @@ const textOf = (type: string, content: Uint8Array) => {
   try {
     return new TextDecoder(charset).decode(content)
   } catch {
-    return new TextDecoder().decode(content) // no such writing
+    return new TextDecoder().decode(content) // unknown charset
   }
 }
 
-/** A parsed page of this kind runs no scripts and loads nothing. */
+/** Reads how the page describes itself. `DOMParser` runs no scripts and loads nothing. */
 const readHead = (html: string) => {
   const page = new DOMParser().parseFromString(html, 'text/html')
   const meta = (...names: readonly string[]) => {

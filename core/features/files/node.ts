@@ -1,4 +1,4 @@
-/** Takes files from the pages and gives them out. */
+/** Stores files that pages upload, and sends them to pages. */
 import { mostFileBytes } from '../../model/attached'
 import { ChannelRight, mayInChannel, presentRights } from '../../model/community'
 import { isId } from '../../model/ids'
@@ -22,7 +22,7 @@ interface OfFile extends OfCommunity {
 
 const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, { communityId, fileId }, who) => {
   const file = node.files.find(communityId, fileId)
-  // people's own pictures are for everybody who knows of them
+  // portraits can be loaded by everybody who knows their ids
   if (file?.accountId === communityId) return file
   const { community } = members(node, { communityId }, who)
   const mayRead = !file?.channelId || mayInChannel(community, file.channelId, who.accountId, ChannelRight.view)
@@ -65,7 +65,7 @@ export const serveFiles = (node: HomeNode) => {
 
   const cameWith = ({ communityId, channelId, belongsTo }: StoredFile, messageId: string) =>
     belongsTo === messageId ||
-    // what was announced elsewhere is here once, in however many channels
+    // a file of a copied announcement is stored once, though several channels may have a copy of the message
     findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
 
   node.answer(readPiece, whoMayLoad, ({ from, messageId, most }, file) => {

@@ -1,4 +1,4 @@
-/** A community's own files, such as its picture: its members and its node can read them. */
+/** Loads a community's own files, such as its picture. They aren't encrypted: the node can read them. */
 import type { CommunityPlace, Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'

@@ -1,4 +1,4 @@
-/** Pictures, files, GIFs, stickers and polls in messages: sent at once, looked at, saved, voted in. */
+/** Serves pictures, files, GIFs and polls in messages: sending, loading, saving and voting. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -14,7 +14,7 @@ import type { ChannelPlace, Session } from '../../page/session'
 import { answerIn, checkFilters, checkText, findMessage } from '../messages/page'
 import { findLink, previewLink } from './link_preview'
 
-/** Writes a message past the outbox; asked for the same again after a failure, it is there once. */
+/** Sends a message without the outbox. If that fails and the person sends the same again, the message is there only once. */
 export const post = async (
   session: Session,
   { community, channel }: ChannelPlace,

@@ -32,7 +32,7 @@ const serve = async (answer: (path: string) => Partial<Posts>) => {
   return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
 }
 
-/** A node with a channel that follows something. */
+/** A node with a channel that follows the source at `address`, once for each id. */
 const follow = async (address: string, ...followIds: readonly string[]) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
   const database = openDatabase(folder)

@@ -1,4 +1,4 @@
-/** Copies announcements into the channels that follow them, also while nobody's page is open. */
+/** Copies announcements into the channels that follow them. The node does this, so that it works while no page is open. */
 import { isIP } from 'node:net'
 import { fetchFromWeb, isPublicAddress, postToWeb } from '../../../host/system/web'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -22,14 +22,14 @@ import { follow, follower, Posts, type Source, source, sourcesScope } from './mo
 
 const patienceMs = 20_000
 const mostBytes = 4 * 1024 ** 2
-/** Posts and people that come here through what one account has followed: as much as people write. */
+/** Limit for posts and profiles that come here through the follows of one account: about as much as a person can write. */
 const copiesAMinute = 120
-/** That are followed at once. */
+/** How many moves of a source are followed in one round. */
 const mostMoves = 5
-/** In an answer, and in a post. */
+/** How many profiles are read from one answer, and from one post. */
 const mostPeople = 2000
 const mostNamed = 20
-/** What seals a file makes it a little longer. */
+/** Sealing makes a file a little longer. */
 const largestFile = mostFileBytes + 1024
 
 type Post = Posts['posts'][number]
@@ -37,7 +37,7 @@ type FetchedFiles = ReadonlyMap<string, Uint8Array>
 
 const attachedTo = ({ box }: Post) => filesIn(decode(Content, box)).slice(0, mostFiles + 2)
 
-/** What is followed: by the community that does so, whoever wanted it, and the channel. */
+/** All sources of this node, indexed by the community that follows, by who set up the follow, and by the source channel. */
 export const knownSources = part(({ rows }: HomeNode) =>
   rows.index(sourcesScope, source, ({ communityId, origin }) => [
     communityId,
@@ -48,9 +48,12 @@ export const knownSources = part(({ rows }: HomeNode) =>
 
 class Copying {
   readonly #sources: Map<string, Source>
-  /** Follows whose sources are to be asked. */
+  /** Follows whose sources will be asked for new posts. */
   readonly #due = new Set<string>()
-  /** The last question of each account, and of each follow on this node: they are asked one after the other. */
+  /**
+   * The latest request to other nodes by the account that set up the follow, and to this node by follow. Requests with the same
+   * key run one after the other.
+   */
   readonly #turns = new Map<string, Promise<void>>()
 
   constructor(private readonly node: HomeNode) {
@@ -62,7 +65,7 @@ class Copying {
     node.onCommitted(about, ({ id, value }) => {
       if (value?.keptBy) this.#handOver(id)
     })
-    // what is announced on this node goes on at once
+    // announcements of this node are copied at once; other nodes are asked regularly
     node.onCommitted(message, ({ scope }) => {
       for (const [id, { address }] of knownSources(node).of(scope)) if (address === node.address) this.#copy(id)
     })
@@ -80,13 +83,15 @@ class Copying {
         this.#due.delete(followId)
         return this.#copyNew(followId)
       })
-      // the source's node is away, or tells too much at once: it is asked again soon
+      // the source's node is offline, or too many posts came in this minute: the next round tries again
       .catch(() => {})
       .finally(() => this.#turns.get(turn) === done && this.#turns.delete(turn))
     this.#turns.set(turn, done)
   }
 
-  /** Within a change: what the source gives out no more, people find as ended. */
+  /**
+   * The source no longer gives out posts: stops copying, and marks the follow as ended for people. Call this within a change.
+   */
   #markEnded(followId: string, { communityId, channelId }: Source) {
     const { rows } = this.node
     const scope = channelScope(communityId, channelId)
@@ -95,7 +100,7 @@ class Copying {
     if (known) rows.put(scope, follow, followId, { ...known, hasEnded: true })
   }
 
-  /** Within a change. */
+  /** Stops following, and tells the source's node. Call this within a change. */
   end(followId: string) {
     const { rows } = this.node
     const known = this.#sources.get(followId)
@@ -103,17 +108,17 @@ class Copying {
     rows.remove(sourcesScope, source, followId)
     if (known.address === this.node.address) {
       const scope = officeScope(known.origin.communityId)
-      // its id is known to all who read there; another community may have given it to something else
+      // everybody who reads the channel knows this id, and could have used it for a follow in another community
       const isIts = rows.read(scope, follower, followId)?.secretDigest === digestId(known.secret)
       if (isIts) rows.remove(scope, follower, followId)
       return
     }
-    // a source that is away goes on counting it
+    // if the source's node is offline it isn't told, and goes on counting this follow
     const limits = { patienceMs, admitsPrivate: this.#admitsPrivate }
     postToWeb(this.#addressOf(followId, known), '', {}, limits).catch(() => {})
   }
 
-  /** The node to which a community moves goes on with what it follows: the sources aren't told of an end. */
+  /** The community has moved, and its new node continues the follows: this node drops them without telling the sources. */
   #handOver(communityId: string) {
     const { changes, rows } = this.node
     for (const [followId, known] of this.#sources) {
@@ -127,7 +132,7 @@ class Copying {
     for (const id of this.#sources.keys()) this.#copy(id)
   }
 
-  /** Takes one answer: a source may always have more to tell. */
+  /** Copies the posts of one answer. It doesn't ask until there are no more, because a source could always have more. */
   async #copyNew(followId: string) {
     const { changes, rows } = this.node
     const asked = new Set<string>()
@@ -141,10 +146,11 @@ class Copying {
         return
       }
       if (news.movedTo === '') return this.#takeAll(followId, known, news)
-      // changes are numbered anew there; what is here already isn't copied again
+      // the new node numbers its changes differently, so begin from 0; posts that are here already aren't copied again
       const address = new URL(news.movedTo).origin
       await changes.make(() => rows.put(sourcesScope, source, followId, { ...known, address, after: 0, starts: [] }))
-      // where two nodes name each other, it is still on its way; and nobody leads on without end
+      // two nodes name each other while the move isn't finished, and altered ones could do so for ever: the next round tries
+      // again
       if (asked.has(address) || asked.size === mostMoves) return
     }
   }
@@ -180,7 +186,7 @@ class Copying {
   #copyOf(followId: string, { communityId, channelId }: Source, { id, withdrawn, edition }: Post) {
     const messageId = digestId(`${followId} ${id}`)
     const before = findMessage(this.node, channelScope(communityId, channelId), messageId)
-    // whoever manages messages here may have deleted it
+    // a copy that a moderator has deleted here stays deleted
     const isOld = before ? before.content.withdrawn || (!withdrawn && before.content.edition >= edition) : withdrawn
     return { messageId, before, isOld }
   }
@@ -202,7 +208,10 @@ class Copying {
     return fetched
   }
 
-  /** Puts a post into the channel, with those whom it names. Whoever has it followed brings no more than they may write. */
+  /**
+   * Writes a post into the channel, with the profiles of its author and of people whom it mentions. All count towards the limit
+   * of the account that set up the follow.
+   */
   #take(followId: string, known: Source, post: Post, people: ReadonlyMap<string, SignedProfile>, files: FetchedFiles) {
     const { rows, communities, rates } = this.node
     const { communityId, channelId, origin } = known
@@ -222,7 +231,7 @@ class Copying {
       if (before) withdraw(this.node, { community, channelId, messageId, known: before })
       return
     }
-    // nobody says by way of another community what they may not say here
+    // people who are banned here or in a timeout can't write here through another community either
     if (isBanned(authorId) || isInTimeout(community, authorId, Date.now())) return
     let taken = 1
     for (const named of [authorId, ...mentionedIn(decode(Content, box).text)].slice(0, mostNamed)) {
@@ -236,7 +245,7 @@ class Copying {
       taken++
     }
     rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, "you're sending messages too fast", taken)
-    // what they may do where they wrote it says nothing about this community
+    // the author's rights in this community count, not those at the source
     const author = { ...authorNow(community, channelId, authorId), botKind }
     const written = { authorId, author, device, keys: [], box, signature, edition }
     const times = { sentAt: Math.min(post.sentAt, Date.now()), editedAt, withdrawn, threadId: '' }
@@ -247,7 +256,7 @@ class Copying {
         countStored(rates, origin.followedBy, content.length)
         this.node.files.put({ id: fileId, communityId, channelId, accountId: authorId, belongsTo: messageId }, content)
       } catch (error) {
-        // without room for it the announcement comes alone
+        // without room for the file the announcement is copied alone
         if (!(error instanceof CoreError)) throw error
       }
     }
@@ -266,7 +275,7 @@ class Copying {
     })
   }
 
-  /** Only a node that is itself on a private network asks others there. */
+  /** Whether this node may request private addresses: only if it is itself on a private network. */
   get #admitsPrivate() {
     const host = new URL(this.node.address).hostname.replace(/^\[|\]$/g, '')
     return isIP(host) !== 0 && !isPublicAddress(host)

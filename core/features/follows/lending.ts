@@ -1,4 +1,4 @@
-/** Announcements as their own node gives them out to those that follow. */
+/** The source's side of follows: gives out announcements to the nodes that copy them. */
 import { timingSafeEqual } from 'node:crypto'
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { filesIn } from '../../model/attached'
@@ -18,7 +18,7 @@ const asksAMinute = 120
 
 export type Copied = Pick<Source, 'after' | 'starts'>
 
-/** What a follower has, as it asks for more over http. */
+/** What a follower has already copied, as the query of its next request. */
 export const copiedText = ({ after, starts }: Copied) =>
   `after=${after}&starts=${starts.map(({ id, from }) => `${id}.${from}`).join()}`
 
@@ -36,7 +36,10 @@ export interface Asked {
   readonly secret: string
 }
 
-/** The channel, as long as it may be followed and whoever chose to do so is there. */
+/**
+ * The followed channel. Undefined if the secret is wrong, if the channel can no longer be followed, or if the person who set up
+ * the follow can no longer see it.
+ */
 const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }: Asked) => {
   const known = rows.read(officeScope(communityId), follower, followId)
   const community = communities.find(communityId)
@@ -48,10 +51,10 @@ const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }
   return isOpen && isThere ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
 }
 
-/** What was announced and changed since the follower's last number; nothing where the follow has ended. */
+/** Posts that are new or changed since the follower's last number; undefined if the follow has ended. */
 export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts }: Copied): Posts | undefined => {
   const { rows } = node
-  // restored from a backup, the node has given some numbers anew
+  // a node that was restored from a backup has given some numbers twice: continue from before those
   const after = Math.min(heard, node.past.divergedAt({ starts, highestSeen: heard }) ?? heard)
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
   const movedTo = node.communities.goneTo(asked.communityId)
@@ -62,10 +65,10 @@ export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts 
   const posts = changed.rows.flatMap(({ kind, id, value, born }) => {
     if (kind !== message.number || !value || born <= from.since) return []
     const { origin, author, ...post } = decode(Message, value)
-    // nothing is copied twice: circles end
+    // copies aren't passed on, or two channels that follow each other would copy the same posts for ever
     return origin ? [] : { id, ...post, botKind: author?.botKind ?? '' }
   })
-  // whoever reads them elsewhere sees the names of those who are mentioned too
+  // pages need the profiles of people who are mentioned to show their names
   const named = posts.flatMap(({ authorId, box, withdrawn }) =>
     withdrawn ? authorId : [authorId, ...mentionedIn(decode(Content, box).text)],
   )
@@ -73,7 +76,7 @@ export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts 
   return { ...nothing, posts, profiles, upTo: changed.upTo, isAll: changed.upTo >= rows.latest }
 }
 
-/** A file of an announcement. */
+/** The content of a file of an announcement; undefined if the follower may not have it. */
 export const lentFile = (node: HomeNode, asked: Asked, messageId: string, fileId: string) => {
   const from = lent(node, asked)
   const known = from && findMessage(node, from.scope, messageId)
@@ -97,7 +100,7 @@ export const followPaths: readonly HttpPath[] = [
     answer({ rest, query }, node) {
       const { more, ...asked } = askedIn(rest)
       try {
-        // nothing is counted for whoever made up a follow, or doesn't know its secret
+        // only requests with the right secret count, or strangers could use up the follower's limit
         if (lent(node, asked))
           node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
       } catch {

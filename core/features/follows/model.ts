@@ -1,6 +1,6 @@
 /**
- * Announcement channels that are followed from other communities. The source's node keeps who follows; that of the follower
- * asks for what is new, and copies it.
+ * Records and operations for announcement channels that are followed from other communities. The source's node stores who
+ * follows; the follower's node asks it for new posts, and copies them.
  */
 import { MemberKind } from '../../../src/core_bridge/core'
 import { bool, bytes, list, nothing, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
@@ -11,43 +11,43 @@ import { SignedProfile } from '../../model/profile'
 import { Origin } from '../../model/rows'
 import { nodeOperation } from '../../protocol/node_operation'
 
-/** In the channel that receives: what it follows, and by whose choice. */
+/** A row in the channel that gets the copies: the source's name, and who set up the follow. */
 const Follow = growing({
   title: field(1, text),
   by: field(2, text),
-  /** The source gives nothing out any more. The row stays, so that people learn of it. */
+  /** The source no longer gives out posts. The row stays, so that people see that. */
   hasEnded: field(3, bool),
 })
 export const follow = kind(48, 'channel', Follow, { staysBehind: true })
 
-/** All that a node follows, in the rows of `follow` by their ids. */
+/** The scope with the sources of all follows on a node, by the ids of their `follow` rows. */
 export const sourcesScope = officeScope('follows')
 
 export const Source = growing({
   communityId: field(1, text),
   channelId: field(2, text),
-  /** The node that keeps what is followed. */
+  /** The address of the source's node. */
   address: field(3, text),
-  /** Without a message: the channel, and who has it followed. */
+  /** The source channel, and who set up the follow. `messageId` is empty here. */
   origin: field(4, Origin),
-  /** What the source's node wants to hear, and only this one knows. */
+  /** The source's node gives out posts only with this secret, of which it has the digest. */
   secret: field(5, text),
   /** The source's latest change that was copied. */
   after: field(6, u64),
-  /** The latest starts of the source's node then. */
+  /** The latest starts of the source's node at that change. */
   starts: field(7, Starts),
 })
 export type Source = Value<typeof Source>
 export const source = kind(130, 'node', Source)
 
-/** At the source: who takes its announcements elsewhere. The row has the id of the follow. */
+/** A row at the source for each follow of its channels. It has the id of the `follow` row. */
 export const follower = kind(
   131,
   'office',
   growing({ channelId: field(1, text), by: field(2, text), secretDigest: field(3, text), since: field(4, u64) }),
 )
 
-/** What a source tells a follower. */
+/** An announcement as the source's node gives it out. */
 const Post = growing({
   id: field(1, text),
   authorId: field(2, text),
@@ -58,29 +58,35 @@ const Post = growing({
   sentAt: field(7, u64),
   editedAt: field(8, u64),
   withdrawn: field(9, bool),
-  /** A bot looks like one everywhere. */
+  /** Which kind of bot wrote it, so that copies are marked too; empty for people. */
   botKind: field(10, MemberKind),
 })
 export const Posts = growing({
-  /** Everything up to this change of the source. */
+  /** The answer covers the source's changes up to this number. */
   upTo: field(1, u64),
   isAll: field(2, bool),
   posts: field(3, list(Post)),
-  /** Of those who wrote them, or are named there. */
+  /** The profiles of authors, and of people whom the posts mention. */
   profiles: field(4, list(SignedProfile)),
-  /** The community lives at another node. */
+  /** The address of the community's new node, if it has moved. */
   movedTo: field(5, text),
-  /** By these its node knows again whose number the follower has. */
+  /**
+   * The latest starts of the source's node. The follower sends them back with `upTo`: after a restore from a backup, the node
+   * can tell by them which of its changes that number means.
+   */
   starts: field(6, Starts),
 })
 export type Posts = Value<typeof Posts>
 
 export const mostFollows = 50
-/** That one account has begun, in all communities of a node, and for how many a member gives out a community's channels. */
+/** Limits for one account: how many follows it can set up on a node, and how many of one community's channels. */
 export const mostFollowsOfOne = 200
 export const mostFollowersOfOne = 20
 
-/** Lets somebody who knows a secret have what is announced from now on; the answer is the number from which. */
+/**
+ * Registers a follow at the source, which from then on gives out new announcements for the secret. Returns the number of the
+ * source's latest change.
+ */
 export const lendChannel = nodeOperation(
   1601,
   'lendChannel',
@@ -88,7 +94,7 @@ export const lendChannel = nodeOperation(
   u64,
 )
 
-/** Takes that back where the other end refused it. */
+/** Undoes `lendChannel` if the follower's node has refused the follow. */
 export const endLending = nodeOperation(
   1605,
   'endLending',
@@ -96,7 +102,7 @@ export const endLending = nodeOperation(
   nothing,
 )
 
-/** Has announcements copied into a channel. */
+/** Starts to copy announcements into a channel. */
 export const receive = nodeOperation(
   1602,
   'receive',
@@ -104,7 +110,7 @@ export const receive = nodeOperation(
   nothing,
 )
 
-/** What a community follows, for its owner, who takes it along to another node. */
+/** Lists a community's follows for its owner, whose page copies them to the new node when the community moves. */
 export const listSources = nodeOperation(
   1604,
   'listSources',
@@ -112,7 +118,7 @@ export const listSources = nodeOperation(
   list(growing({ followId: field(1, text), title: field(2, text), source: field(3, Source) })),
 )
 
-/** How many follow each channel of a community. */
+/** How many follows each channel of a community has. */
 export const countFollowers = nodeOperation(
   1603,
   'countFollowers',

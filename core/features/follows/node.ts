@@ -1,4 +1,4 @@
-/** Who follows what, at both ends. */
+/** Sets up and ends follows, on the source's node and on the follower's. */
 import * as core from '../../../src/core_bridge/core'
 import { ChannelRight, mayInChannel } from '../../model/community'
 import { isId } from '../../model/ids'
@@ -37,7 +37,7 @@ import {
 
 const noMore = "There can't be any more of these. Remove one first."
 
-/** It is named in what is received. */
+/** Checks the rights in the channel that gets the copies: `source` names it. */
 const whoReceives: Guard<{ readonly source: OfChannel }, SeenChannel> = (node, { source }, who) =>
   whoManagesChannel(node, source, who)
 
@@ -62,7 +62,7 @@ export const serveFollows = (node: HomeNode) => {
     if (rows.read(scope, follower, followId)?.by === accountId) rows.remove(scope, follower, followId)
   })
 
-  // nobody stays on as the one who follows
+  // when a member has left, the follows end that they set up for channels of this community
   node.onCommitted(member, ({ scope: communityId, id, value }) => {
     const scope = officeScope(communityId)
     const followers = value ? [] : rows.list(scope, follower).filter(([, { by }]) => by === id)
@@ -74,17 +74,17 @@ export const serveFollows = (node: HomeNode) => {
     const { community, channelId, row, scope } = seen
     const { origin } = wanted
     demand(row.kind !== 'forum' && !row.isVoice, 'announcements can only go into a text or announcement channel')
-    // a community that was brought here may say anything of its people
+    // the rows of a community that was moved here may be forged: check that the profile belongs to the account
     const known = community.get(profile, origin.followedBy)
     const isGenuine = known && openProfile(known).id === origin.followedBy
     const device = isGenuine ? known.profile.devices.find(({ id }) => id === origin.device) : undefined
     const text = followText(channelScope(origin.communityId, origin.channelId), scope)
     const isOwn = origin.followedBy === who.accountId && origin.device === who.deviceId
-    // whoever brings a community from another node brings what others have it follow, too
+    // the owner of a community that moves here also brings follows that other members have set up
     const isTheirs = isOwn || community.isOwner(who.accountId)
     const signed = device && isSigned(device.signKey, followPurpose, text, origin.signature)
     demand(isTheirs && signed === true, 'a follow must be signed by this device')
-    // they make up the address that this node asks
+    // the ids become part of the address that this node requests
     const areIds = [followId, wanted.secret, origin.communityId, origin.channelId].every(isId)
     demand(areIds && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
     const sources = knownSources(node)

@@ -1,4 +1,7 @@
-/** Follows are set up by a page, which deals with both communities: it hands one node a secret that opens this one channel. */
+/**
+ * Sets up follows. The page gives the follower's node a secret, and the source's node the secret's digest: whoever has the
+ * secret gets the posts of that one channel.
+ */
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -57,7 +60,8 @@ export const serveFollows = (table: OperationTable<Session>) => {
       },
     })
     await receiving.catch(async (error) => {
-      // nobody is counted whom the other end refused; without an answer it may have come in all the same
+      // The follower's node has refused: take the follow back at the source, which would count it. If only the connection was
+      // lost, the follow may be in place.
       const isRefused = error instanceof CoreError && !(error instanceof ConnectionLost)
       if (isRefused) await from.node.change(endLending, { communityId, followId }).catch(() => {})
       throw error

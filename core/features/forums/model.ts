@@ -1,4 +1,4 @@
-/** The tags of a forum, and how large its parts may be. */
+/** The row of a forum's tag, and the limits for tags and titles. */
 import { text } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'

@@ -1,4 +1,4 @@
-/** The tags of forums. Which post has which, only pages know. */
+/** Stores the tags of forums. Which post has which tag is part of the post, which only pages read. */
 import * as core from '../../../src/core_bridge/core'
 import { mostTags } from '../../model/rows'
 import { unlessInTimeout, whoManagesChannel } from '../../node/guards'
@@ -8,13 +8,14 @@ import { forumTag, longestTag } from './model'
 
 const tagName = (name: string) => checkedName(name, longestTag, 'A tag is 1 to 20 characters.')
 
-/** Of tags, removed ones included. */
+/** How many tag rows of a forum are read at most, those of removed tags included. */
 const mostEver = 100_000
 
 export const serveForums = (node: HomeNode) => {
   const { rows } = node
 
-  // what others did to the tags meanwhile stays
+  // `known` has the tags that the dialog began with. Only differences from them are applied, so that other people's changes
+  // stay.
   node.change(core.setForumTags, unlessInTimeout(whoManagesChannel), ({ tagIds, tagNames, known }, seen, who) => {
     const { community, channelId, scope } = seen
     const tooMany = 'A forum has at most 20 tags.'
@@ -24,7 +25,7 @@ export const serveForums = (node: HomeNode) => {
     )
     const before = new Map(known.map(({ id, name }) => [id, name]))
     for (const id of before.keys()) if (!tagIds.includes(id)) rows.remove(scope, forumTag, String(id))
-    // posts may still have tags that were removed: no other tag gets their numbers
+    // posts may still have tags that were removed, so their numbers aren't used again
     let last = Math.max(0, ...rows.listAfter(scope, forumTag, '', mostEver).map(({ id }) => Number(id)))
     tagNames.forEach((name, i) => {
       const id = tagIds[i]

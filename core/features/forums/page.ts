@@ -1,6 +1,6 @@
 /**
- * Forums: posts with a title and tags, each with its own replies. A post is a message whose first line is the title. Nodes can't
- * read it, so the page copies the whole forum, and lists, filters and searches it itself.
+ * Serves forums: posts with a title and tags, each with its own replies. A post is a message whose first line is the title.
+ * Nodes can't read it, so the page copies the whole forum, and lists, filters and searches it itself.
  */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -20,7 +20,7 @@ import { checkText } from '../messages/page'
 import { forumTag, longestTitle } from './model'
 
 interface Thread {
-  /** Nothing where only others can read it: whoever came later may still read what is answered. */
+  /** Undefined if this person can't read the first message: somebody who joined later may see only its replies. */
   post: Said | undefined
   replies: number
   newest: Said
@@ -61,7 +61,7 @@ const postView = (session: Session, { community }: ChannelCopy, id: string, thre
   }
 }
 
-/** Two lines of a wide window. */
+/** About two lines in a wide window. */
 const longestPreview = 400
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

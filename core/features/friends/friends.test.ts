@@ -97,14 +97,14 @@ test('a blocked friend sees the friendship end, asks again, and hears nothing', 
   await anna.ask(core.blockPerson, { userId: ben.id })
   await expect.poll(() => relations(ben)).toEqual([])
   await ben.ask(core.addFriend, { address: addressOf(anna) })
-  // they share nothing any more
+  // they have no community or conversation in common any more, but the list still has his name
   expect(await relations(anna)).toEqual(['Ben: blocked'])
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
   expect(await relations(ben)).toEqual(['Anna: outgoing'])
   expect(await relations(anna)).toEqual([])
 })
 
-/** Somebody whose page does as it likes says something to a person. */
+/** Sends a request or answer directly, as an altered page could. */
 const say = async (word: 'yes' | 'ask', to: string, { id, links }: Stranger, address = node.address) => {
   await links.ask(address, tellFriend, { accountId: to, word })
   return id

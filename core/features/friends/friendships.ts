@@ -1,6 +1,6 @@
 /**
- * What a friendship still wants from this page: the other's home node has to hear of requests, answers and endings, and after
- * a yes both enter their conversation. What a node that is away should hear waits until it is back.
+ * Completes changes of friendships from this page: tells the other person's home node of requests, answers and endings, and
+ * enters the conversation of the two after a yes. What fails because a node is offline is tried again.
  */
 import type { FriendNewsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
@@ -27,7 +27,7 @@ class Friendships {
     session.onChanged(friend, ({ node, id, value }) => {
       if (!value || !session.homes.includes(node)) return
       if (node !== session.home) {
-        // who doesn't know yet that the account lives elsewhere by now asks and answers there
+        // people who don't know the account's new home node yet send requests and answers to a former one
         const known = session.home.copy.accountRows.get(friend, id)
         if (value.since > (known?.since ?? 0)) session.decide(friend, id, value).catch(() => {})
         return
@@ -38,7 +38,7 @@ class Friendships {
       }
       this.#settleSoon(id)
     })
-    // whoever has moved may be reached now
+    // the person may have moved to a home node that can be reached
     session.onChanged(profile, ({ id }) => session.home.copy.accountRows.get(friend, id) && this.#settleSoon(id))
     session.onHomeReturned(() => this.#settleAll())
     session.every(retryMs, () => this.#settleAll())
@@ -50,14 +50,17 @@ class Friendships {
     return news
   }
 
-  /** Fails where the other's node refuses; if it is away, that node hears of it later. */
+  /**
+   * Does what is still to be done for one friendship. Fails if the other person's node refuses or is offline; this is tried
+   * again later.
+   */
   settle(userId: string) {
     const running = this.#settling.get(userId) ?? this.#settle(userId).finally(() => this.#settling.delete(userId))
     this.#settling.set(userId, running)
     return running
   }
 
-  /** What happened before the account was on this device isn't news here. */
+  /** Whether to notify the person. What happened before this device was added isn't news here. */
   #isNews({ relation, asked, toMeet, since }: Friend) {
     const { deviceId } = this.session.account.device
     const addedAt = this.session.account.devices.find(({ id }) => id === deviceId)?.addedAt ?? 0

@@ -1,4 +1,7 @@
-/** Friends and requests: rows of an account at its home node, and what the pages of one tell the home node of the other. */
+/**
+ * Records and operations for friends and friend requests. They are rows of an account at its home node. The account's pages
+ * tell the other person's home node about changes.
+ */
 import { Relation } from '../../../src/core_bridge/core'
 import { bool, nothing, oneOf, text, u64, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
@@ -7,35 +10,40 @@ import { openProfile, SignedProfile } from '../../model/profile'
 import { nodeOperation } from '../../protocol/node_operation'
 
 const Friend = growing({
-  /** "none" where it is over, and the other's home node has still to hear of that. */
+  /** "none" if the friendship or request is over, and the other person's home node doesn't know that yet. */
   relation: field(1, Relation),
-  /** The person as they were then. */
+  /** The other person's profile when the row was made. */
   person: field(2, SignedProfile),
   since: field(3, u64),
-  /** The account asked first: a yes is news to it. */
+  /** This account sent the request, so it is notified when the other person accepts. */
   asked: field(4, bool),
-  /** The other's home node has still to hear how things stand; it hears of it once, under this id. */
+  /**
+   * Set while the other person's home node doesn't know the present relation. It is the id of the change that tells it: sent
+   * twice, that change counts once.
+   */
   toTell: field(5, text),
-  /** The conversation of the two is still to be entered. */
+  /** This account hasn't entered the conversation of the two yet. */
   toMeet: field(6, bool),
 })
 export type Friend = Value<typeof Friend>
 
-/** Somebody who is a friend, wants to be one or was asked; their id is the row's. */
+/** A friend, or a request in either direction. The row's id is that of the other account. */
 export const friend = kind(14, 'account', Friend, {
   isDecided: true,
   concernsAll: true,
   isGenuine: async (id, known) => !known || (await openProfile(known.person).catch(() => undefined))?.id === id,
 })
 
-/** What one says to the other: a request, a yes to theirs, or that it is over. */
+/**
+ * What a page tells the other person's home node: a request, a yes to their request, or that the friendship or request is over.
+ */
 export const FriendWord = oneOf('ask', 'yes', 'end')
 export type FriendWord = Value<typeof FriendWord>
 
-/** Asks somebody; where they have asked already, it is a yes. */
+/** Stores a request to somebody at one's own home node. If they have sent one already, it is accepted. */
 export const askFriend = nodeOperation(1501, 'askFriend', { person: field(1, SignedProfile) }, nothing)
 
-/** Left at the home node of the person it is for, by whoever has signed in there. */
+/** Sent to the home node of `accountId`. The other person is the account that has signed in. */
 export const tellFriend = nodeOperation(
   1502,
   'tellFriend',
@@ -43,7 +51,7 @@ export const tellFriend = nodeOperation(
   nothing,
 )
 
-/** The other's home node has heard it, or refused for good. */
+/** Tells one's own home node that the other's knows about the change `told`, or has refused it. */
 export const friendTold = nodeOperation(
   1503,
   'friendTold',

@@ -1,4 +1,4 @@
-/** Keeps who is whose friend, and takes requests, answers and endings from whoever has signed in. */
+/** Stores the friends of accounts, and accepts requests, answers and endings from other accounts. */
 import * as core from '../../../src/core_bridge/core'
 import { randomId } from '../../model/ids'
 import { officeScope } from '../../model/kind'
@@ -12,7 +12,10 @@ import { demand, refuse } from '../../node/rules'
 import { askFriend, type Friend, friend, friendMet, friendTold, tellFriend } from './model'
 
 const mostFriends = 1000
-/** A new request pushes out that of whoever came to the node last: nobody can close the box for others, or empty it. */
+/**
+ * Beyond this a new request replaces the one from the account that is newest on this node. Somebody with many new accounts can
+ * then neither block other people's requests nor push them out.
+ */
 const mostRequests = 100
 const requestsAMinute = 60
 const requestsADayAtFirst = 20
@@ -20,7 +23,7 @@ const firstTimeMs = 14 * dayMs
 
 const tooMany = 'too many invites and friend requests; wait a minute'
 
-/** Ends whatever was between two accounts; the other one's home node hears of it, unless nothing shall show. */
+/** Ends a friendship or request. The other person's home node is told, unless `silently` is set. */
 const end = (rows: Rows, accountId: string, userId: string, { silently = false } = {}) => {
   const known = rows.read(accountId, friend, userId)
   if (!known || known.relation === 'none') return
@@ -28,7 +31,7 @@ const end = (rows: Rows, accountId: string, userId: string, { silently = false }
   else rows.put(accountId, friend, userId, { ...known, relation: 'none', toTell: randomId(), toMeet: false })
 }
 
-/** To somebody blocked it looks as if the friendship had ended; their request was sent and gets no answer. */
+/** Ends the friendship with a blocked person, who sees that it has ended. A request that they had sent just gets no answer. */
 export const endWithBlocked = (rows: Rows, accountId: string, userId: string) =>
   end(rows, accountId, userId, { silently: rows.read(accountId, friend, userId)?.relation === 'incoming' })
 
@@ -43,7 +46,8 @@ const makeRoom = (rows: Rows, accountId: string) => {
 export const serveFriends = (node: HomeNode) => {
   const { rows, accounts, rates } = node
 
-  // requests and answers go the ways below; this is how a node that was restored learns of them again
+  // requests and answers use the operations below; pages write these rows only at a node that has lost them in a restore, or is
+  // new to the account
   node.decisions.take(friend, mostFriends + mostRequests, (userId, known, { accountId }) =>
     demand(userId !== accountId && (!known || node.profiles.open(known.person).id === userId), 'bad id'),
   )
@@ -62,7 +66,7 @@ export const serveFriends = (node: HomeNode) => {
     if (known?.relation === 'outgoing') return
     const kept = rows.list(accountId, friend).filter(([, { relation }]) => relation !== 'incoming')
     demand(kept.length < mostFriends, 'too many friends')
-    // whoever asks somebody wants to hear the answer
+    // unblocks the person, or their answer would be dropped
     rows.remove(accountId, blocked, id)
     const isAnswer = known?.relation === 'incoming'
     rows.put(accountId, friend, id, {
@@ -109,10 +113,10 @@ export const serveFriends = (node: HomeNode) => {
     }
     demand(!isBot(accountId) && !isBot(who.accountId), "bots can't be friends")
     demandPace(who.accountId)
-    // who is blocked isn't told
+    // a blocked sender gets no error, so they don't learn that they are blocked
     if (rows.read(accountId, blocked, who.accountId)) return
     makeRoom(rows, accountId)
-    // to somebody who asks a friend the friendship is over
+    // a friendship with the sender may still be stored here: since they ask again, it is over for them
     rows.put(accountId, friend, who.accountId, {
       relation: 'incoming',
       person: sender,
@@ -125,7 +129,7 @@ export const serveFriends = (node: HomeNode) => {
 
   node.change(friendTold, anybody, ({ userId, told, refused }, { accountId }) => {
     const known = rows.read(accountId, friend, userId)
-    // something else may be to tell by now
+    // race: there may be a newer change to tell by now
     if (!known || known.toTell !== told) return
     if (refused || known.relation === 'none') rows.remove(accountId, friend, userId)
     else rows.put(accountId, friend, userId, { ...known, toTell: '' })

@@ -1,4 +1,4 @@
-/** Friends, and those who want to be. */
+/** Serves friends, friend requests and blocked people. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isPassing } from '../../page/delivery_queue'
@@ -11,7 +11,7 @@ import { askFriend, friend } from './model'
 export const serveFriends = (table: OperationTable<Session>) => {
   table.serve(core.friends, async (_args, session) => {
     const friends = [...session.home.copy.accountRows.all(friend)]
-      // the home node ends a friendship with somebody blocked as soon as it hears of it
+      // blocked people are listed below; the home node may be offline, and then hasn't ended the friendship yet
       .filter(([id, { relation }]) => relation !== 'none' && !session.isBlocked(id))
       .map(([id, { relation }]) => ({ id, name: nameOfPerson(acquaintance(session, id)), relation }))
     const blocked = (await blockedPeople(session)).map((person) => ({ ...person, relation: 'blocked' as const }))

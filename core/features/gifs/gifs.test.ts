@@ -10,7 +10,7 @@ import { readGif } from '../../protocol/file_operations'
 const picture = noisyPng(300, 300)
 const asked: IncomingMessage[] = []
 
-/** The service, as it answers people with a key. */
+/** A GIF service that accepts only one key. */
 const service = createServer((request, response) => {
   asked.push(request)
   if (request.url === '/cat.webp') response.end(picture)
@@ -61,7 +61,7 @@ test('GIFs are searched through the home node, sent sealed, and stay on the devi
   const before = asked.length
   const [line] = await room.lines(ben)
   expect(line).toMatchObject({ text: 'look', gif: { title: 'Cat', width: 498, height: 249 } })
-  // it came sealed with the message: nobody is asked for it
+  // the GIF came encrypted with the message: the service isn't asked again
   const shown = { address: line?.gif?.address ?? '' }
   expect(Buffer.compare(await ben.ask(core.gifBytes, shown), picture)).toBe(0)
   await node.kill()
@@ -99,7 +99,7 @@ test('whoever asks for many GIFs at once has the node keep little of them in min
     const asked = { address: `${address}/endless${i}`, from: 1, most: 1 }
     eve.links.ask(node.address, readGif, asked).catch(() => refused++)
   }
-  // long before the node loses its patience with the service
+  // well before the node's requests to the service time out
   await expect.poll(() => refused, { timeout: 5000 }).toBeGreaterThan(10)
   await node.end()
 })

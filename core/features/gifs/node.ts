@@ -1,6 +1,6 @@
 /**
- * GIFs of the service that the node's keeper has a key for. The node asks for its people, pictures included: the service
- * learns what is searched, never by whom.
+ * Searches and loads GIFs from a service for which the node's operator has a key. Pages get everything through the node,
+ * pictures included, so the service learns what is searched, but not by whom.
  */
 import { fetchFromWeb, type Limits } from '../../../host/system/web'
 import type { GifItemView } from '../../../src/core_bridge/core'
@@ -15,11 +15,11 @@ import { lengthOf, offersGifs, readGif, searchGifs } from '../../protocol/file_o
 const patienceMs = 8000
 const largestAnswer = 2 * 1024 ** 2
 const largestGif = 5 * 1024 ** 2
-/** People who look at the same channel want the same GIFs. */
+/** How many GIFs stay in memory. People who read the same channel load the same ones. */
 const mostKept = 24
 const gifsOnPage = 24
 const searchesAMinute = 60
-/** From one address: the key has only so many for all, and accounts are free. */
+/** Limit for one network address, since anybody can create many accounts. All requests share those that the key allows. */
 const searchesThere = 300
 const gifsAMinute = 600
 const tooMany = 'too many GIF requests; wait a minute'
@@ -65,7 +65,7 @@ export const serveGifs = (node: HomeNode) => {
     return origin === new URL(gifService).origin || (protocol === 'https:' && /(^|\.)klipy\.com$/.test(hostname))
   }
 
-  /** Whoever runs the node may have the service on their own network. */
+  /** The configured service may be on a private network, other addresses may not. */
   const ask = (address: string, mostBytes: number, ends: Pick<Limits, 'received' | 'signal'> = {}) => {
     const admitsPrivate = new URL(address).origin === new URL(gifService).origin
     return fetchFromWeb(address, { mostBytes, patienceMs, admitsPrivate, ...ends })

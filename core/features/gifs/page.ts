@@ -1,4 +1,4 @@
-/** GIFs to choose from, and those that are in messages. */
+/** Serves the search for GIFs, and the GIFs in messages. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'

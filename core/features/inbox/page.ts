@@ -1,4 +1,7 @@
-/** What calls the person, from everywhere: found in the page's own copy, since nodes can't read it. */
+/**
+ * Lists mentions of the person, and replies to them, from all channels. The page searches its own copy, since nodes can't read
+ * messages.
+ */
 
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'

@@ -1,4 +1,4 @@
-/** The conversation of two people, which lies at the home node of one of them. */
+/** Opens conversations of two people. The home node of one of them keeps the conversation. */
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -12,7 +12,10 @@ import { joinInvited, startDirect } from '../../protocol/node_operations'
 import { acquaintance, type Person } from '../people/finding'
 import { invitationsOf, tell } from './telling'
 
-/** People elsewhere can't come to a home node on this computer: a conversation with them begins at theirs. */
+/**
+ * The node for a new conversation. People elsewhere can't reach a home node on this computer, so a conversation with them is
+ * created at their home node.
+ */
 export const placeFor = async (session: Session, people: readonly Person[]) => {
   const { home } = session
   const elsewhere = people.find(({ known }) => !isOnThisMachine(known.profile.homeServer))
@@ -21,8 +24,9 @@ export const placeFor = async (session: Session, people: readonly Person[]) => {
 }
 
 /**
- * Where the conversation is already, or where the other one waits. A new one begins at the home of the one whose id comes
- * first, so that two who both open it need no invitation; while that node is away, at the other's.
+ * The node of the conversation with one person. If it doesn't exist and the other person hasn't invited to it, it is created at
+ * the home node of the one whose id comes first: two people who both open it then get the same one, without an invitation. If
+ * that node is offline, it is created at the other one's.
  */
 const nodeOfTwo = async (session: Session, person: Person, conversationId: string) => {
   const { id, known, isBot } = person
@@ -49,7 +53,8 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   await session.enter(node, conversationId)
   const community = node.copy.communities.get(conversationId)
   const isThere = community?.get(member, session.me) !== undefined
-  // both are there, or the other one has left and is asked back when something is written to them; bots are asked at once
+  // Nothing to do if both are members. If the other person has left, they are invited again when something is written to them;
+  // a bot is invited now.
   if (isThere && (community.get(member, person.id) || !(person.isBot || community.get(invited, person.id)))) {
     return { conversationId }
   }
@@ -60,8 +65,8 @@ export const openDirect = async (session: Session, person: Person, { invites = t
 }
 
 /**
- * Both may have opened their conversation while one's node was away. The one whose id comes first stays where they are; the
- * other one, who is still alone in theirs, comes over with what they wrote.
+ * Both people may have created their conversation while one of the nodes was offline. The one whose id comes first keeps
+ * theirs. The other one, if still alone in theirs, moves to the first one, with the queued messages.
  */
 export const comeOver = async (session: Session, conversationId: string, { kind, node, inviterId }: Invitation) => {
   const from = session.community(conversationId)
@@ -70,13 +75,13 @@ export const comeOver = async (session: Session, conversationId: string, { kind,
   await goOver(session, from, await session.addNode(node))
 }
 
-/** The conversation goes on at another node, with what waits to be sent. */
+/** Moves this account to the same conversation at another node, with its queued messages. */
 const goOver = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
   const conversationId = community.id
-  // in this order what they wrote doesn't end with the place where they were
+  // set the keeper before leaving: the queued messages would be discarded otherwise
   await session.setKeeper(there, conversationId)
   await there.change(joinInvited, { communityId: conversationId })
-  // a node that has just come back may not have told of its channels yet
+  // the copy of a node that has just come online may lack the channels
   await there.sync.caughtUp()
   const joined = session.community(conversationId).community
   const [channelId] = channelsInOrder(joined).find(([, { isVoice }]) => !isVoice) ?? []
@@ -91,13 +96,16 @@ const bring = async (session: Session, there: NodeClient, from: CommunityPlace, 
   await tell(person, session, from.community.id, 'direct', there.copy.address)
 }
 
-/** Conversations to which nobody has come yet go along when the account moves: the others may not reach its former home. */
+/**
+ * When the account moves, takes along conversations that nobody else has joined yet: the invited people may not reach the
+ * former home node.
+ */
 export const bringAlong = async (session: Session, there: NodeClient) => {
   for (const from of session.communities) {
     const { node, community } = from
     const [userId] = community.all(invited).keys()
     const isAlone = community.about?.kind === 'direct' && community.all(member).size === 1
-    // one that can't come keeps nobody from moving
+    // the account moves even if this fails for one of them
     if (node === session.home && isAlone && userId) await bring(session, there, from, userId).catch(() => {})
   }
 }

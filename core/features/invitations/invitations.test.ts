@@ -79,7 +79,7 @@ test('what is written to people who are asked in waits for the first who accepts
   await cleo.open()
   expect(await room.texts(cleo)).toEqual(['now we are three'])
   expect(await anna.community(conversationId)).toMatchObject({ memberCount: 3, pendingNames: [] })
-  // its name is theirs alone, also on a device that comes later
+  // the group's name is encrypted, and a device that is added later gets it too
   expect(node.files).not.toContain('Choir')
   const phone = await ben.onNewDevice()
   await expect.poll(async () => (await phone.community(conversationId))?.name).toBe('Choir')

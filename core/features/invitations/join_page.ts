@@ -1,4 +1,4 @@
-/** What browsers show behind links into communities. The code of an invite link follows a "#", so the node never sees it. */
+/** The web pages behind invite links. The code of a link follows a "#", so browsers don't send it to the node. */
 import type { HttpPath } from '../../node/http'
 import { pageLanguage } from '../../node/page_language'
 import { element, webPage } from '../../node/web_page'
@@ -28,7 +28,7 @@ export const joinPage: HttpPath = {
   },
 }
 
-/** A short link names its community. */
+/** The page behind a short link. It shows the community's name. */
 export const shortJoinPage: HttpPath = {
   method: 'GET',
   path: '/join/',
@@ -36,7 +36,7 @@ export const shortJoinPage: HttpPath = {
     const { lang, texts } = pageLanguage(headers['accept-language'])
     const found = behindShortLink(node, rest)
     if (!found) return webPage(lang, texts.joinPageUnknown, [], 404)
-    // of one that has moved the node knows only where it went
+    // if the community has moved, this node knows only its new address
     const title = found.listing ? texts.joinPageTitleCommunity(found.listing.name) : texts.joinPageTitle
     return webPage(lang, title, waysIn(texts))
   },

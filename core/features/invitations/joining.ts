@@ -1,4 +1,4 @@
-/** Letting people into a community. */
+/** Lets people into a community. */
 
 import type { Community } from '../../model/community'
 import { linksScope } from '../../model/kind'
@@ -10,7 +10,7 @@ import { demandOpenDoors } from '../protection/node'
 
 const joinsAnHour = 20
 
-/** The community that an invite link opens now. */
+/** The community that an invite link leads to; undefined if the link doesn't work now. */
 export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
   const link = rows.read(linksScope, inviteLink, code)
   if (link?.movedTo !== '' || link.until < Date.now()) return undefined
@@ -18,7 +18,10 @@ export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
   return isOpen ? communities.find(link.communityId) : undefined
 }
 
-/** Each time everybody hears of it, and gets new keys. `code` is that of the link by which somebody comes, if they do. */
+/**
+ * Adds a member. This is limited per hour, since each time all members are told, and get new keys. `code` is that of the invite
+ * link, if there is one.
+ */
 export const letIn = ({ rates, people }: HomeNode, community: Community, accountId: string, code?: string) => {
   demandOpenDoors(community, accountId)
   const tooOften = 'too many changes; wait a moment'

@@ -1,4 +1,4 @@
-/** Leaves an invitation with the person invited, at their home node, whoever asks them: people and bots alike. */
+/** Stores an invitation at the home node of the invited person. Pages and bots both use this. */
 import type { Value } from '../../../src/core_bridge/wire'
 import { blocked, type Invitation, invitation, member, seedOfTwo } from '../../model/rows'
 import { minuteMs } from '../../model/times'
@@ -13,13 +13,16 @@ import { invitationsLastMs } from './model'
 
 const mostInvitations = 100
 const mostFromOne = 10
-/** A group's worth. */
+/** Enough to invite a whole group at once. */
 const invitationsAMinute = 60
 const longestPresent = 300
 
 type Left = Omit<Value<typeof leaveInvitation.args>, 'accountId'>
 
-/** However many bots a community has, they invite its members alone, and no more often than one person. */
+/**
+ * Whose limits an invitation counts towards. Bots can invite only members of their community, and all bots of a community share
+ * the limits of one person.
+ */
 const inviterOf = (home: HomeNode, accountId: string, inviterId: string) => {
   const known = home.rows.read(botsScope, bot, inviterId)
   if (!known) return { name: inviterId, ids: [inviterId] }
@@ -28,7 +31,7 @@ const inviterOf = (home: HomeNode, accountId: string, inviterId: string) => {
   return { name: communityId, ids: knownBots(home).idsOf(communityId) }
 }
 
-/** Belongs into a change of the node. */
+/** Call this within a change of the node. */
 export const leaveWith = (
   home: HomeNode,
   accountId: string,
@@ -40,14 +43,14 @@ export const leaveWith = (
   const tooMany = 'too many invites and friend requests; wait a minute'
   rates.demand(`${inviter.name} invites`, invitationsAMinute, minuteMs, tooMany)
   demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
-  // anybody can work out the id of a conversation: into that of two people only the other one of them asks
+  // anybody can work out the id of a conversation of two, so only the other one of the two may invite to it
   const isOfTwo = communityId === communityIdOf({ kind: 'direct', seed: seedOfTwo(accountId, inviterId) })
   demand(isOfTwo === (kind === 'direct'), 'not an invite')
-  // and into a community that is here only somebody from there
+  // only members can invite to a community on this node
   const known = home.communities.find(communityId)
   const isHere = known?.about?.kind === 'community' && known.about.keptBy === ''
   demand(!isHere || known.get(member, inviterId) !== undefined, 'not an invite')
-  // who is blocked isn't told
+  // a blocked inviter gets no error, so they don't learn that they are blocked
   if (rows.read(accountId, blocked, inviterId)) return
   const now = Date.now()
   for (const [id, { until }] of rows.list(accountId, invitation)) {
@@ -55,11 +58,13 @@ export const leaveWith = (
   }
   const waiting = rows.list(accountId, invitation)
   const before = waiting.find(([id]) => id === communityId)?.[1]
-  // a community may have moved on
+  // An invitation that waits is replaced only if the inviter names another node, since the community may have moved, or if it
+  // is for a conversation of two and came from the wrong person.
   if (before && (before.inviterId === inviterId ? before.node === node : !isOfTwo)) return
   const own = waiting.filter(([id, known]) => id !== communityId && inviter.ids.includes(known.inviterId))
   demand(own.length < mostFromOne, 'their inbox is full')
-  // nobody fills the box for all others, nor empties it of theirs
+  // A full inbox loses an invitation of the inviter who is newest on this node. Somebody with many new accounts can then
+  // neither block other people's invitations nor push them out.
   const [latest] = latestComersFirst(
     rows,
     waiting.map(([, known]) => known.inviterId),

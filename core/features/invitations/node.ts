@@ -1,4 +1,4 @@
-/** Ways into communities and conversations: links, and invitations that are left at the home node of the person invited. */
+/** Serves invite links, and invitations, which are stored at the home node of the invited person. */
 
 import * as core from '../../../src/core_bridge/core'
 import { isId } from '../../model/ids'
@@ -15,9 +15,9 @@ import { letIn, openedBy } from './joining'
 import { leaveWith } from './leaving'
 import { isGone } from './model'
 
-/** That one account deals with. */
+/** How many nodes an account can use. */
 const mostNodes = 200
-/** That one account is in, conversations included. */
+/** How many communities an account can be in, conversations included. */
 const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
@@ -62,7 +62,7 @@ export const serveInvitations = (node: HomeNode) => {
   node.change(joinInvited, evenStrangers, (_args, { community }, { accountId }) => {
     if (!community) return refuse(isGone)
     if (people.isIn(community, accountId)) return
-    // a member may never have come after it since it moved here
+    // members who haven't joined at this node since the community moved here may do so too
     demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)
     letIn(node, community, accountId)
   })

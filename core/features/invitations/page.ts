@@ -1,4 +1,4 @@
-/** Coming into communities and conversations, on whichever node they are. */
+/** Joins communities and conversations on any node, by links and invitations, and invites people. */
 
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
@@ -32,7 +32,7 @@ import { invitationsOf, owedInvitations, tell } from './telling'
 
 const longestGroupName = 100
 
-/** An invitation's number, which it keeps as long as it waits. */
+/** The number by which the application names an invitation. It is made from the community's id, so it stays the same. */
 const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(communityId)) % 0x100000000
 
 const mostMoves = 10
@@ -42,13 +42,13 @@ export const listenForInvitations = (session: Session) => {
   session.outbox.askBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
     const person = acquaintance(session, userId)
-    // told first: whoever can't be reached now, or never again, isn't waited for
+    // send the invitation first: if the person has no account any more this fails, and the conversation doesn't wait for them
     if (!person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
     await node.change(startDirect, { person: person.known })
   }
 }
 
-/** The code in an invite link, and the node that it is for. A short link has a name, of which its node knows the code. */
+/** Reads an invite link: the node's address and the code. A short link has a name instead, and its node returns the code. */
 const readLink = async (typed: string, session: Session) => {
   const text = typed.trim()
   const whole = text.includes('://') ? text : `https://${text}`
@@ -64,7 +64,7 @@ const readLink = async (typed: string, session: Session) => {
   return { address: nodeAddress(link.origin), code }
 }
 
-/** A community may have moved since its link was made, more than once. */
+/** Finds the node where a link works now: the community may have moved several times since the link was made. */
 const followTo = async (session: Session, first: string, code: string) => {
   let node = await session.addNode(first)
   for (let moves = 0; moves < mostMoves; moves++) {
@@ -75,7 +75,7 @@ const followTo = async (session: Session, first: string, code: string) => {
   return node
 }
 
-/** Its owner has left word of where a community is by now. */
+/** Follows a community to its new node, which the owner's page has named in an invitation after the move. */
 const comeAfterIt = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
   const { node: from, community } = session.community(communityId)
   const address = nodeAddress(node)
@@ -84,8 +84,8 @@ const comeAfterIt = async (session: Session, communityId: string, { node, invite
 }
 
 /**
- * What the conversation of two people is called follows from who they are: whoever led somebody into it under another name
- * would keep the two from each other.
+ * Fails, and forgets the community, if it isn't what the invitation said. The id of a conversation of two follows from the two
+ * people: if somebody else could lead the account into it as something else, the two could no longer reach each other.
  */
 const demandMeant = async (
   session: Session,
@@ -110,7 +110,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
-        // they came in by another way
+        // The account is in the community already. The invitation may still name the node where it is now.
         const come = found.kind === 'community' ? comeAfterIt : comeOver
         come(session, communityId, found)
           .then(() => at.change(dropInvitation, { communityId }))
@@ -135,7 +135,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const [first] = invitations
     if (!first) throw new CoreError(`no invite ${inviteId}`)
     const { communityId, found } = first
-    // a node that is away is told when they are looked at again
+    // if a node is offline its invitation stays, and is dropped when invitations are listed again
     const drop = () => Promise.allSettled(invitations.map(({ at }) => at.change(dropInvitation, { communityId })))
     const node = await session.addNode(found.node)
     try {
@@ -143,14 +143,14 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       await node.change(joinInvited, { communityId })
       await demandMeant(session, node, communityId, found)
     } catch (error) {
-      // what is over isn't offered again
+      // the node has refused: the invitation is of no more use
       if (!(error instanceof ConnectionLost)) await drop()
-      // nobody owns or deletes a conversation that all have left
+      // a conversation ends when all have left it, so the text about its owner doesn't fit
       if (found.kind !== 'community' && isRefusal(error, isGone)) throw new CoreError('the invite has expired')
       throw error
     }
     drop()
-    // nothing is written to a device that was removed
+    // get the newest profiles first, so that no message is encrypted for a device that was removed
     await session.waitBriefly(communityId, newestOf(session).bringNewest(session.community(communityId)))
     return communityId
   })

@@ -1,4 +1,4 @@
-/** Invitations: left at the home node of whoever is invited, and found at one's own. */
+/** Sends invitations to the home nodes of the invited people, and lists those that this account has received. */
 import { CommunityKind } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { bool, text, u64, type Value } from '../../../src/core_bridge/wire'
@@ -12,17 +12,17 @@ import { leaveInvitation } from '../../protocol/node_operations'
 import { findAcquaintance, type Person } from '../people/finding'
 import { invitationsLastMs } from './model'
 
-/** Of those who are there already an invitation names so many. */
+/** How many members an invitation names. */
 const mostNamed = 5
 
-/** An invitation for somebody whose home node is away. */
+/** A queued invitation, because the invited person's home node is offline. */
 const OwedInvitation = growing({
-  /** That node. */
+  /** The invited person's home node. */
   address: field(1, text),
   accountId: field(2, text),
   communityId: field(3, text),
   kind: field(4, CommunityKind),
-  /** The node to come to. */
+  /** The node that keeps the community. */
   node: field(5, text),
   present: field(6, text),
   at: field(7, u64),
@@ -39,12 +39,12 @@ export const owedInvitations = part((session: Session) => {
     nameOf,
     async ({ address, at, ...invitation }) => {
       if (Date.now() > at + invitationsLastMs) return
-      // both the person and the conversation may be elsewhere by now
+      // both the person and the community may have moved to other nodes since
       const { accountId, communityId } = invitation
       const { homeServer = address } = findAcquaintance(session, accountId)?.known.profile ?? {}
       const node = session.nodeOf(communityId)?.copy.address ?? invitation.node
       await session.askAnyNode(homeServer, leaveInvitation, { ...invitation, node }).catch((error) => {
-        // one that is refused for good is over
+        // if the node refuses, the invitation leaves the queue
         if (isPassing(error)) throw error
       })
     },
@@ -73,7 +73,7 @@ const invitationFor = (
   return { address, accountId: id, communityId, kind, node, present, serverReads, at: Date.now() }
 }
 
-/** The person learns of it at their home node, as soon as that is there. */
+/** Stores an invitation at the person's home node. If that is offline, queues it. */
 export const tell = async (
   person: Person,
   session: Session,
@@ -92,8 +92,8 @@ export const tell = async (
 }
 
 /**
- * Leaves word of where a community is by now with members who were away when it moved: their way there is gone if the old node
- * is, when they come back. Nobody waits for that.
+ * Sends the address of a community's new node to members who were offline when it moved: if the old node is gone when they come
+ * back, they can't ask it. This is only queued, so the caller doesn't wait for their home nodes.
  */
 export const tellMoved = async (session: Session, communityId: string, people: readonly Person[]) => {
   const { node } = session.community(communityId)
@@ -101,7 +101,7 @@ export const tellMoved = async (session: Session, communityId: string, people: r
   await owedInvitations(session).add(...all)
 }
 
-/** Those that wait at the home node, and at former ones, where people who don't know better leave them. */
+/** The invitations at the account's home node and at its former ones: people who don't know the new one send them there. */
 export const invitationsOf = (session: Session) =>
   session.homes.flatMap((at) =>
     [...at.copy.accountRows.all(invitation)].map(([communityId, found]) => ({ at, communityId, found })),

@@ -1,4 +1,4 @@
-/** What moderators do to members, by hand or through a bot. */
+/** What moderators do to members, themselves or through a bot. */
 import { everyone, mayGiveTo } from '../../model/community'
 import { type Member, member, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
@@ -28,7 +28,7 @@ export const timeOut = (
   node.log(other.community.id, who.accountId, { action: 'timeout', memberId: other.userId, number: seconds, reason })
 }
 
-/** Plain roles go to those above too. */
+/** Plain roles, which neither moderate nor manage, can be given to members with higher roles too. */
 export const whoMayGiveRole: Guard<OfRole, OtherMember & { readonly roleId: number }> = (node, asked, who) => {
   const { community } = members(node, asked, who)
   const { userId, roleId } = asked

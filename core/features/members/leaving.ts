@@ -1,4 +1,7 @@
-/** Leaving communities and conversations, also those whose node is away or gone for good: that one hears of it if it comes back. */
+/**
+ * Leaves communities and conversations. If the node is offline they are gone from the screen at once, and the node is told when
+ * it is back.
+ */
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
@@ -27,7 +30,7 @@ class Leaving {
     const { session } = this
     const { node } = session.community(communityId)
     if (await this.#isTold(node, communityId)) return session.decide(enteredAt, communityId, undefined)
-    // gone from all devices at once
+    // an empty address hides the community on all devices
     await session.decide(enteredAt, communityId, { node: '' })
     await this.#owed.add({ address: node.copy.address, communityId })
   }
@@ -46,7 +49,7 @@ class Leaving {
   async #leaveLate({ address, communityId }: OwedLeaving) {
     const { session } = this
     const node = session.nodes.get(address)
-    // they may have come in again
+    // the person may have joined again since
     if (!node || session.home.copy.accountRows.get(enteredAt, communityId)?.node !== '') return
     try {
       if (node.copy.communities.has(communityId)) await this.#leaveItsKeeper(node, communityId)
@@ -54,12 +57,12 @@ class Leaving {
     } catch (error) {
       const isOnItsWay = isRefusal(error, hasMoved)
       if (error instanceof ConnectionLost || !(error instanceof CoreError) || isOnItsWay) throw error
-      // its owner can't leave: there it is again
+      // the node has refused, as it does for owners: show the community again
       await session.decide(enteredAt, communityId, { node: address })
     }
   }
 
-  /** It may have moved since. */
+  /** Leaves the community at its present keeper, since it may have moved. */
   async #leaveItsKeeper(node: NodeClient, communityId: string) {
     const { session } = this
     const keeper = await session.following.keeperOf(node.copy.address, communityId)

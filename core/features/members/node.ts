@@ -1,4 +1,4 @@
-/** Members: who leaves, who is removed, named or kept silent, and whose the community is. */
+/** Serves changes of members: leaving, removing, bans, nicknames, timeouts, roles and the handover to another owner. */
 import * as core from '../../../src/core_bridge/core'
 import { may, mayActOn } from '../../model/community'
 import { officeScope } from '../../model/kind'
@@ -14,7 +14,7 @@ import { longestNickname } from './model'
 
 const handoversADay = 10
 
-/** Whoever has left can be kept from coming back. */
+/** Bans are also possible for people who have left already. */
 const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMember, 'known'>> = (node, asked, who) => {
   const { community } = members(node, asked, who)
   const { userId, banned } = asked
@@ -24,7 +24,7 @@ const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMem
   return { community, userId }
 }
 
-/** Everybody names themselves. */
+/** Everybody may change their own nickname. */
 const whoMayName: Guard<OfMember, OtherMember> = (node, asked, who) => {
   const { community } = members(node, asked, who)
   const { userId } = asked
@@ -57,14 +57,14 @@ export const serveMembers = (node: HomeNode) => {
 
   node.change(handOver, members, ({ userId, signature }, { community }, who) => {
     demand(community.isOwner(who.accountId))
-    // a bot could never hand it on
+    // a bot couldn't hand the community on to anybody else
     demand(community.get(member, userId)?.botKind === '', 'not a member')
-    // it takes all of them along, and nodes read only so many: whoever has it last could never move it
+    // all handovers move with the community, and nodes accept only a limited number: with too many it could never move
     rates.demand(`${community.id} is handed over`, handoversADay, dayMs, 'too many changes; wait a moment')
     const known = community.about ?? refuse('unknown community')
     const handovers = [...known.handovers, { to: userId, device: who.deviceId, signature }]
     const changed = { ...known, ownerId: userId, handovers }
-    // other nodes would never believe it
+    // other nodes check the signatures too: with a bad one the community couldn't move
     demand(ownerOf(community.id, changed, (id) => accounts.find(id)) === userId)
     rows.put(community.id, about, community.id, changed)
     node.log(community.id, who.accountId, { action: 'owner', memberId: userId })

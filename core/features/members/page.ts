@@ -1,4 +1,4 @@
-/** Members as the page's copy knows them, and how one leaves. Everything else is the node's. */
+/** Serves what the page itself knows about members. Changes are forwarded to the community's node. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { nameIn } from '../../model/names'
@@ -11,7 +11,7 @@ import { moderationView } from '../feeds/members'
 import { leavingOf } from './leaving'
 import { longestNickname, timeoutChoices } from './model'
 
-/** Of a ban and its end the later one counts. */
+/** A ban and its end have the same name here, so that only the later one is repeated at a restored node. */
 export const aboutBan = ({ userId }: { readonly userId: string }) => `ban ${userId}`
 
 export const serveMembers = (table: OperationTable<Session>) => {
@@ -22,7 +22,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
 
   serveVerdict(table, core.removeMember, {
     about: aboutBan,
-    // whoever was removed may come back; their own page leaves again
+    // only bans are repeated: people who were just removed may come back, and their own page leaves a restored node again
     again: (args, community) => (args.banned && !community.get(member, args.userId) ? args : undefined),
   })
   serveVerdict(table, core.setTimeout, {

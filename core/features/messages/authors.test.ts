@@ -1,4 +1,4 @@
-/** What somebody wrote is judged by what they were when they wrote it. */
+/** Messages are shown by the rights that their authors had when they wrote them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'

@@ -14,7 +14,7 @@ test('a copy begins where the person came and grows backwards when they look', a
   const room = await Room.create(anna, { encrypted: false })
   const ids: string[] = []
   for (let i = 0; i < 150; i++) ids.push(await room.say(anna, `message ${i}`))
-  // what is written in threads takes no place in the main list
+  // replies in threads don't count towards the limit of the main list
   for (let i = 0; i < 60; i++) await anna.ask(core.sendReply, { ...room, threadId: ids[149] ?? '', text: `reply ${i}` })
   await room.bring(anna, ben)
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0 })
@@ -94,14 +94,14 @@ test('whoever came late, or back with nothing but their words, learns that there
   expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
   await room.say(anna, 'Only for us')
   await room.bring(anna, ben)
-  // at once, while the copy is still on its way
+  // without waiting for the copy of the channel
   expect(await ben.ask(core.earlierMessages, room)).toBe('before_person')
   const restored = await anna.onNewDevice()
   for (const person of [ben, restored]) expect(await room.texts(person)).toEqual([])
   expect(await ben.ask(core.earlierMessages, room)).toBe('before_person')
   expect(await restored.ask(core.earlierMessages, room)).toBe('before_device')
   expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
-  // a channel that opens to somebody later has nothing to do with their device
+  // if a person gets access to a channel later, the reason isn't their device
   const staff = { communityId: room.communityId, name: 'staff', encrypted: true, isPrivate: true, roleIds: [] }
   const back = new Room(room.communityId, await anna.ask(core.createChannel, staff))
   await back.say(anna, 'Only for me')
@@ -109,7 +109,7 @@ test('whoever came late, or back with nothing but their words, learns that there
   await anna.ask(core.setChannelOverwrite, { ...back, ...letIn })
   expect(await back.texts(ben)).toEqual([])
   expect(await ben.ask(core.earlierMessages, back)).toBe('before_person')
-  // nor does she lack what she hasn't looked at since she came back
+  // messages in the device's store that aren't loaded yet aren't missing
   anna.close()
   await anna.open()
   expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')

@@ -50,7 +50,7 @@ test('two people read the same at every step, and the node reads none of it', as
   const [gone, kept] = await same()
   expect(gone).toMatchObject({ text: '', withdrawn: true })
   expect(kept).toMatchObject({ reactions: [{ count: 1 }], reply: { kind: 'deleted', text: '' } })
-  // whoever was in the middle of an answer hasn't written it for nothing
+  // an answer can be sent though its message was deleted meanwhile
   await room.say(ben, 'Schade!', question)
   expect((await room.lines(anna)).at(-1)).toMatchObject({ text: 'Schade!', reply: { kind: 'deleted' } })
 
@@ -137,7 +137,7 @@ test('times are those of the page’s clock, however wrong it is', async () => {
   const [line] = await room.lines(anna)
   const { entries } = await anna.ask(core.moderationLog, { ...room, offset: 0, pageSize: 1 })
   for (const time of [line?.sentAt, entries[0]?.at]) expect(Math.abs((time ?? 0) - Date.now())).toBeLessThan(60_000)
-  // it is put right while the page is open
+  // the clock is corrected while the page is open
   vi.useRealTimers()
   await room.say(anna, 'more tea')
   for (const { sentAt } of await room.lines(anna)) expect(Math.abs(sentAt - Date.now())).toBeLessThan(60_000)

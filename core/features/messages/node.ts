@@ -1,4 +1,4 @@
-/** Takes what pages write. */
+/** Serves writing and deleting of messages, and the keys of channels. */
 import * as core from '../../../src/core_bridge/core'
 import { reaction } from '../../model/rows'
 import { anybody, whoSeesChannel } from '../../node/guards'
@@ -13,7 +13,7 @@ export const serveMessages = (node: HomeNode) => {
   const { rows } = node
   const written = writings(node)
 
-  // a message's own id makes it once: its answer needn't be kept
+  // a message that is sent twice is recognised by its id, so its answer needn't be stored
   node.serve(write, async (writing, connection, who) => {
     const taken = await node.changes.make(() => written.put(writing, who), false, who)
     return { taken, answer: node.flush(connection) }
@@ -29,6 +29,6 @@ export const serveMessages = (node: HomeNode) => {
     for (const { born } of rows.births(scope, 0, before)) return born
     return 0
   })
-  // its place stays
+  // the message is emptied, not removed
   node.remove(core.deleteMessage, whoMayDelete, (_args, seen) => withdraw(node, seen))
 }

@@ -1,4 +1,4 @@
-/** Writing: the outbox, replies in threads, edits and reactions. */
+/** Serves writing: drafts, the outbox, replies in threads, edits and reactions. */
 
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -22,17 +22,17 @@ import { takeBack } from '../../protocol/node_operations'
 import { typing } from '../../protocol/signals'
 import { mostReactions } from './model'
 
-/** Tells the author what the community's filters would hide from everybody else. */
+/** Refuses what the community's filters would hide from everybody else, so that the author learns of it. */
 export const checkFilters = (session: Session, place: ChannelPlace, content: Readable) => {
   const { community, channel } = place
   const author = authorNow(community, channel.channelId, session.me)
   const written = { author, content, at: session.now(community.id) }
   const refused = filterRefusal(community, written)
-  // where filtered words are hidden they are sent all the same
+  // if the community only hides filtered words, the message is sent
   if (refused && !(refused.isWord && filtersOf(community).hide)) throw new CoreError(refused.refusal)
 }
 
-/** Refuses here what a node can't see in an encrypted channel. */
+/** Checks a text before it is sent, since the node can't read it in an encrypted channel. */
 export const checkText = (session: Session, place: ChannelPlace, content: Readable) => {
   const { text } = content
   const { community, channel } = place
@@ -59,7 +59,7 @@ const queuedGif = (message: MessagePlace, content: Content) => {
   return gif && { id: '', preview: gif.address, ...gif }
 }
 
-/** What is said in a thread answers whoever began it. */
+/** A reply in a thread counts as an answer to the author of the thread's first message. */
 export const answerIn = ({ channel }: ChannelPlace, threadId: string) => ({
   replyAuthorId: channel.get(threadId)?.authorId ?? '',
 })
@@ -67,7 +67,7 @@ export const answerIn = ({ channel }: ChannelPlace, threadId: string) => ({
 const Draft = named(core.DraftView)
 const draftKey = (key: string) => `draft/${key}`
 
-/** What a person writes and attaches stays on their device until it is sent. */
+/** Stores what a person has written and attached on their device until it is sent. */
 export const serveDrafts = (table: OperationTable<Session>) => {
   table.serve(core.keepDraft, async ({ key, draft }, { store }) => {
     const { replyTo, pictures, gif, files } = draft
@@ -90,13 +90,13 @@ export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
     const { node, community } = session.community(communityId)
     node.makeKeyReady(community, channelId).catch(() => {})
-    // whoever is shown as offline isn't given away by a message that they begin
+    // typing would show that an invisible person is online
     if (session.home.copy.accountRows.get(chosenStatus, '')?.status === 'invisible') return
     await session.signals.send(node, typing, channelScope(communityId, channelId), undefined)
   })
 
   const queue = async (session: Session, place: ChannelPlace, content: Content, replyMessageId: string | undefined) => {
-    // it may have been deleted while its answer was written: that goes all the same
+    // the answered message may have been deleted meanwhile: the answer is sent all the same
     const replied = replyMessageId === undefined ? undefined : place.channel.get(replyMessageId)
     if (replyMessageId !== undefined && !replied) throw new CoreError('no such message')
     const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
@@ -164,7 +164,7 @@ export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.editMessage, async ({ communityId, channelId, messageId, text }, session) => {
     const place = session.channel(communityId, channelId)
     const { threadId, content: before, key } = findMessage(place, messageId)
-    // the preview of a page goes with the link to it
+    // the preview stays only while the text still has its link
     const link = before.link && text.includes(before.link.address) ? before.link : undefined
     const content = { ...before, text, link }
     checkText(session, place, content)

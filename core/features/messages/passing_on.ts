@@ -1,4 +1,4 @@
-/** Keys of earlier messages, which one of an account's devices gives to another that came later. */
+/** Stores keys of earlier messages, which one device of an account passes on to a newer one. */
 import type { Value } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import { activeDevices } from '../../model/profile'
@@ -15,18 +15,18 @@ export const passOn = (
   { deviceId, sealedWith, keys }: Value<typeof passKeysOn.args>,
   { accountId }: SignedIn,
 ) => {
-  // it gets the keys before it is listed, so that its first copy has everything
+  // the new device needn't be in the profile yet: it gets the keys first, so that its first copy has all messages
   demand(isId(deviceId) && keys.length <= mostAtOnce, 'bad device key')
   const profile = accounts.find(accountId)?.profile
   const active = new Set(profile && activeDevices(profile).map(({ id }) => id))
   for (const { id, communityId, box } of keys) {
     demand(isId(id), 'bad key')
-    // the keys of large channels lie with the community; what names their maker goes along
+    // keys of large channels are stored with the community: copy the key from there, without the boxes for other devices
     const grouped = groupedKeys.find(communityId, id, () => true)?.key
     const rowId = rowOfKey(id, communityId, (one) => rows.read(accountId, sealedKey, one))
     const own = rows.read(accountId, sealedKey, rowId)
     const known = own ?? (grouped && { ...grouped, boxes: [] })
-    // dropped, since it opens nothing any more
+    // the node has deleted this key, because no message needs it any more
     if (!known) continue
     const others = known.passedOn.filter(({ holder }) => holder !== deviceId && active.has(holder))
     rows.put(accountId, sealedKey, rowId, { ...known, passedOn: [...others, { holder: deviceId, sealedWith, box }] })

@@ -1,4 +1,4 @@
-/** What people, and bots, write: messages, replies in threads, reactions and votes, and what becomes of them. */
+/** Stores what people and bots write: messages, replies in threads, reactions and votes. Also edits and deletes it. */
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
@@ -32,13 +32,13 @@ import { limitsOf } from '../protection/node'
 import { mostReactions } from './model'
 
 export const largestBox = 64 * 1024
-/** An emoji, or what somebody voted for. */
+/** For a reaction or a vote. */
 const largestAnswer = 1024
-/** A picture goes beside them, and that of a link. */
+/** Beside its files a message can have a picture, and the picture of a link preview. */
 const mostAttached = mostFiles + 2
-/** Nobody writes more, also who was without the node for a while. */
+/** Limit for one account. It is high enough for what was queued while the node was offline. */
 const writingsAMinute = 120
-/** Each looks at every device that may read. */
+/** Each search goes through all devices that may read the channel. */
 const keySearchesAMinute = 300
 
 const readOpen = (box: Uint8Array) => {
@@ -62,7 +62,7 @@ export interface SeenMessage extends SeenChannel {
   readonly known: NonNullable<ReturnType<typeof findMessage>>
 }
 
-/** Whoever sees the channel of a message, deleted ones included. */
+/** Lets in everybody who sees the message's channel, and finds deleted messages too. */
 export const whoSeesMessage: Guard<OfChannel & { readonly messageId: string }, SeenMessage> = (node, asked, who) => {
   const seen = whoSeesChannel(node, asked, who)
   const { messageId } = asked
@@ -76,7 +76,7 @@ export const whoMayDelete: typeof whoSeesMessage = (node, asked, who) => {
   return seen
 }
 
-/** Empties a message with everything that belongs to it. */
+/** Deletes a message's content, files, reactions and pin. The empty message stays. */
 export const withdraw = (
   node: HomeNode,
   { community, channelId, messageId, known }: Omit<SeenMessage, 'row' | 'scope'>,
@@ -92,7 +92,7 @@ export const withdraw = (
   files.detach(community.id, channelId, messageId)
   const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
   const withdrawn = { authorId, device, sentAt, threadId, origin, author, withdrawn: true, ...empty }
-  // who couldn't read it isn't told that it is gone
+  // keeps the old key's id: pages that couldn't read the message aren't sent the deleted one either
   rows.put(scope, known.kind, messageId, withdrawn, { born: known.born, sealedWith: known.sealedWith ?? undefined })
 }
 
@@ -107,7 +107,7 @@ const demandRight = (
   refuse(isInTimeout(community, accountId, now) ? inTimeout : refusal)
 }
 
-/** Checks what the node can read, the content of open channels, and answers how many people it mentions. */
+/** Checks the content in a channel that isn't encrypted, and returns how many people it mentions. */
 const checkOpen = ({ community, channelId, row }: SeenChannel, { accountId }: SignedIn, box: Uint8Array) => {
   if (row.encrypted) return 0
   const content = readOpen(box)
@@ -146,7 +146,10 @@ class Writings {
     this.#keys = new ChannelKeys(node)
   }
 
-  /** Takes something new or edited; false when it was sealed for others than the channel's present readers. */
+  /**
+   * Stores a new or edited message, reaction or vote. Returns false if the page has to update its copy and try again, for
+   * example because the readers of the channel have changed.
+   */
   put(writing: Writing, who: SignedIn): boolean {
     const { kind, id, belongsTo, box } = writing
     const seen = whoSeesChannel(this.node, writing, who)
@@ -160,7 +163,7 @@ class Writings {
     return writing.edits ? this.#putEdit(seen, writing, who) : this.#putMessage(seen, writing, who)
   }
 
-  /** Keeps a key for the present readers of a channel, unless they have one. */
+  /** Stores a key for the present readers of a channel, unless they have one. */
   offerKey({ community, channelId, row }: SeenChannel, key: NewKey | undefined, who: SignedIn) {
     if (row.encrypted && key) this.#keys.offer(community, channelId, key, who)
   }
@@ -178,7 +181,10 @@ class Writings {
     demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
   }
 
-  /** Whether it is sealed for exactly the present readers, and first of all with the key of the message it belongs to. */
+  /**
+   * Whether the content is sealed with the key of the channel's present readers. An edit, reaction or vote must also be sealed
+   * with the key of its message, `firstKey`.
+   */
   #isSealedRight({ community, channelId, row }: SeenChannel, writing: Writing, who: SignedIn, firstKey?: string) {
     const present = row.encrypted ? this.#keys.present(community, channelId, writing.newKey, who) : undefined
     if (row.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
@@ -200,7 +206,8 @@ class Writings {
     }
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     const mentions = checkOpen(seen, who, box)
-    // people read that time: nobody says that they said it long ago. A page that has slept hears what time it is
+    // The page writes the time into a new message, and people see it: it must be the present time. A page with a wrong clock
+    // gets the node's time with the answer, and tries again.
     if (!isWrittenNow(writing.edition, Date.now())) return false
     demand(kind === message || findMessage(this.node, seen.scope, belongsTo)?.kind === message, 'no such message')
     demand(attached.length <= mostAttached, 'Up to 5 files can go with one message.')
@@ -222,7 +229,7 @@ class Writings {
     if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     checkOpen(seen, who, writing.box)
-    // another device was faster: the page looks again
+    // race: if another device has edited the message since, the page updates its copy and tries again
     if (sameBytes(writing.signature, known.content.signature)) return true
     if (writing.edition <= known.content.edition) return false
     if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
@@ -235,7 +242,7 @@ class Writings {
     return true
   }
 
-  /** A reaction or a vote: born with its message, so that both are copied together. */
+  /** Stores a reaction or vote. It gets the same birth as its message, so that both are copied together. */
   #putAnswer(seen: SeenChannel, writing: Writing, who: SignedIn) {
     const { rows } = this.node
     const { id, belongsTo } = writing

@@ -1,4 +1,4 @@
-/** The bans and the log of a community. */
+/** Serves the bans and the log of a community. */
 import * as core from '../../../src/core_bridge/core'
 import { ChannelRight, type Community, mayInChannel, mayReadLog } from '../../model/community'
 import { officeScope } from '../../model/kind'
@@ -8,7 +8,7 @@ import { members, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 
-/** Entries read for one page of the log. */
+/** How many entries are read at most for one page of the log. */
 const mostLooked = 20_000
 
 export const serveModeration = (node: HomeNode) => {
@@ -35,7 +35,7 @@ export const serveModeration = (node: HomeNode) => {
     )
     const most = Math.min(pageSize, 100)
     const entries: LogEntry[] = []
-    // whoever sees everything needn't have the earlier pages read again
+    // if no channel is hidden from this person, earlier pages needn't be read to count their entries
     const skipped = hidden.size === 0 ? offset : 0
     let passed = skipped
     let looked = 0

@@ -1,4 +1,4 @@
-/** Bans and the log lie with the node: they are seldom opened. */
+/** Gets bans and the log from the node. Pages have no copy of them, since they are seldom opened. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'

@@ -1,4 +1,7 @@
-/** Carries a community to another node: files, rows and links, in rounds until nothing changes between the last look and the move. */
+/**
+ * Copies a community to another node: files, rows and links. Each round copies what has changed since the last one, until
+ * nothing has changed when the old node closes the community.
+ */
 
 import { communityStorage } from '../../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
@@ -21,10 +24,10 @@ import {
 } from '../../protocol/moving_operations'
 
 const mostRounds = 100
-/** Where people write all the time, they wait a moment for the last round. */
+/** From this round on the old node accepts no changes for a moment, or a busy community would never be copied completely. */
 const quietAfter = 2
 
-/** Brings what changed after one number and up to another. */
+/** Copies rows that were changed after the number `after`, up to `upTo`. */
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, after: number, upTo: number) => {
   let reached: Reached | undefined
   do {
@@ -46,12 +49,12 @@ const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, 
       })
     }
   } catch (error) {
-    // somebody has just deleted it
+    // the file has just been deleted
     if (!isRefusal(error, noFile)) throw error
   }
 }
 
-/** Whoever writes there waits no longer than the last round takes, also when it fails. */
+/** Copies the community and closes it at the old node. If that fails, the old node accepts changes again at once. */
 export const move = async (from: NodeClient, to: NodeClient, community: Community) => {
   try {
     await carryAll(from, to, community)
@@ -78,7 +81,7 @@ const carryAll = async (from: NodeClient, to: NodeClient, community: Community) 
     }
     await carryRows(from, to, communityId, carriedUpTo, latest)
     carriedUpTo = latest
-    // those who were sent a link still find the way
+    // invite links work at the new node too
     await to.change(bringLinks, { communityId, links: await from.ask(takeLinks, { communityId }) })
     if (await from.change(moveAway, { communityId, address: to.copy.address, upTo: latest })) return
   }

@@ -1,4 +1,4 @@
-/** Which nodes there are to choose from, and how fast they answer. */
+/** Lists the nodes that the account knows, and how fast they answer. */
 import type { NodeLatencyView } from '../../../src/core_bridge/core'
 import { enteredAt, profile } from '../../model/rows'
 import { openLink } from '../../page/connections'
@@ -8,7 +8,7 @@ import { hello, protocolVersion } from '../../protocol/node_operations'
 const mostNodes = 20
 const timeoutMs = 3000
 
-/** Without signing in: a node needn't know who asks. */
+/** Measured without signing in, so that the node doesn't learn who asks. */
 const latencyOf = async (address: string) => {
   const link = await openLink(address)
   const start = performance.now()
@@ -21,21 +21,21 @@ const timed = async (address: string): Promise<NodeLatencyView> => {
   return { address, latencyMs: await Promise.race([latencyOf(address).catch(() => undefined), late]) }
 }
 
-/** The fastest first, those that don't answer last. */
+/** Measures nodes and sorts them: the fastest first, those that don't answer last. */
 export const nodesTimed = async (addresses: Iterable<string>) => {
   const nodes = await Promise.all([...new Set(addresses)].slice(0, mostNodes).map(timed))
   const slowness = ({ latencyMs = Number.MAX_VALUE }: NodeLatencyView) => latencyMs
   return nodes.sort((a, b) => slowness(a) - slowness(b))
 }
 
-/** Those that keep communities of the account and don't answer now: a new device has these later. */
+/** Nodes with communities of the account that don't answer now: a new device gets these communities later. */
 export const awayNodes = async ({ home }: Session) => {
   await home.sync.caughtUp().catch(() => {})
   const nodes = await nodesTimed([...home.copy.accountRows.all(enteredAt).values()].flatMap(({ node }) => node || []))
   return nodes.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? new URL(address).host : []))
 }
 
-/** The nodes that the account deals with, and the homes of those who are in a community of its own. */
+/** The account's nodes, and the home nodes of people in the communities that it owns. */
 export const knownNodes = (session: Session) => {
   const homes = session.communities
     .filter(({ community }) => community.isOwner(session.me))

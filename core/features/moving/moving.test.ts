@@ -97,14 +97,14 @@ test('whoever is asked in again reads everything, though the old node was gone f
   await room.bring(anna, ben)
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['read', 'not read', 'elsewhere'])
   await room.say(ben, 'here again')
-  // her home node is gone too
+  // Anna's home node is gone too, so `room.lines` would fail
   const shown = async () => (await anna.ask(core.linesUpdate, { ...room, limit: 1, token: '' })).lines
   await expect.poll(shown).toMatchObject([{ text: 'here again' }])
 })
 
 test('whoever was away when their community moved comes after it by its owner’s word alone, though the old node is gone for good', async () => {
   const old = await node.other()
-  // says of every community that it keeps it
+  // a node that claims to be the keeper of every community
   const liar = await TestNode.built((source) => source.replace(/(if \(!known\) return \{ isHere: )false/, '$1true'))
   const anna = await Person.create('Anna', old)
   const ben = await Person.create('Ben', node)
@@ -137,7 +137,7 @@ test('whoever was away when their community moved comes after it by its owner’
   await expect.poll(() => where().catch(String), { timeout: 20_000 }).toBe(far.address)
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['read', 'elsewhere'])
   await room.say(ben, 'here I am')
-  // her home node is gone too
+  // Anna's home node is gone too, so `room.lines` would fail
   const shown = async () => (await anna.ask(core.linesUpdate, { ...room, limit: 1, token: '' })).lines
   await expect.poll(shown).toMatchObject([{ text: 'here I am' }])
   await liar.end()
@@ -340,7 +340,7 @@ test('the node that a community has left has nobody delete there what they wrote
     for (const [id, said] of rows.list(scope, message)) rows.put(scope, message, id, { ...said, withdrawn: true })
   })
   await ben.open()
-  // he has brought along what was his there
+  // Ben has followed the community, so the old node has deleted its copy
   await expect.poll(() => keptBy(node, room)).toEqual({ scopes: 0, files: 0 })
   expect(await room.texts(anna)).toEqual(['to stay'])
 })
@@ -400,7 +400,7 @@ test('files that are posted while a community moves are there afterwards', async
   const replying = (async () => {
     while (!isOver) {
       await ben.ask(core.sendReply, { ...room, threadId, text: `${++replies}` })
-      // as fast as people may write
+      // as fast as the node allows
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   })()
@@ -439,7 +439,7 @@ test('whoever calls somebody a member of what they bring learns nothing of when 
   const value = encode(member.codec, emptyOf(member.codec))
   const rows = [eve.id, anna.id].map((id) => ({ kind: member.number, id, value, born: 1 }))
   await eve.links.ask(node.address, bringRows, { communityId, carried: [{ scope: communityId, rows }] })
-  // so many rows of her own that there is room in an answer for one of somebody else's
+  // Eve adds so many rows of her own that a single row of Anna's would fill the answer, and show in `reached`
   const nobody = encode(blocked.codec, {})
   const fills = Math.ceil((512 * 1024) / (100 + nobody.length)) - 1
   for (let i = 0; i <= fills; i += 1000) {
@@ -468,7 +468,7 @@ test('nobody fills a node by bringing it a community', async () => {
     const name = encode(category.codec, { name: 'x'.repeat(90_000), position: 0 })
     return {
       messages: () => bring(channelScope(communityId, randomId()), message, said, 20),
-      // they are read again and again, so of them there may be less, whoever brings them from one address
+      // settings stay in memory, so fewer of them are allowed, and all accounts of one address share that limit
       names: () => bring(communityId, category, name),
     }
   }
@@ -497,7 +497,7 @@ test('nobody brings with a community what acts on others', async () => {
     const brought = { communityId, carried: [{ scope, rows }] }
     await expect.soft(eve.links.ask(far.address, bringRows, brought)).rejects.toThrow('bad community')
   }
-  // whoever opens it has the node look at each of its channels
+  // the node reads each channel of a community that somebody opens, so their number is limited
   const named = { kind: channel.number, value: encode(channel.codec, newChannel), born: 1 }
   const channels = Array.from({ length: mostChannels + 1 }, randomId)
   const all = channels.map((id) => ({ scope: channelScope(communityId, id), rows: [{ ...named, id }] }))

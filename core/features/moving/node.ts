@@ -1,4 +1,4 @@
-/** Communities that leave for another node, and those that arrive from one. */
+/** The node's part in moving a community: hands it out at the old node, and takes it in at the new one. */
 
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
@@ -62,15 +62,18 @@ import { letIn, openedBy } from '../invitations/joining'
 import { findMessage } from '../messages/writing'
 
 const bytesAtOnce = 512 * 1024
-/** To look at a place takes time too, whatever is found there. */
+/** Reading a scope counts as at least this many bytes, since it takes time even if nothing is found. */
 const leastRead = 1024
-/** A message with its largest box fits. */
+/** Enough for the largest message. */
 const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
 const mostHandovers = 500
 const movesAnHour = 60
-/** Births keep their numbers. No node counts a million changes a second: whoever claims more would use the numbers up. */
+/**
+ * Rows from another node keep their births. An altered node could name one so high that this node would have no numbers left
+ * for its own changes. Real births are lower, since no node makes a million changes a second.
+ */
 const highestBirth = () => Date.now() * 1000
 
 const isDeleted = ({ kind, value }: CarriedRow) =>
@@ -81,18 +84,18 @@ interface Moving {
   readonly known: About
 }
 
-/** A community's owner, also while it is here only in part. */
+/** Lets in a community's owner, also while the community is only partly copied to this node. */
 const whoMoves: Guard<OfCommunity, Moving> = (node, asked, who) => {
   const { communityId, community } = evenStrangers(node, asked, who)
   const known = community?.about ?? refuse('unknown community')
-  // while it is being brought here, its members are on the way too
+  // while the community is copied here, its list of members may be incomplete
   const owns = known.keptBy === '' ? community?.isOwner(who.accountId) : known.ownerId === who.accountId
-  // whoever began a conversation owns nothing in it
+  // conversations have an owner in their row too, but can't be moved
   demand(known.kind === 'community' && owns === true, "Only the community's owner can move it.")
   return { communityId, known }
 }
 
-/** The owner who is bringing it. */
+/** Lets in the owner while the community is being copied here. */
 const whoBrings: typeof whoMoves = (node, asked, who) => {
   const moving = whoMoves(node, asked, who)
   demand(moving.known.isComing, 'community exists')
@@ -107,7 +110,10 @@ export const serveMoving = (node: HomeNode) => {
   const isKeyOf = (communityId: string, { kind, value }: Pick<CarriedRow, 'kind' | 'value'>) =>
     kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId
 
-  /** Its members' keys wait in a community. Else nothing of it is an account's, or the node's own: that acts on everybody there. */
+  /**
+   * Whether a row belongs to the community: its own rows do, and its members' keys, which travel in scopes of their own. Rows
+   * of accounts or of a node never do, since they would act on everybody at the new node.
+   */
   const isOf = (communityId: string, scope: string, row: CarriedRow) => {
     if (scope.startsWith(waitingScope(communityId, ''))) return isKeyOf(communityId, row)
     const known = kindOf(row.kind)
@@ -115,13 +121,16 @@ export const serveMoving = (node: HomeNode) => {
     return !known || (!isOthers && fitsScope(known, scope))
   }
 
-  /** What lies where, and how it is named on the way: before anything that was written come the keys that open it. */
+  /**
+   * All scopes of a community, and their names on the way to the new node. The members' keys come first, since messages are
+   * sealed with them.
+   */
   const belongings = (communityId: string) => [
     ...[...(communities.find(communityId)?.all(member).keys() ?? [])].map((accountId) => ({
       from: accountId,
       scope: waitingScope(communityId, accountId),
       goes: () => true,
-      // how much else an account has, and when that changed, is nobody's business
+      // only the keys are read: how much else an account has, and when that changed, must not show
       changedAfter: (change: number, size: number) =>
         rows.changedAmong(accountId, sealedKey, change, size, ({ kind, value }) =>
           isKeyOf(communityId, { kind, value: value ?? undefined }),
@@ -138,7 +147,7 @@ export const serveMoving = (node: HomeNode) => {
   node.answer(listBelongings, whoMoves, ({ pause }, { communityId }) => {
     if (pause) communities.pauseChanges(communityId)
     else communities.resumeChanges(communityId)
-    // a file without its message is brought again to wherever that goes
+    // files whose messages weren't sent yet stay behind: their pages upload them again at the new node
     const carried = files.list(communityId).filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
     return { files: carried, latest: rows.latest }
   })
@@ -147,7 +156,7 @@ export const serveMoving = (node: HomeNode) => {
     const all = belongings(communityId)
     const carried: { scope: string; rows: CarriedRow[] }[] = []
     let room = bytesAtOnce
-    // one that has gone meanwhile is no place to go on from
+    // the scope where the last answer ended may be gone: then begin with the first one again
     const first = Math.max(
       0,
       all.findIndex(({ from }) => from === reached?.scope),
@@ -166,7 +175,7 @@ export const serveMoving = (node: HomeNode) => {
 
   node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
     if (known.keptBy === address) return true
-    // another device of its owner took it elsewhere: it would live there twice
+    // race: another device of the owner has moved the community to another node; it must not exist twice
     demand(known.keptBy === '' || known.isComing, hasMoved)
     if (rows.scopesOf(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
     communities.resumeChanges(communityId)
@@ -184,7 +193,7 @@ export const serveMoving = (node: HomeNode) => {
   node.change(bringLinks, whoBrings, ({ links }, { communityId }) => {
     demand(Math.max(links.length, linksTo(communityId).length) <= mostLinks, 'too large')
     for (const { code, link } of links) {
-      // whoever has seen a code can't have it lead into something of their own
+      // codes are bound to their community, so nobody can make a link that they know lead elsewhere
       demand(isId(code) && isCodeOf(communityId, code), 'bad community')
       const known = rows.read(linksScope, inviteLink, code)
       if ((known?.communityId ?? communityId) === communityId)
@@ -194,7 +203,7 @@ export const serveMoving = (node: HomeNode) => {
 
   node.change(leaveBehind, evenStrangers, (_args, { communityId, community }, { accountId }) => {
     if (!community?.about?.keptBy || !people.isIn(community, accountId)) return
-    // on its way back here, it has them as a member
+    // the community is on its way back here, and has the account as a member
     if (community.about.isComing) rows.remove(accountId, membership, communityId)
     else people.leave(community, accountId)
   })
@@ -205,17 +214,20 @@ export const serveMoving = (node: HomeNode) => {
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
-  /** Whether the owner known here has given it away. Whoever had it before them can sign any number of handovers. */
+  /**
+   * Whether the owner that this node knows has handed the community on. Only their signature counts, since earlier owners can
+   * still sign handovers.
+   */
   const isHandedOn = ({ ownerId, handovers: before, keptBy }: About, { handovers }: About) => {
     const next = handovers[before.length]
     if (!next || before.some(({ to }, i) => to !== handovers[i]?.to)) return false
-    // by a device that was removed nobody takes what people live in
+    // a removed device can't take over a community that is in use here
     const devices = accounts.find(ownerId)?.profile.devices ?? []
     return keptBy !== '' || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
   }
 
   node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, { accountId }) => {
-    // each signature takes its time
+    // checking signatures takes time, so their number is limited
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
     demand(encode(about.codec, known).length <= largestRow, 'too large')
     rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
@@ -229,14 +241,14 @@ export const serveMoving = (node: HomeNode) => {
       const ownedNow = there.about.ownerId === accountId
       const isGiven = isHandedOn(there.about, known)
       demand((ownedNow && (isElsewhere || !people.isLivedIn(there))) || isGiven, 'community exists')
-      // somebody who gave it away has put something else in its place
+      // the former owner has put another community in its place
       if (isGiven && !isElsewhere) people.dissolve(there)
     }
     rows.put(id, about, id, { ...known, isComing: true })
     if (storage) files.setRules(id, storage)
   })
 
-  /** Keys are given to members who are here already; the others find them when they come. */
+  /** Gives a key to its member if they have joined at this node already. The others get it when they join. */
   const bringKey = (scope: string, communityId: string, row: CarriedRow) => {
     const accountId = scope.slice(waitingScope(communityId, '').length)
     demand(isId(accountId), 'bad community')
@@ -263,7 +275,7 @@ export const serveMoving = (node: HomeNode) => {
         else if (value && kind === about.number) {
           rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })
         } else rows.bring(scope, row)
-        // its files may have come before it was deleted
+        // its files may have been copied before it was deleted
         if (isDeleted(row)) files.detach(communityId, parseScope(scope).channelId ?? '', id)
       }
     }
@@ -275,7 +287,7 @@ export const serveMoving = (node: HomeNode) => {
     node.countReceived(who, piece.length)
     demand(file.size <= largestFile, 'bad file reference')
     const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
-    // a piece whose answer was lost comes again
+    // a piece is sent again if its answer was lost
     if (upload ? upload.received === from + piece.length : files.find(communityId, file.id)) return
     if (upload?.received !== from) return refuse('bad file reference')
     const content = upload.add(piece)
@@ -287,7 +299,7 @@ export const serveMoving = (node: HomeNode) => {
     })
   })
 
-  /** The edition in which the node has something that was written; nothing where it never had it. */
+  /** Which edition of a message, reaction or vote this node has; undefined if it never had any. */
   const editionHere = (scope: string, kind: number, id: string) => {
     if (kind === message.number || kind === reply.number) {
       const known = findMessage(node, scope, id)
@@ -313,18 +325,19 @@ export const serveMoving = (node: HomeNode) => {
     const { accountId } = who
     if (!community?.about) return
     if (!community.get(member, accountId)) {
-      // who was removed meanwhile only leaves the old node; one that was restored may have let somebody in who was never here
+      // Members who were removed here aren't let in again: they only leave the old node. Somebody who joined the old node after
+      // its restore from a backup was never here, and needs a valid invite link.
       if (people.wasHere(community, accountId) || openedBy(node, code)?.id !== communityId) return
       letIn(node, community, accountId, code)
     }
     if (community.about.keptBy) {
-      // where it has left, nobody opens it again
+      // a community that has left this node can't be opened here, only one that is on its way
       demand(community.about.isComing && community.isOwner(accountId), hasMoved)
       rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false })
       rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })
     }
-    // all members are told of whoever comes in
+    // only if they aren't in yet, since all members are told when somebody joins
     if (!people.isIn(community, accountId)) people.comeIn(communityId, accountId)
     decisions.keep(marks, who)
   })

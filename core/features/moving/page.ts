@@ -1,4 +1,4 @@
-/** Moving a community to another node. */
+/** Moves a community to another node. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -12,13 +12,16 @@ import { tellMoved } from '../invitations/telling'
 import { findAcquaintance } from '../people/finding'
 import { move } from './carrying'
 
-/** What isn't the community's own, and is made anew where it goes. */
+/** What isn't in the community's own rows, and is made again at the new node. */
 const goesAlong = [packBots, packListing, packFollows]
 
-/** In a large community the others are asked in again. */
+/** How many absent members are told of a move. In a larger community the others may have to be invited again. */
 const mostTold = 200
 
-/** Members who aren't there now, and wouldn't hear of a move if the node were gone when they come. */
+/**
+ * Members who are offline now. If the old node is gone when they come back, they can't learn from it that the community has
+ * moved.
+ */
 const awayFrom = (session: Session, { node, community }: CommunityPlace) => {
   const there = new Set([session.me, ...session.presence.statuses.map(({ userId }) => userId)])
   return [...community.all(member)]

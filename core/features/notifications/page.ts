@@ -1,4 +1,4 @@
-/** Notifications are the browser's: neither the system's own nor a push service stands behind them. */
+/** Notifications come from the browser. There are no native ones, and no push service. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'

@@ -1,4 +1,7 @@
-/** Whom the person doesn't want to hear from. Their names are kept on this device: nobody else may be left who knows them. */
+/**
+ * Blocks people, and lists those who are blocked. Their names are stored on this device, since they may be in no community any
+ * more that the account can see.
+ */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { text } from '../../../src/core_bridge/wire'
 import { shownName } from '../../model/names'

@@ -1,4 +1,4 @@
-/** Who somebody is: known from communities and conversations, from among the friends, or asked of their home node. */
+/** Finds people's profiles: in communities and conversations, among friends, or at their home node. */
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { isId } from '../../model/ids'
@@ -13,11 +13,11 @@ import { friend } from '../friends/model'
 export interface Person {
   readonly id: string
   readonly known: KnownProfile
-  /** It is at home at one node alone, which answers for it. */
+  /** Bots can be reached only at their home node. */
   readonly isBot?: boolean
 }
 
-/** Asks somebody's home node who they are. */
+/** Gets a person's profile from their home node. */
 export const lookUp = async (userId: string, server: string): Promise<Person> => {
   const link = await openLink(server)
   const found = await link.call(findProfile, { accountId: userId }).finally(() => link.close())
@@ -27,11 +27,14 @@ export const lookUp = async (userId: string, server: string): Promise<Person> =>
   return { id, known: withContent(found) }
 }
 
-/** What others add somebody by. */
+/** The address by which others add a person. */
 export const addressOf = (userId: string, { homeServer }: Profile) =>
   `${userId}::${homeServer.replace(/^https:\/\//, '')}`
 
-/** A bot as a member. Only the node where it is at home knows that it is one: any other could say so of anybody. */
+/**
+ * A bot's row as a member. It counts only at the bot's home node, since any other node could claim of a person that they are a
+ * bot.
+ */
 export const findBot = (session: Session, userId: string) => {
   for (const { node, community } of session.communities) {
     const known = community.get(member, userId)
@@ -41,7 +44,10 @@ export const findBot = (session: Session, userId: string) => {
   return undefined
 }
 
-/** Somebody as they are now, if the person shares anything with them, is their friend or was asked to be. */
+/**
+ * A person's newest known profile; undefined if the account has no community or conversation with them, and no friendship or
+ * request.
+ */
 export const findAcquaintance = (session: Session, userId: string): Person | undefined => {
   const ofFriend = session.home.copy.accountRows.get(friend, userId)
   let known = ofFriend && withContent(ofFriend.person)
@@ -58,7 +64,7 @@ export const acquaintance = (session: Session, userId: string): Person => {
   return found
 }
 
-/** Somebody as their home node knows them; while that is away, as they are known here. */
+/** Gets a person's profile from their home node. If that is offline, uses the one that is known here. */
 export const personAt = async (session: Session, userId: string, server: string) => {
   try {
     return await lookUp(userId, server)

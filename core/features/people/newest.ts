@@ -1,7 +1,7 @@
 /**
- * Of two profiles of somebody the newer one counts, whichever node tells it. A device that was removed would go on as its
- * owner at every node that hasn't heard of that: whoever knows a newer profile brings it there, and whoever talks with
- * somebody asks their home node now and then who they are.
+ * Brings people's newest profiles to the nodes. A profile lists a person's devices: at a node with an older one, somebody with
+ * a stolen device could go on as its owner after it was removed. Pages therefore pass on newer profiles that they know, and ask
+ * the home nodes of people in conversations once a day.
  */
 import { part } from '../../../src/platform/part'
 import { type KnownProfile, newerOf } from '../../model/profile'
@@ -12,32 +12,32 @@ import { bringProfile } from '../../protocol/node_operations'
 import { owedInvitations } from '../invitations/telling'
 import { findAcquaintance, lookUp } from './finding'
 
-/** What a home node said holds for so long. */
+/** How long the answer of a home node is used again. */
 const holdsMs = 5 * minuteMs
 const everyMs = dayMs
-/** When somebody first sees a community, its node is the one to believe. */
+/** If more profiles than this come at once, the account has just joined the community, and its node is believed. */
 const mostAtOnce = 50
 
 const isConversation = ({ community }: CommunityPlace) => community.about?.kind !== 'community'
 
 class Newest {
-  /** What home nodes said a moment ago, by person. */
+  /** Recent answers of home nodes, by person. */
   readonly #atHome = new Map<string, Promise<KnownProfile | undefined>>()
-  /** Whose profiles have just come. */
+  /** People whose profiles have just arrived. */
   #changed = new Set<string>()
 
   constructor(private readonly session: Session) {
     session.onChanged(profile, ({ id }) => {
-      // thousands may come at once
+      // thousands may come at once: compare them together
       if (this.#changed.size === 0) queueMicrotask(() => this.#look())
       this.#changed.add(id)
     })
-    // a device may be removed long after its thief began to talk
+    // a stolen device may be removed long after the thief has begun a conversation
     session.after(minuteMs, () => this.#meetAll())
     session.every(everyMs, () => this.#meetAll())
   }
 
-  /** Ends when the node of a conversation knows its people as their home nodes do. */
+  /** Resolves when the node of a conversation has the newest profiles of its people, or of those that `isMet` selects. */
   async bringNewest(place: CommunityPlace, isMet = (_id: string) => true) {
     if (!isConversation(place)) return
     const people = [...place.community.all(profile).keys()].filter((id) => id !== this.session.me && isMet(id))
@@ -51,12 +51,12 @@ class Newest {
   #look() {
     const changed = this.#changed
     this.#changed = new Set()
-    // whoever has moved may be reached now
+    // the new home node of a person who has moved may be online
     owedInvitations(this.session).tryAgain(({ accountId }) => changed.has(accountId))
     for (const place of this.session.communities) {
       if (isConversation(place)) this.bringNewest(place, (id) => changed.has(id)).catch(() => {})
       else if (changed.size <= mostAtOnce) {
-        // the person's own page does it at once where they are known, and one of all members is enough
+        // not urgent: the person's own page does the same, and of all members one is enough, so each waits for a random time
         for (const id of changed)
           this.session.after(Math.random() * minuteMs, () => this.#bring(place, id).catch(() => {}))
       }
@@ -73,7 +73,8 @@ class Newest {
     const newest = newerOf(newerOf(here, findAcquaintance(this.session, id)?.known), atHome)
     if (newest === here) return
     await node.change(bringProfile, { person: newest })
-    // one that keeps the former all the same would have this page write to a removed device, and read what that says
+    // The node may keep the old profile. Use the newer one here all the same, or this page would write to a removed device and
+    // trust what it sends.
     if (newerOf(community.get(profile, id) ?? here, newest) !== newest) return
     community.put(profile, id, newest)
     community.endRemoved(node.copy.latest)
@@ -82,7 +83,7 @@ class Newest {
   #askHome(id: string, homeServer: string) {
     const known = this.#atHome.get(id)
     if (known) return known
-    // one that is away is asked another time
+    // a node that is offline is asked another time
     const asked = lookUp(id, homeServer).then(
       (found) => found.known,
       () => undefined,

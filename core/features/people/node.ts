@@ -1,4 +1,4 @@
-/** What an account's devices keep for each other: whom the person doesn't want to hear from, and how far they have read. */
+/** Stores what an account's devices share: blocked people, and how far the person has read. */
 
 import { isId } from '../../model/ids'
 import { channelScope, parseScope } from '../../model/kind'
@@ -16,7 +16,7 @@ export const serveOwnRows = (node: HomeNode) => {
     demand(isId(userId) && userId !== accountId, "That's you.")
     if (!wanted) return
     endWithBlocked(rows, accountId, userId)
-    // what they sent before goes too: it would take the place of others' invitations
+    // their invitations go too, since they would take up room in the inbox
     for (const [communityId, { inviterId }] of rows.list(accountId, invitation)) {
       if (inviterId === userId) rows.remove(accountId, invitation, communityId)
     }
@@ -27,7 +27,7 @@ export const serveOwnRows = (node: HomeNode) => {
     demand(scope === channelScope(communityId, channelId), 'bad id')
     demand(communities.find(communityId)?.get(channel, channelId) !== undefined, 'That channel no longer exists.')
     demand(rows.read(accountId, membership, communityId) !== undefined, 'unknown community')
-    // another device may have read on
+    // another device may have read further
     const { upTo: known = 0 } = rows.read(accountId, readMark, scope) ?? {}
     demand(mark !== undefined && mark.upTo > known && mark.upTo <= rows.latest, 'bad message id')
   })

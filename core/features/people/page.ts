@@ -1,4 +1,4 @@
-/** People: who is there, whom the user doesn't want to hear from, and what the user is shown as. */
+/** Serves people's statuses, the user's own name, picture and status, and blocking and reporting people. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { isOnServer } from '../../model/community'
@@ -8,7 +8,7 @@ import { setBlocked } from './blocked'
 
 const chosenBy = ({ home }: Session) => home.copy.accountRows.get(chosenStatus, '')?.status ?? 'online'
 
-/** What somebody chose holds at once on their own device, also while their node is away. */
+/** The user's own status. What they chose shows at once, also while the node is offline. */
 const shownBy = (session: Session, told: core.Status) => {
   const chosen = chosenBy(session)
   return chosen === 'online' && told === 'idle' ? told : chosen
@@ -20,7 +20,7 @@ export const servePeople = (table: OperationTable<Session>) => {
       userId,
       status: userId === session.me ? shownBy(session, status) : status,
     })),
-    // they have no connection that could come and go
+    // bots on the server count as online: they have no connection that the node could see
     ...session.communities.flatMap(({ community }) =>
       [...community.all(member)].flatMap(([userId, known]) =>
         isOnServer(known) ? { userId, status: 'online' as const } : [],
@@ -29,7 +29,7 @@ export const servePeople = (table: OperationTable<Session>) => {
   ])
   table.serve(core.statusOwn, (_args, session) => chosenBy(session))
 
-  /** Every node tells its own communities; one that is away hears of it first when it is back. */
+  /** Each node shows the status to its own communities. One that is offline gets it when it is back. */
   table.serve(core.setStatus, async (args, session) => {
     await Promise.all([...session.nodes.values()].map((node) => session.decide(chosenStatus, '', args, node)))
   })
@@ -49,7 +49,7 @@ export const servePeople = (table: OperationTable<Session>) => {
     return []
   })
 
-  /** Those who run the community's node hear of it, or one's own. */
+  /** Reports go to the operator of the community's node, or of the home node if no community is named. */
   table.serve(core.report, (args, session) => {
     const node = args.communityId === undefined ? session.home : session.community(args.communityId).node
     return node.change(core.report, args)

@@ -1,4 +1,4 @@
-/** People's own pictures: a portrait and a banner each, on every node that they deal with. */
+/** Stores people's portraits and banners. Every node that an account uses has a copy. */
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { largestOwnPicture, ownPictures, ownPictureText } from '../../model/portrait'
 import { anybody } from '../../node/guards'

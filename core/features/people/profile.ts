@@ -1,4 +1,4 @@
-/** The card of a person: what they say about themselves, and what they are in the community where they were looked up. */
+/** Serves a person's card: what they say about themselves, and what they are in the community where the card was opened. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -12,7 +12,7 @@ import { friend } from '../friends/model'
 import { verificationOf } from '../verification/page'
 import { acquaintance, addressOf } from './finding'
 
-/** What somebody is in a community; nothing where there is none, or they have left. */
+/** What a person is in a community; undefined if they aren't a member. */
 const standingIn = ({ community }: CommunityPlace, session: Session, userId: string) => {
   const known = community.get(member, userId)
   if (!known || community.about?.kind === 'direct') return undefined

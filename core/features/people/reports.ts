@@ -1,4 +1,4 @@
-/** What people report goes to those who run the node: a line each, in a file beside the node's database. */
+/** Stores reports for the node's operator: one line each, in a file beside the node's database. */
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import * as core from '../../../src/core_bridge/core'
@@ -14,7 +14,7 @@ const reportsADay = 20
 interface Report {
   readonly reason: string
   readonly text?: string
-  /** What it is about, under a name that says so. */
+  /** What was reported, such as `community`. */
   readonly [about: string]: unknown
 }
 
@@ -28,7 +28,7 @@ export const keepReport = (node: HomeNode, { accountId }: Pick<SignedIn, 'accoun
   appendFileSync(join(node.folder, 'reports.jsonl'), `${line}\n`, { mode: 0o600 })
 }
 
-/** A person, perhaps where they met them. */
+/** Everybody may report. Finds the community if the report names one. */
 const whoeverReports: Guard<
   { readonly communityId?: string | undefined },
   Partial<ReturnType<typeof evenStrangers>>

@@ -1,4 +1,4 @@
-/** Takes pins from those who may set them. */
+/** Serves pinning and unpinning of messages. */
 import * as core from '../../../src/core_bridge/core'
 import { mayPin } from '../../model/community'
 import type { HomeNode } from '../../node/home_node'

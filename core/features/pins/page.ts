@@ -1,4 +1,4 @@
-/** The pinned messages of a channel, the newest pins first. */
+/** Lists the pinned messages of a channel, the newest pins first. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { threadWith } from '../../model/threads'

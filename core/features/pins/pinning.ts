@@ -1,4 +1,4 @@
-/** Pins messages and takes pins away. */
+/** Pins and unpins messages, for people and for bots. */
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { pin } from './model'

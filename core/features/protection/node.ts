@@ -1,4 +1,4 @@
-/** What a node does for a community's protection, in sealed channels too: who comes in, and how often newcomers write. */
+/** Protects communities by what the node can see in encrypted channels too: who joins, and how often members write. */
 import * as core from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { authorNow, type Community } from '../../model/community'
@@ -18,7 +18,7 @@ const mostWords = 200
 const longestWord = 60
 const mostDays = 365
 
-/** Nobody new comes in raid mode, or while invitations pause. */
+/** Fails for people who aren't members, in raid mode and while invitations are paused. */
 export const demandOpenDoors = (community: Community, accountId: string) => {
   const { paused, raid } = protectionOf(community)
   const isThere = community.get(member, accountId) !== undefined
@@ -31,13 +31,16 @@ interface Written {
   readonly mentions: number
 }
 
-/** How much members have written within the last minute. */
+/** Counts what members have written within the last minute, and refuses more than the community allows. */
 class Limits {
   readonly #written = new Map<string, readonly Written[]>()
 
   constructor(private readonly node: HomeNode) {}
 
-  /** Takes a message's turn; one that comes again keeps it. `mentions` is 0 where the node can't read. */
+  /**
+   * Counts a message, or fails if it is one too many. A message that is sent again counts once. `mentions` is 0 in encrypted
+   * channels, where the node can't read them.
+   */
   demand(community: Community, channelId: string, accountId: string, messageId: string, mentions: number) {
     const known = protectionOf(community)
     const { isFree, joinedAt } = authorNow(community, channelId, accountId)

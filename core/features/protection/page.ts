@@ -1,4 +1,4 @@
-/** What managers see of their community's protection, and whether people come in crowds. */
+/** Serves a community's protection settings, and warns its managers if many people join at once. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
@@ -10,7 +10,7 @@ import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 
 class Surges {
-  /** Until when the person has seen who came, by community. */
+  /** When the person last dismissed the warning, by community. */
   readonly #dismissed = new Map<string, number>()
 
   constructor(private readonly session: Session) {}

@@ -24,7 +24,7 @@ test('what a changed program writes in a sealed channel stays hidden and calls n
   const room = await Room.create(anna)
   await room.bring(anna, ben, eve)
   await ben.ask(core.newMessages)
-  // written before there were rules, and sent in spite of them
+  // queued before the filters were set, and sent afterwards
   const texts = [`Buy GOLD  coins, <@${ben.id}>`, `<@${ben.id}> <@${anna.id}> hello`, 'Golden times, gold-coins']
   const waiting = await Promise.all(texts.map((text) => room.queue(eve, text)))
   await filter(anna, room, { words: ['gold coins'] })
@@ -40,7 +40,7 @@ test('what a changed program writes in a sealed channel stays hidden and calls n
   expect((await ben.ask(core.newMessages)).map(({ text }) => text)).toEqual(['@Ben @Anna hello', texts[2]])
   expect((await room.lines(eve))[0]).toMatchObject({ hidden: false, text: texts[0] })
 
-  // her own page says so beforehand
+  // her own page refuses such messages when they are written
   await expect(room.say(eve, 'gold coins!')).rejects.toThrow('filter doesn\'t allow "gold coins"')
   const poll = { ...room, question: 'What to buy?', options: ['Gold coins', 'Silver'], multiple: false }
   await expect(eve.ask(core.sendPoll, poll)).rejects.toThrow('filter doesn\'t allow "gold coins"')
@@ -103,7 +103,7 @@ test('links are for whom the community wants; its own invitations always work', 
   }
   await ben.ask(core.sync)
   await room.say(ben, `Come: ${node.address}/join/tulips`)
-  // however it is written, and beside one that is allowed
+  // other spellings of the link, and a link beside one that is allowed
   const [own, foreign] = [await inviteTo(room), await inviteTo(other)]
   for (const link of [
     `${node.address}/join/weeds`,
@@ -128,7 +128,7 @@ test('in raid mode nobody comes in and newcomers wait, whatever their program sa
   await protect(anna, room, { alertJoins: 1, alertMinutes: 5 })
   const surge = () => anna.ask(core.joinSurge, { communityId })
   await anna.ask(core.sync)
-  // the one who made it and the one who came: two are more than one
+  // the founder and the new member: two, which is more than `alertJoins`
   expect(await surge()).toEqual({ joinCount: 2, minutes: 5 })
   await anna.ask(core.dismissJoinSurge, { communityId })
   expect(await surge()).toBeUndefined()

@@ -1,6 +1,6 @@
 /**
- * Changes of roles and overwrites tell how something was and how it shall be: only what differs is changed, so that two
- * people can work on the same one.
+ * Operations that change roles and channel overwrites. They send the values before and after the edit, and the node changes
+ * only what differs: two people can then edit the same role at once.
  */
 import { OverwriteKind } from '../../../src/core_bridge/core'
 import { nothing, optional, text, u32 } from '../../../src/core_bridge/wire'
@@ -9,7 +9,7 @@ import { nodeOperation } from '../../protocol/node_operation'
 
 const RoleForm = growing({ name: field(1, text), permissions: field(2, u32), color: field(3, optional(u32)) })
 
-/** A role that hasn't been before is a new one; the answer is its id. */
+/** Without a `roleId` this creates a role. Returns the role's id. */
 export const changeRole = nodeOperation(
   1401,
   'changeRole',

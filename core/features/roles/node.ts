@@ -1,4 +1,4 @@
-/** Roles, and what they and single members may do in one channel. */
+/** Serves changes of roles, and of what roles and single members may do in one channel. */
 import {
   channelRights,
   everyone,
@@ -41,7 +41,7 @@ export const serveRoles = (node: HomeNode) => {
     demand((given & permissionBits({ manageBots: true })) === 0 || community.isOwner(who.accountId))
     const id = roleId ?? Math.max(...all.map(([each]) => Number(each))) + 1
     demand((taken & onlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
-    // nobody lifts a role above their own, or others with it, by what they allow it
+    // with new permissions a role may begin to rank above the user's own: it then gets the lowest rank
     const keepsPlace = known !== undefined && mayChangeRole(community, who.accountId, { ...known, permissions })
     const rank = keepsPlace ? known.rank : lowest
     demand(keepsPlace || (rank > 0 && rank < rankOf(community, who.accountId)), noRoom)
@@ -62,7 +62,7 @@ export const serveRoles = (node: HomeNode) => {
     const { community, channelId, row, scope } = seen
     const known = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
     const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
-    // what is left of somebody who has gone can only be taken away
+    // overwrites of a role or member that no longer exists can only be removed
     demand(known !== undefined || (after.allow | after.deny) === 0, isGone)
     demand(mayOverwrite(community, who.accountId, { kind, targetId }))
     const present = overwriteFor(row, { kind, targetId })

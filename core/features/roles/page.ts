@@ -1,4 +1,4 @@
-/** Roles and permissions as the page works them out from its copy. */
+/** Serves roles and permissions, which the page works out from its copy. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import {
@@ -18,7 +18,7 @@ import type { Session } from '../../page/session'
 import { verdict } from '../../page/verdicts'
 import { changeOverwrite, changeRole } from './model'
 
-/** As the permission editor names them, in its order. */
+/** The rights in a text channel, by the names of the permission editor and in its order. */
 const inText = {
   view: ChannelRight.view,
   send: ChannelRight.send,
@@ -37,7 +37,7 @@ const inVoice = {
   ...written,
 }
 
-/** What the user would lose if a role were denied it. */
+/** The rights that the user would lose if they were denied to a role. */
 const reliedOn = (
   community: Community,
   channelId: string,
@@ -69,7 +69,10 @@ const overwriteView = (session: Session, community: Community, channelId: string
   }
 }
 
-/** Only what was taken away is taken away again, as far as nobody has given it back. */
+/**
+ * At a node that was restored from a backup, only rights that were taken away are taken away again, unless somebody has given
+ * them back since.
+ */
 const overwriting = verdict(changeOverwrite, {
   about: ({ channelId, kind, targetId, before, after }) =>
     `overwrite ${channelId} ${kind} ${targetId} ${after.deny & ~before.deny} ${before.allow & ~after.allow}`,

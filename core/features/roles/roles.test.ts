@@ -87,7 +87,7 @@ test('only roles that moderate or manage put somebody above others, and nobody l
   await dora.ask(core.setTimeout, { communityId, userId: cleo.id, seconds: 60, reason: '' })
   await expect(give(dora, ben, late)).rejects.toThrow("You don't have the permission")
 
-  // the older role begins to moderate: it comes to stand below hers
+  // the older role begins to moderate, and gets a rank below hers
   const more = { communityId, roleId: gardener, name: 'Gardeners', perms: { ...perms, kick: true } }
   await dora.ask(core.saveRole, more)
   expect((await membersFor(dora))(cleo)?.canKick).toBe(true)

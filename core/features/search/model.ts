@@ -1,4 +1,6 @@
-/** Finding messages: devices look through what they hold of encrypted channels, nodes through open ones. */
+/**
+ * The node's part in the search for messages. Pages search encrypted channels in their own copy, the node searches the others.
+ */
 import { list, text } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { nodeOperation } from '../../protocol/node_operation'
@@ -6,7 +8,7 @@ import { NewRow } from '../../protocol/node_operations'
 
 export const mostHits = 50
 
-/** The newest messages that hold every word, or name somebody who is called so. */
+/** The newest messages that contain every word, or mention somebody with that name. */
 export const searchOpen = nodeOperation(
   1811,
   'searchOpen',

@@ -1,4 +1,4 @@
-/** Searches the channels that a node can read, and only those that the person sees. */
+/** Searches the channels that the node can read and the person can see. */
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
 import { channelScope, parseScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
@@ -13,10 +13,10 @@ import { mostHits, searchOpen } from './model'
 
 const longestQuery = 200
 const mostNamed = 20
-/** Whoever types asks again with each letter. */
+/** Pages search again with each letter that is typed. */
 const searchesAMinute = 300
 
-/** Those who are called so: texts name people by their ids. */
+/** The ids of members with such a name: texts mention people by their ids. */
 const namedLike = (community: Community, word: string) => {
   const found: string[] = []
   for (const id of community.all(member).keys()) {

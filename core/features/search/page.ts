@@ -1,4 +1,7 @@
-/** Finding messages again. Those of encrypted channels only this device can read; open ones are searched whole by their node. */
+/**
+ * Serves the search for messages. In encrypted channels the page searches its own copy. The others are searched by their node,
+ * which has all messages.
+ */
 
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -51,7 +54,7 @@ export const serveSearch = (table: OperationTable<Session>) => {
     const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
     const isOpen = ({ channelId }: ChannelCopy) => community.get(channelRow, channelId)?.encrypted === false
     const [open, sealed] = [channels.filter(isOpen), channels.filter((channel) => !isOpen(channel))]
-    // without the node this device's copy has to do
+    // if the node is offline, this device's copy has to do
     const searchOpenOnes = () => askNode(place, query).catch(() => searchCopy(open, words))
     const found = await Promise.all([open.length > 0 ? searchOpenOnes() : [], searchCopy(sealed, words)])
     return found

@@ -25,7 +25,7 @@ test('a newcomer finds what was written in an open channel before they came, in 
   ]
   for (const [text] of found) await room.say(anna, text)
   await anna.ask(core.sendPoll, { ...room, question: 'Which tree?', options: ['Walnut', 'Pear'], multiple: false })
-  // it has to come from the node: her device copies only the newest
+  // so many messages that Ben's device won't have copied the first ones: the node has to find them
   for (let i = 0; i < 320; i++) await room.say(anna, `${i}`)
   await room.bring(anna, ben)
   for (const [text, queries] of found) {

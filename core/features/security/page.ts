@@ -1,6 +1,6 @@
 /**
- * The PIN or passphrase that guards the account on this device: whoever sits down at an open Velwyn doesn't get its words, and
- * neither adds a device nor deletes it. It encrypts nothing.
+ * The PIN or passphrase that protects the account on this device. Without it, somebody at an unlocked computer can't see the
+ * recovery words, add a device, or delete the account. It encrypts nothing.
  */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -28,7 +28,7 @@ const mostTries = 5
 const lockMs = 5 * minuteMs
 
 class PinGuard {
-  /** Tries wait for each other: all of them count. */
+  /** The latest check. Checks run one after the other, so that parallel ones all count as tries. */
   #last: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly session: Session) {}
@@ -55,13 +55,13 @@ class PinGuard {
     const { isPassphrase } = pin
     const now = Date.now()
     if (pin.lockedUntil > now) {
-      // the clock was put back since
+      // the clock was set back since: the lock mustn't last longer for that
       const lockedUntil = Math.min(pin.lockedUntil, now + lockMs)
       if (lockedUntil < pin.lockedUntil) await this.#keep({ ...pin, lockedUntil })
       const minutes = Math.ceil((lockedUntil - now) / minuteMs)
       throw new CoreError(`Too many wrong ${isPassphrase ? 'passphrases' : 'PINs'}. Try again in ${minutes} minutes.`)
     }
-    // counted first: whoever ends the program in time gets no try for nothing
+    // counted before the check: ending the program in between mustn't give a free try
     const wrongTries = pin.wrongTries + 1
     const isLast = wrongTries >= mostTries
     await this.#keep({ ...pin, wrongTries: isLast ? 0 : wrongTries, lockedUntil: isLast ? now + lockMs : 0 })

@@ -14,7 +14,7 @@ test('five wrong PINs cost five minutes, and never more; the words replace a for
   expect(await anna.ask(core.hasPin)).toBe(false)
   await anna.ask(core.setPin, { secret: '0417', isPassphrase: false })
 
-  // tried at once, all of them count
+  // tries that run in parallel all count
   const tries = await Promise.allSettled(['1', '2', '3', '4'].map(check))
   expect(tries.map((tried) => tried.status === 'rejected' && tried.reason.message)).toEqual(
     [4, 3, 2, 1].map((left) => `Wrong PIN. ${left} tries left.`),

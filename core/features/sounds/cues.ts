@@ -2,7 +2,7 @@
 
 import type { Speakers } from '../../page/media/speakers'
 
-/** Hertz, start and length in seconds. */
+/** Pitch in hertz, start and length in seconds. */
 type Tone = readonly [pitch: number, at: number, length: number]
 
 const cues: Readonly<Record<string, readonly Tone[]>> = {
@@ -69,7 +69,7 @@ export class Cues {
   #volume = 1
 
   constructor(
-    /** None where there is no sound at all. */
+    /** Returns undefined if sound isn't available. */
     private readonly speakers: () => Speakers | undefined,
   ) {}
 
@@ -82,12 +82,12 @@ export class Cues {
     if (this.#wanted.has(cue)) this.preview(cue, this.#volume)
   }
 
-  /** Rings once. Calls aren't among the sounds that can be chosen. */
+  /** Rings once. Unlike the other sounds, this one can't be turned off. */
   ring() {
     this.preview('ring', this.#volume)
   }
 
-  /** Answers when it is over. */
+  /** Resolves when the sound has ended. */
   async preview(cue: string, volume: number) {
     const speakers = volume > 0 ? this.speakers() : undefined
     if (!speakers) return
@@ -99,7 +99,7 @@ export class Cues {
       const swell = context.createGain()
       tone.type = 'triangle'
       tone.frequency.value = pitch
-      // an edge would click
+      // a sudden start would click
       swell.gain.setValueAtTime(0, start)
       swell.gain.linearRampToValueAtTime(loudness * volume, start + 0.01)
       swell.gain.exponentialRampToValueAtTime(0.0001, start + length)

@@ -1,4 +1,4 @@
-/** The application's short sounds, and those that people play to each other. */
+/** Serves the application's own sounds, and the soundboard. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'

@@ -1,4 +1,7 @@
-/** Sounds of the community that somebody plays to everybody in their voice channel. Each page plays its own copy. */
+/**
+ * The soundboard: plays a community's sounds to everybody in a voice channel. Only the sound's id is sent, and each page plays
+ * its own copy.
+ */
 import type { SoundboardView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, f64, list, text, type Value } from '../../../src/core_bridge/wire'
@@ -14,7 +17,7 @@ import { mayBeHeardIn, soundPlayed } from '../voice/model'
 import { voiceOf } from '../voice/voice'
 
 const pauseMs = 3000
-/** What was sent with the right pause may arrive a little closer together. */
+/** Sounds that were sent with the full pause may arrive a little closer together. */
 const slackMs = 1000
 
 const Settings = growing({
@@ -37,7 +40,7 @@ class Soundboard {
       const { community, channel } = place
       if (!mayBeHeardIn(community, channel.channelId, from, session.now(community.id))) return
       if (this.#waitMs(from) > slackMs) return
-      this.#play(community.id, from, value.soundId).catch(() => {}) // it was removed, or can't be fetched
+      this.#play(community.id, from, value.soundId).catch(() => {}) // the sound was removed, or can't be loaded
     })
   }
 

@@ -1,4 +1,4 @@
-/** How much room a community's files take, and what becomes of old ones. */
+/** Serves how much storage a community's files use, and its rules for deleting old ones. */
 import * as core from '../../../src/core_bridge/core'
 import { may } from '../../model/community'
 import { members, whoOwns } from '../../node/guards'

@@ -1,4 +1,4 @@
-/** What this device keeps, and how much of it. */
+/** Serves how much this device stores, and the limits for that. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { storeSize } from '../../../src/platform/host_operations'

@@ -87,7 +87,7 @@ test('an upload that is cut off is no file yet and goes on where it was, and nob
   await links.leave(node.address)
   expect(await store(file.size)).toBe(pieceLength)
 
-  // what was allowed for one place can't end in another
+  // an upload that was allowed in one channel can't be completed in another
   const elsewhere = await Room.create(anna)
   expect(await store(0)).toBe(pieceLength)
   const last = { ...file, ...elsewhere, from: pieceLength, piece: randomBytes(pieceLength) }

@@ -21,7 +21,7 @@ class OwnCamera {
   #on: On | undefined
   #facing: Facing = 'front'
   #problem = ''
-  /** The last wish counts, however long a camera takes to open. */
+  /** Counts calls of `turnOn` and `turnOff`. A camera takes time to open, and only the latest call counts then. */
   #wishes = 0
 
   constructor(private readonly session: Session) {}
@@ -65,7 +65,7 @@ class OwnCamera {
     this.#on?.filming.dispose()
   }
 
-  /** Its picture's real size, while it is on. */
+  /** The real size of the picture, while the camera is on. */
   get size() {
     return this.#on?.filming.size
   }

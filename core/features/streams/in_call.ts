@@ -1,4 +1,4 @@
-/** The pictures of the call in which the person is now. */
+/** Finds the `Pictures` of the call in which the person is now. */
 import { part } from '../../../src/platform/part'
 import type { ChannelPlace, Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
@@ -17,7 +17,7 @@ const open = (session: Session, connection: VoiceConnection, place: ChannelPlace
   return known.pictures
 }
 
-/** Nothing outside of calls. */
+/** Undefined if the person isn't in a call. */
 export const picturesOf = (session: Session) => {
   const { connection, place } = voiceOf(session)
   return connection && place && open(session, connection, place)

@@ -1,4 +1,4 @@
-/** The person's own stream in a call: what it shows, how it sounds, and how it goes. */
+/** The person's own screen share in a call: starts and stops it, changes what it shows, and mixes its sound. */
 
 import {
   type PlayingProgramView,
@@ -45,9 +45,9 @@ class OwnStream {
   #starts = 0
   #mixes = 0
   #notice = ''
-  /** Of which only one program's sound is shared. */
+  /** The chosen program, if the sound of a single one is shared. */
   program: PlayingProgramView = { programId: 0, name: '' }
-  /** Arranges what the stream shows. */
+  /** The studio while it is open: it arranges what the stream shows. */
   arranger: Arranger | undefined
 
   constructor(private readonly session: Session) {
@@ -79,9 +79,9 @@ class OwnStream {
       this.#live = live
       before?.filming.dispose()
       filming.own(() => this.#end(live))
-      // there they have opened their microphone anew
+      // at the new node the microphone has been opened again: mix its new track
       filming.onMoved = () => void this.mix()
-      // without a fault it was "Stop sharing" in the browser's bar
+      // `problem` is empty if the person has clicked "Stop sharing" in the browser's bar
       filming.onEnded = (problem) => {
         filming.dispose()
         this.#notice = problem
@@ -107,7 +107,7 @@ class OwnStream {
     await this.show(shown)
   }
 
-  /** Goes on with another picture. */
+  /** Replaces the picture of the running stream. */
   async show(shown: ShownPicture) {
     const live = this.#present
     const before = live.shown
@@ -121,7 +121,7 @@ class OwnStream {
   async setAudio(audio: StreamSound, withMicrophone: boolean) {
     await this.#choice.change({ audio, withMicrophone })
     if (!this.#live) return
-    // whoever is on their way to another node tells it there
+    // stored first: if the connection is just being replaced, the next one tells the node
     this.#live.filming.hasVoice = withMicrophone
     await picturesOf(this.session)?.tell(false, withMicrophone)
     await this.mix()
@@ -150,7 +150,7 @@ class OwnStream {
     return this.#live?.shown
   }
 
-  /** Nothing while the studio arranges the picture. */
+  /** Undefined while the studio arranges the picture. */
   get scene() {
     return this.shown instanceof Scene ? this.shown : undefined
   }
@@ -225,7 +225,7 @@ class OwnStream {
     return mixer
   }
 
-  /** Takes in what is to be heard now. */
+  /** Puts the chosen sounds into the stream. */
   async mix() {
     const live = this.#live
     if (!live?.mixer) return
@@ -238,11 +238,14 @@ class OwnStream {
     this.#notice = audio !== 'off' && !sound ? noSound : ''
   }
 
-  /** A copy that whoever mixes it can end: what the browser gives with a screen, or what this system's programs play. */
+  /**
+   * The sound to share: that of the captured screen, or that of this computer's programs. It is a copy, so the mixer can stop
+   * it.
+   */
   async #sharedSound({ sound, source }: ShownPicture, audio: StreamSound) {
     if (audio === 'desktop') return sound?.clone() ?? recordPrograms()
     if (this.program.programId) return recordPrograms(this.program.programId)
-    // a screen has everything in it
+    // the sound of a whole screen has all programs in it, not a single one
     return source.startsWith('screen') ? undefined : sound?.clone()
   }
 

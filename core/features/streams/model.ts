@@ -1,4 +1,4 @@
-/** What people in a call show each other: cameras and screens. */
+/** Records and operations for cameras and shared screens in calls. */
 import { bool, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, presentRights } from '../../model/community'
 import { field, growing } from '../../model/growing'
@@ -12,27 +12,30 @@ const SharedStream = growing({
   device: field(3, text),
   isCamera: field(4, bool),
   viewers: field(5, u32),
-  /** Its sound has the person's voice in it. */
+  /** The stream's sound contains the person's voice. */
   hasVoice: field(6, bool),
 })
 export type SharedStream = Value<typeof SharedStream>
 
-/** What is shown in a channel: told whenever that changes, and to every page that opens the channel. Only nodes say it. */
+/**
+ * The streams of a channel. The node sends this to all its pages when it changes, and to each page that opens the channel.
+ * Pages can't send it.
+ */
 export const sharedStreams = signalKind(15, growing({ streams: field(1, list(SharedStream)) }), { right: 0 })
 
 export const mayNotShare = (isCamera: boolean) =>
   isCamera ? "You can't turn on your camera in this channel." : "You can't share your screen in this channel."
 
-/** Whether somebody may show anything there at this moment. */
+/** Whether a person may share a camera or screen in a channel now. */
 export const mayShareIn = (community: Community, channelId: string, userId: string, now: number) =>
   (presentRights(community, channelId, userId, now) & ChannelRight.share) !== 0
 
 export const streamOf = (isCamera: boolean) => (isCamera ? Stream.camera : Stream.screen)
 
-/** All of these are for people in voice, about the place where they are. */
+/** This operation and those below are for people in a voice channel, and mean that channel. */
 export const openPictures = nodeOperation(1110, 'openPictures', {}, growing({ ticket: field(1, text) }))
 
-/** Shows a camera or screen there; asked again it only says whether its sound has the person's voice in it. */
+/** Starts a camera or screen stream. If it has started already, this only changes `hasVoice`. */
 export const shareStream = nodeOperation(
   1111,
   'shareStream',
@@ -42,7 +45,7 @@ export const shareStream = nodeOperation(
 
 export const endStream = nodeOperation(1112, 'endStream', { isCamera: field(1, bool) }, growing({}))
 
-/** Pictures come from the next key picture on; asked again there is one soon. */
+/** Starts to receive a stream, from its next key picture on. Asked again, the node requests a key picture. */
 export const watchStream = nodeOperation(1113, 'watchStream', { id: field(1, u32) }, growing({}))
 
 export const unwatchStream = nodeOperation(1114, 'unwatchStream', { id: field(1, u32) }, growing({}))

@@ -1,4 +1,4 @@
-/** Who shows what in which call, who watches it, and how much a node takes. */
+/** Keeps track of the streams in calls and who watches them, and limits how many a node has. */
 import { randomInt } from 'node:crypto'
 import { parseScope } from '../../model/kind'
 import { about, channel, member, role } from '../../model/rows'
@@ -35,7 +35,7 @@ interface RunningStream {
 
 class Streams {
   readonly #shown = new Map<number, RunningStream>()
-  /** After a restart others than before: no page takes a new stream for one that it knew. */
+  /** Begins at random: otherwise pages could take a stream for one that they knew before the node's restart. */
   #ids = randomInt(2 ** 31)
 
   constructor(
@@ -85,7 +85,7 @@ class Streams {
     return shown
   }
 
-  /** Where most is shown from one address, its latest stream ends for somebody from elsewhere. */
+  /** Ends the latest stream of the address that has most of them. Fails if the address of the new stream has almost as many. */
   #makeRoom({ who }: Talker) {
     const shownFrom = (address: string) => [...this.#shown.values()].filter(({ from }) => from.who.from === address)
     const addresses = new Set([...this.#shown.values()].map(({ from }) => from.who.from))
@@ -123,20 +123,23 @@ class Streams {
     if (this.#shown.get(id)?.watchers.delete(talker)) this.tell(talker.room)
   }
 
-  /** Whoever may no longer show anything there has to end. */
+  /** The rights in a community have changed: ends the streams of people who may no longer share. */
   review(communityId: string) {
     for (const shown of [...this.#shown.values()]) {
       if (parseScope(shown.from.room).communityId === communityId && !this.mayShare(shown.from)) this.end(shown)
     }
   }
 
-  /** Tells people what is shown there, and the relay who watches it. */
+  /** Tells pages which streams a channel has, and the relay who watches them. */
   tell(room: string) {
     this.node.news.signal(this.#signalFor(room))
     this.rooms.tellRelay(room)
   }
 
-  /** A page that opens a channel learns what is shown there; also that nothing is, since it may remember more. */
+  /**
+   * Tells a page that opens a channel which streams it has. This is also sent if there are none, since the page may remember
+   * some that have ended.
+   */
   tellWhoOpens(feed: PageFeed, scope: string) {
     if (this.rooms.isRoom(scope)) feed.signal(this.#signalFor(scope))
   }

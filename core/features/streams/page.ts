@@ -1,4 +1,4 @@
-/** Cameras, shared screens and watching them. */
+/** Serves cameras and shared screens in calls, and watching them. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -29,9 +29,9 @@ const serveOwnStream = (table: OperationTable<Session>) => {
     ownStreamOf(session).setAudio(audio, withMicrophone),
   )
   table.serve(core.streamStop, (_args, session) => ownStreamOf(session).stop())
-  // where the system gives no sound the stream says so
+  // if the system provides no sound, the stream's status says so
   table.serve(core.streamSoundSupported, () => true)
-  // there is one microphone: whoever mutes it here is silent in the call too, also for those who don't watch
+  // it is the same microphone as in the call: muting it in the mixer mutes it in the call too
   table.serve(core.streamMixer, (_args, session) =>
     (ownStreamOf(session).mixer?.rows ?? []).map((row) =>
       row.rowId === 'mic' ? { ...row, muted: voiceOf(session).muted } : row,
@@ -65,7 +65,7 @@ const serveWatching = (table: OperationTable<Session>) => {
   })
 }
 
-/** The small picture within the large one, and what a device would film. */
+/** The small picture within a stream, and the format in which this device would send one. */
 const servePictureInPicture = (table: OperationTable<Session>) => {
   table.serve(core.phonePip, (_args, session) => {
     const { size } = ownCameraOf(session)
@@ -78,7 +78,7 @@ const servePictureInPicture = (table: OperationTable<Session>) => {
   })
   table.serve(core.phonePipSwap, (_args, session) => ownStreamOf(session).scene?.swap())
   table.serve(core.phoneFlip, (_args, session) => {
-    // the picture stays as it is if the other camera can't be had
+    // if the other camera isn't available, the picture stays as it is
     ownStreamOf(session).scene?.flip().catch(console.error)
   })
   table.serve(core.phonePlan, async ({ height, portrait, fps }) => {

@@ -1,4 +1,4 @@
-/** One stay's way for pictures: what the person shows there goes out, what they watch comes in. */
+/** Sends and receives the pictures of one voice connection: the person's own cameras and screens, and those that they watch. */
 import type { StreamView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
@@ -30,20 +30,20 @@ import {
 import { streamListOf } from './stream_list'
 import { loudnessOf } from './volumes'
 
-/** More than a quarter of a second on most lines. */
+/** With more unsent bytes than this, new pictures are left out. On most lines that is over a quarter of a second. */
 const mostWaiting = 256 * 1024
-/** What is encoded already isn't thrown away: the next pictures need it. */
+/** A high limit, since encoded pictures can't be dropped: the next ones build on them. */
 const mostUnsent = 16 * 1024 ** 2
 const betweenAsksMs = 2000
-/** A node that was started anew is told again within this time. */
+/** After its restart a node is told of all streams again within this time. */
 const toldAgainMs = 8000
 const lost = 'The stream connection was lost.'
 
-/** Whether the person may show anything in a channel at this moment. */
+/** Whether this person may share a camera or screen in a channel now. */
 export const mayShareAt = (session: Session, { community, channel }: ChannelPlace) =>
   mayShareIn(community, channel.channelId, session.me, session.now(community.id))
 
-/** Somebody else's camera or screen. */
+/** Another person's camera or screen that is watched here. */
 class Watching extends Owner {
   readonly pictures: ReceivedPictures
   readonly voice: Voice | undefined
@@ -65,7 +65,7 @@ class Watching extends Owner {
 }
 
 export class Pictures extends Owner {
-  /** Own streams that the node has told everybody of. */
+  /** Own streams that the node has in its list. */
   readonly #known = new WeakSet<Filming>()
   readonly #watching = new Map<number, Watching>()
   /** How many watch each of the person's own streams. */
@@ -78,7 +78,7 @@ export class Pictures extends Owner {
     private readonly session: Session,
     private readonly connection: VoiceConnection,
     private readonly place: ChannelPlace,
-    /** What the person shows; some may have come along from another node. */
+    /** The person's own streams. After a move of the community they come along from the old node. */
     private readonly films: Map<Stream, Filming>,
   ) {
     super()
@@ -110,14 +110,14 @@ export class Pictures extends Owner {
       .filter(({ device }) => device !== deviceId)
   }
 
-  /** How many watch an own stream; nothing once it isn't shown any more. */
+  /** How many people watch an own stream; undefined if the node doesn't list it. */
   viewersOf(isCamera: boolean) {
     const { deviceId } = this.session.account.device
     const all = streamListOf(this.session).in(this.connection.scope)
     return all.find((one) => one.device === deviceId && one.isCamera === isCamera)?.viewers
   }
 
-  /** Shows the pictures of a track to all who want to watch. */
+  /** Starts a stream with the pictures of a track. */
   async share(isCamera: boolean, track: MediaStreamTrack, quality: Quality, hasVoice = false) {
     await this.tell(isCamera, hasVoice)
     if (this.ended) throw new CoreError('not in a voice channel')
@@ -128,7 +128,7 @@ export class Pictures extends Owner {
     this.films.set(stream, filming)
     filming.own(() => this.films.get(stream) === filming && this.films.delete(stream))
     this.#endAtNode(stream, filming)
-    // the node may have told everybody of it already
+    // the node's list may have the new stream already
     this.#follow()
     return filming
   }
@@ -144,12 +144,12 @@ export class Pictures extends Owner {
     }
   }
 
-  /** The node hears of its end, unless the talk there is over. */
+  /** Tells the node when an own stream ends, unless the whole connection has ended. */
   #endAtNode(stream: Stream, filming: Filming) {
     filming.own(() => {
       if (this.ended || this.films.has(stream)) return
       this.#watchers.delete(stream)
-      this.place.node.ask(endStream, { isCamera: stream === Stream.camera }).catch(() => {}) // it ends with the connection too
+      this.place.node.ask(endStream, { isCamera: stream === Stream.camera }).catch(() => {}) // ends with the connection too
     })
   }
 
@@ -162,7 +162,7 @@ export class Pictures extends Owner {
     this.connection.sealed(Stream.screenSound, (packet) => this.#link.send(packet)).pass(content)
   }
 
-  /** Puts what somebody shows into a texture. */
+  /** Draws another person's stream into a texture. */
   async watch(id: number, texture: number) {
     const stream = this.streams.find((one) => one.id === id)
     if (!stream) throw new CoreError('That stream has ended.')
@@ -175,7 +175,7 @@ export class Pictures extends Owner {
     try {
       await this.place.node.ask(watchStream, { id })
     } catch (error) {
-      // asked again with the next connection
+      // `#tellAgain` repeats this with the next connection
       if (!this.#link.isConnected) return
       this.#forget(id)
       throw error
@@ -185,10 +185,13 @@ export class Pictures extends Owner {
   unwatch(id: number) {
     if (!this.#watching.has(id)) return
     this.#forget(id)
-    this.place.node.ask(unwatchStream, { id }).catch(() => {}) // it ends with the connection too
+    this.place.node.ask(unwatchStream, { id }).catch(() => {}) // ends with the connection too
   }
 
-  /** Streams are as loud as the person wants them. A voice that comes with one isn't heard a second time beside it. */
+  /**
+   * Applies the volumes that the person has chosen. If a stream's sound contains its person's voice, that voice isn't played a
+   * second time.
+   */
   followVolumes() {
     const heardInStreams = new Set<string>()
     const { settings } = equipmentOf(this.session)
@@ -238,7 +241,7 @@ export class Pictures extends Owner {
   #show({ device, userId }: Participant, stream: number, content: Bytes) {
     const isCamera = stream === Stream.camera
     for (const { stream: shown, pictures, voice } of this.#watching.values()) {
-      // a node may say that it is somebody else's
+      // the node's list could name the wrong person: the sealed packet shows who has really sent it
       if (shown.device !== device || shown.userId !== userId || shown.isCamera !== isCamera) continue
       if (stream !== Stream.screenSound) pictures.take(content)
       else if (!this.connection.deafened) voice?.play(content)
@@ -249,7 +252,7 @@ export class Pictures extends Owner {
     const now = performance.now()
     if (now - (this.#askedAt.get(id) ?? 0) < betweenAsksMs) return
     this.#askedAt.set(id, now)
-    this.place.node.ask(watchStream, { id }).catch(() => {}) // the pictures that come next ask again
+    this.place.node.ask(watchStream, { id }).catch(() => {}) // the next pictures ask again
   }
 
   #follow() {
@@ -263,7 +266,7 @@ export class Pictures extends Owner {
     }
   }
 
-  /** What the node doesn't know any more has ended, unless the node has only been started anew. */
+  /** An own stream is missing from the node's list. It has ended, unless the node has just restarted and will be told again. */
   #followMissing(filming: Filming, isCamera: boolean) {
     const end = () => {
       const isMissing = this.films.get(streamOf(isCamera)) === filming && this.viewersOf(isCamera) === undefined
@@ -273,7 +276,7 @@ export class Pictures extends Owner {
     else end()
   }
 
-  /** A node that was started anew knows nothing of what is shown and watched. */
+  /** Tells the node again what is shared and watched here, since it may have restarted. */
   #tellAgain() {
     for (const [stream, { hasVoice }] of this.films) {
       this.tell(stream === Stream.camera, hasVoice).catch(() => {}) // the next connection tries again

@@ -1,4 +1,4 @@
-/** What a stream shows: a screen, a camera, or both in one picture, with the small one where the person puts it. */
+/** The picture of a stream: a screen, a camera, or both in one, with a small picture that the person can move. */
 import type { PipView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
@@ -25,7 +25,7 @@ const pictureOf = (media: MediaStream) => {
 
 export class Scene extends Owner implements ShownPicture {
   facing: Facing = 'front'
-  /** The pictures are others now. */
+  /** Called when `track` has been replaced. */
   onChange: () => void = () => {}
   readonly problem = ''
   readonly mode: Mode
@@ -34,7 +34,7 @@ export class Scene extends Owner implements ShownPicture {
   #smallHidden = false
   #isSwapped = false
   #endCamera = () => {}
-  /** The middle of the small picture, in parts of the whole. */
+  /** The centre of the small picture, as fractions of the whole. */
   #middle = { x: 1, y: 1 }
   #track!: MediaStreamTrack
 
@@ -46,7 +46,7 @@ export class Scene extends Owner implements ShownPicture {
     this.mode = isMode(source) ? source : 'screen'
   }
 
-  /** Nothing when the person closed the picker. */
+  /** Returns undefined if the person has closed the picker. */
   static async open(source: string, quality: Quality, withSound: boolean) {
     const scene = new Scene(source, quality)
     try {
@@ -65,7 +65,7 @@ export class Scene extends Owner implements ShownPicture {
   }
 
   sound: MediaStreamTrack | undefined
-  /** The lowest picture by itself. */
+  /** The background alone, without the camera above it. */
   ground: MediaStream | undefined
   /** The name of the camera beside a screen. */
   smallCamera = ''
@@ -109,7 +109,7 @@ export class Scene extends Owner implements ShownPicture {
     this.#arrange()
   }
 
-  /** Films with the other camera. */
+  /** Switches between the front and the back camera. */
   async flip() {
     if (this.mode === 'cameras') return this.swap()
     const endBefore = this.#endCamera
@@ -123,7 +123,7 @@ export class Scene extends Owner implements ShownPicture {
       this.#track = track
       this.onChange()
     }
-    // a stream whose picture ends has ended
+    // only now, since a stream ends with its picture
     endBefore()
   }
 
@@ -146,7 +146,7 @@ export class Scene extends Owner implements ShownPicture {
     this.own(() => composer.dispose())
     this.#composer = composer
     composer.film('ground', pictureOf(first))
-    // "Stop sharing" in the browser's bar ends it all
+    // "Stop sharing" in the browser's bar ends the whole stream
     pictureOf(first).addEventListener('ended', () => composer.dispose())
     const camera = pictureOf(await this.#film('front'))
     composer.film('camera', camera)

@@ -1,22 +1,25 @@
-/** What somebody's stream shows, whoever arranges it: the sheet's scenes, or the studio. */
+/** What the person's own stream shows: a `Scene` of the share sheet, or the studio's `Stage`. */
 export interface ShownPicture {
-  /** As the application names it. */
+  /** The source, as the application names it. */
   readonly source: string
   readonly track: MediaStreamTrack
-  /** What is played there, where the browser knows it. */
+  /** The sound that was captured with the picture, if the browser provides it. */
   readonly sound: MediaStreamTrack | undefined
-  /** What those who share are to know of it; empty when all is well. */
+  /** A notice for the person who shares; empty if all is well. */
   readonly problem: string
-  /** The pictures come by another track now. */
+  /** Called when `track` has been replaced. */
   onChange: () => void
-  /** The stream shows it no longer. */
+  /** The stream no longer shows this picture. */
   release(): void
 }
 
-/** The studio, while it has a picture: a stream shows what is arranged there. */
+/** The studio: while it is open, the stream shows what is arranged there. */
 export interface Arranger {
-  /** Has the person choose something else; false when they closed the picker. */
+  /** Lets the person choose another source. Returns false if they have closed the picker. */
   choose(source: string): Promise<boolean>
-  /** The picture, with a source that is chosen first if there is none; nothing when the person closed the picker. */
+  /**
+   * Returns the studio's picture. If there is none yet, the person chooses a source first; undefined if they have closed the
+   * picker.
+   */
   show(source: string): Promise<ShownPicture | undefined>
 }

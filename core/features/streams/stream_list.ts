@@ -1,4 +1,4 @@
-/** Who shows a camera or screen in which call, as the nodes tell it. */
+/** The cameras and screens in all calls, as the nodes list them. */
 import { part } from '../../../src/platform/part'
 import { parseScope } from '../../model/kind'
 import type { Session } from '../../page/session'
@@ -27,7 +27,7 @@ class StreamList {
     return this.#streams.get(scope) ?? []
   }
 
-  /** Called with the scope of a channel in which something has begun, ended or found another watcher. */
+  /** Calls `act` when a channel's streams or their numbers of viewers change. Returns a function that ends this. */
   follow(act: Follower) {
     this.#followers.add(act)
     return () => {
@@ -35,7 +35,7 @@ class StreamList {
     }
   }
 
-  /** What the marks beside somebody's name tell. */
+  /** Which marks a person has beside their name: for a shared screen, and for a camera. */
   marksOf(scope: string, device: string) {
     const own = this.in(scope).filter((stream) => stream.device === device)
     return { live: own.some(({ isCamera }) => !isCamera), camera: own.some(({ isCamera }) => isCamera) }

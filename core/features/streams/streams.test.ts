@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-/** People in a voice channel who show and watch, and somebody who sees what the others are told. */
+/** People in a voice channel who share and watch, and Ada, whose page shows what the others are told. */
 const gather = async (count: number) => {
   const [ada] = await Person.gather(node, 'Ada')
   const { communityId } = await Room.create(ada)
@@ -59,7 +59,7 @@ test('everybody in the call sees who shows what, and how many watch', async () =
   await expect.poll(streams).toMatchObject([{ viewers: 0 }, { viewers: 0 }])
   await ben.end(true)
   await expect.poll(marks).toMatchObject([{ live: true, camera: false }])
-  // whoever hangs up shows nothing any more
+  // leaving the call ends all streams
   await ben.leave()
   await expect.poll(streams).toEqual([])
   await expect(eve.watch(id)).rejects.toThrow('That stream has ended.')

@@ -1,4 +1,4 @@
-/** How loud somebody's streams are heard on this device, which has nothing to do with their voice. */
+/** Stores how loud each person's streams are on this device. Their voice in the call has a volume of its own. */
 import { bool, f64, list, text } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'

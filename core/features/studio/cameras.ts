@@ -1,4 +1,4 @@
-/** The cameras of this device and the pictures that they make. */
+/** Lists this device's cameras, and the picture sizes that they offer. */
 import type { CameraView } from '../../../src/core_bridge/core'
 import { namedCameras } from '../../page/media/capture'
 import type { Size } from '../../page/media/framing'

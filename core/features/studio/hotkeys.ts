@@ -1,4 +1,4 @@
-/** Keys that work the studio while the person is in a call, also with a game in front. */
+/** The studio's hotkeys. They work while the person is in a call, also when another program, such as a game, is in front. */
 import type { HotkeyView } from '../../../src/core_bridge/core'
 import type { Session } from '../../page/session'
 import type { StoredSetting } from '../../page/stored_setting'
@@ -19,14 +19,14 @@ export class Hotkeys {
     void kept.loaded.then(() => this.#listen())
   }
 
-  /** One for each setup too, by its place in the list. */
+  /** All hotkeys. Each setup has one too, by its position in the list. */
   get view(): readonly HotkeyView[] {
     const { setups, hotkeys } = this.kept.present
     const actions = [...always, ...setups.map((_, index) => `setup${index + 1}`)]
     return actions.map((action) => hotkeys.find((one) => one.action === action) ?? { ...unbound, action })
   }
 
-  /** A key does one thing: whatever it did before has none now. */
+  /** Binds a key to an action. If another action had this key, it has none any more. */
   async bind(bound: HotkeyView) {
     const { settings } = equipmentOf(this.session)
     await Promise.all([this.kept.loaded, settings.loaded])

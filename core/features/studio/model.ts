@@ -1,4 +1,4 @@
-/** What the studio keeps on this device: how the picture is arranged, saved arrangements, and keys. */
+/** What the studio stores on this device: the arrangement of its picture, saved arrangements (setups), and hotkeys. */
 import { FramingView, HotkeyView, PlaceView } from '../../../src/core_bridge/core'
 import { list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
@@ -21,9 +21,9 @@ const placeAtFirst: PlaceView = {
 const framingAtFirst: FramingView = { ...filling, fit: 'fit' }
 
 const arrangement = {
-  /** Empty: none. */
+  /** Empty if there is no camera. */
   cameraId: field(1, text),
-  /** As the person chose them; 0: as the camera likes. */
+  /** The chosen size; 0 if the camera decides. */
   cameraWidth: field(2, u32),
   cameraHeight: field(3, u32),
   place: field(4, named(PlaceView), placeAtFirst),
@@ -36,7 +36,7 @@ export const Setup = growing({
   ...arrangement,
   id: field(10, text),
   name: field(11, text),
-  /** What it showed, such as "screen:1"; empty: nothing. */
+  /** The source that it showed, such as "screen:1"; empty if there was none. */
   source: field(12, text),
 })
 export type Setup = Value<typeof Setup>
@@ -44,7 +44,7 @@ export type Setup = Value<typeof Setup>
 export const StudioKept = growing({
   arrangement: field(1, Arrangement),
   setups: field(2, list(Setup)),
-  /** The setup in use; empty: none. */
+  /** Id of the setup in use; empty if there is none. */
   setupId: field(3, text),
   hotkeys: field(4, list(named(HotkeyView))),
 })

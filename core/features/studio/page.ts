@@ -1,11 +1,11 @@
-/** The studio's picture, what can be shown in it, and its setups. */
+/** Serves the studio: its picture, sources, setups and hotkeys. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
 import { studioCameras } from './cameras'
 import { studioOf } from './studio'
 
-/** Which screen or window it is the person chooses in the browser's picker. */
+/** Stands for any screen or window: the person chooses the real one in the browser's picker. */
 const any = (kind: core.StreamSourceView['kind']): core.StreamSourceView => ({
   sourceId: `${kind}:1`,
   kind,
@@ -39,7 +39,7 @@ const serveSources = (table: OperationTable<Session>) => {
 }
 
 const serveSetups = (table: OperationTable<Session>) => {
-  // it asks for the screen or window anew
+  // a setup can't open its screen or window again by itself: the person has to choose it
   table.serve(core.streamRestoreLimited, () => true)
   table.serve(core.studioApplySetup, ({ setupId }, session) => studioOf(session).applySetup(setupId))
   table.serve(core.studioSaveSetup, ({ name }, session) => studioOf(session).saveSetup(name))

@@ -27,7 +27,7 @@ test('a camera that is dropped near a corner lies in it, and stays there however
   const inCorner = place({ corner: 'top-right' })
   expect(inCorner).toMatchObject(at(0.88, 0.12))
   expect(place({ size: 0.4, corner: '' }, true, inCorner)).toMatchObject({ corner: 'top-right', ...at(0.78, 0.22) })
-  // a round one is as high as wide on a picture that isn't
+  // a round camera is as high as it is wide, though the picture isn't
   expect(place({ shape: 'circle', corner: 'top-left' }).y).toBeCloseTo(0.02 + (0.2 * 16) / 9 / 2)
 })
 

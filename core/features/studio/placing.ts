@@ -1,17 +1,17 @@
-/** Where the camera lies in the picture and what is seen of a source, within what both may be. */
+/** Computes where the camera is in the studio's picture, and which part of a source is shown. Corrects impossible values. */
 import type { FramingView, PlaceView } from '../../../src/core_bridge/core'
 import type { Area } from '../../page/media/framing'
 
 const pictureAspect = 16 / 9
-/** Between the camera and the picture's edges, in parts of its width or height. */
+/** Distance between the camera and the picture's edges, as a fraction of the picture's width or height. */
 const margin = 0.02
 const snapsWithin = 0.04
 const leastCrop = 0.2
 
-/** Also what is no number at all becomes one. */
+/** `NaN` counts as 0. */
 const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0))
 
-/** A camera's place in the picture: round ones are as high as wide. */
+/** The camera's area in the picture. Round cameras are as high as they are wide. */
 export const roomOf = ({ x, y, size, shape }: PlaceView, cameraAspect: number): Area => {
   const h = Math.min(1, (size * pictureAspect) / (shape === 'circle' ? 1 : cameraAspect))
   return { x: within(x - size / 2, 0, 1 - size), y: within(y - h / 2, 0, 1 - h), w: size, h }
@@ -29,7 +29,9 @@ const cornerNear = ({ x, y, w, h }: Area): PlaceView['corner'] => {
   return side && end ? `${end}-${side}` : ''
 }
 
-/** What holds of a wish. A camera stays in its corner until somebody moves it, however large it becomes. */
+/**
+ * Corrects the place that the person wants for the camera. In a corner it stays there when its size changes, until it is moved.
+ */
 export const placed = (wish: PlaceView, before: PlaceView, cameraAspect: number, snaps: boolean): PlaceView => {
   const size = within(wish.size, 0.1, 0.5)
   const place = { ...wish, size, x: within(wish.x, 0, 1), y: within(wish.y, 0, 1) }

@@ -1,4 +1,4 @@
-/** Saved arrangements of the studio's picture. */
+/** Setups: saved arrangements of the studio's picture. */
 import type { SetupView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { randomId } from '../../model/ids'
@@ -27,7 +27,7 @@ export class Setups {
     return setup
   }
 
-  /** The arrangement as it is now. */
+  /** Saves the present arrangement as a new setup. */
   async save(name: string, source: string) {
     await this.kept.loaded
     const { setups, arrangement } = this.kept.present
@@ -38,14 +38,14 @@ export class Setups {
     return id
   }
 
-  /** Puts what is arranged now in its place. */
+  /** Replaces a setup by the present arrangement. */
   async update(id: string, source: string) {
     const { name } = await this.get(id)
     await this.#replace({ ...this.kept.present.arrangement, id, name, source })
     await this.kept.change({ setupId: id })
   }
 
-  /** False when another one has that name. */
+  /** Returns false if another setup has that name. */
   async rename(id: string, name: string) {
     const setup = await this.get(id)
     if (this.kept.present.setups.some((other) => other.name === name && other !== setup)) return false

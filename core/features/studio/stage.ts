@@ -1,4 +1,4 @@
-/** The studio's picture: a screen or window as it is framed, with a camera in it. */
+/** The studio's picture: a screen or window, framed as the person wants it, with a camera in it. */
 import type { PlaceView } from '../../../src/core_bridge/core'
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
@@ -10,18 +10,18 @@ import type { ShownPicture } from '../streams/shown_picture'
 import type { Arrangement } from './model'
 import { roomOf } from './placing'
 
-/** What most cameras make. */
+/** The picture size of most cameras. */
 export const usualCameraSize: Size = { width: 1280, height: 720 }
 const cameraStopped = 'The camera stopped. Choose it again or another one.'
 
 interface Source {
   readonly id: string
   readonly media: MediaStream
-  /** Of its layer; another source has another one, and fades in. */
+  /** The name of its layer. Each source gets a new one, so that it fades in. */
   readonly name: string
 }
 
-/** As the person wants it; without an id there is none in the picture. */
+/** The wanted camera and its size. Without an id there is no camera in the picture. */
 interface CameraWish extends Size {
   readonly id: string
 }
@@ -39,7 +39,7 @@ const endAll = (media: MediaStream | undefined) => {
   for (const track of media?.getTracks() ?? []) track.stop()
 }
 
-/** The names that the application knows sources by: of a screen or window it is what the person chose in the picker. */
+/** The application's name for a source. For a captured one it depends on whether the person has picked a screen or a window. */
 const nameOf = (source: string, track: MediaStreamTrack) => {
   const { displaySurface } = track.getSettings()
   if (!displaySurface) return source
@@ -48,25 +48,25 @@ const nameOf = (source: string, track: MediaStreamTrack) => {
 
 export class Stage extends Owner implements ShownPicture {
   onChange = () => {}
-  /** Its pictures come by another track now. */
+  /** Called when `track` has been replaced after a failure. */
   onRenewed = () => {}
-  /** The person ended it in the browser's own bar. */
+  /** Called when the person has clicked "Stop sharing" in the browser's bar. */
   onStopped = () => {}
-  /** Empty when all is well with the camera. */
+  /** Empty if all is well with the camera. */
   cameraProblem = ''
   #composer: Composer
   #isRenewed = false
   #source: Source | undefined
-  /** What was captured is gone; its last picture stays. */
+  /** The captured window was closed. Its last picture stays. */
   #isSourceLost = false
   #sources = 0
   #choosing: Promise<boolean> | undefined
   #camera: MediaStreamTrack | undefined
-  /** By what was wished: one that is hidden keeps its shape. */
+  /** The real picture sizes, by camera wish: a hidden camera keeps its shape. */
   readonly #cameraSizes = new Map<string, Size>()
-  /** With the camera, if there is one. */
+  /** Resolves when the camera is open, if there is one. */
   readonly ready: Promise<void>
-  /** The last one counts, however long a camera takes to open. */
+  /** The latest wish. A camera takes time to open, and is closed again if this has changed meanwhile. */
   #wish = noCamera
 
   constructor(
@@ -97,7 +97,7 @@ export class Stage extends Owner implements ShownPicture {
     return this.#isSourceLost ? 'The shared window was closed. Choose another source.' : ''
   }
 
-  /** By which what is captured now is known again: the browser names a screen or window alike each time it is picked. */
+  /** Identifies what is captured now. The browser gives a screen or window the same label each time it is picked. */
   get captured() {
     const [track] = (!this.#isSourceLost && this.#source?.media.getVideoTracks()) || []
     return track && (track.label || track.id)
@@ -107,7 +107,7 @@ export class Stage extends Owner implements ShownPicture {
     return this.#source?.media.getAudioTracks()[0]
   }
 
-  /** What the chosen camera makes, once it has been seen. */
+  /** The real picture size of the chosen camera; undefined until it has been open. */
   get cameraSize() {
     const { cameraId: id, cameraWidth: width, cameraHeight: height } = this.arrangement
     return this.#cameraSizes.get(nameOfWish({ id, width, height }))
@@ -117,7 +117,7 @@ export class Stage extends Owner implements ShownPicture {
     return (this.#composer.ground?.width ?? 0) > 0
   }
 
-  /** What is seen of the source and where; nothing without one. */
+  /** Which part of the source is shown, and where; undefined without a source. */
   get framing() {
     const { ground } = this.#composer
     if (!ground || !this.#source || ground.width === 0) return undefined
@@ -125,7 +125,10 @@ export class Stage extends Owner implements ShownPicture {
     return { crop, place, width: ground.width }
   }
 
-  /** Has the person choose a source; false when they closed the picker, of which there is one at a time. */
+  /**
+   * Lets the person choose a source. Returns false if they have closed the picker. While a picker is open, further calls wait
+   * for it.
+   */
   choose(source: string) {
     this.#choosing ??= this.#choose(source).finally(() => {
       this.#choosing = undefined
@@ -151,7 +154,7 @@ export class Stage extends Owner implements ShownPicture {
     this.#isSourceLost = false
     track.addEventListener('ended', () => {
       if (this.#source !== source) return
-      // the window of a program ends by itself, a screen never does
+      // a window ends when it is closed, a screen only when the person stops sharing it
       if (id.startsWith('window')) this.#isSourceLost = true
       else this.#stop()
     })
@@ -182,7 +185,7 @@ export class Stage extends Owner implements ShownPicture {
     this.left()
   }
 
-  /** What the person shares no longer isn't seen any more, not even by themselves. */
+  /** The person has stopped sharing: removes the source, from their own preview too. */
   #stop() {
     this.#source = undefined
     this.#arrange()
@@ -200,7 +203,7 @@ export class Stage extends Owner implements ShownPicture {
     return composer
   }
 
-  /** Once; a picture that can't be composed at all isn't tried for ever. */
+  /** Replaces the composer after a failure. Only once, since one that fails again won't work at all. */
   #renew() {
     if (this.#isRenewed || this.ended) return
     this.#isRenewed = true
@@ -228,12 +231,12 @@ export class Stage extends Owner implements ShownPicture {
     return { ...layer('camera', roomOf(place, width / height)), isMirrored: place.mirror, rounding, border }
   }
 
-  /** A camera that has failed is opened again with the next arrangement, and not before somebody asks for it. */
+  /** Has the next arrangement open a camera that has failed once more. */
   retryCamera() {
     if (this.cameraProblem) this.#wish = noCamera
   }
 
-  /** Films while the camera is in the picture, and no longer. */
+  /** Opens and closes the camera, so that it is on only while it is in the picture. */
   async #followCamera() {
     const { cameraId, cameraWidth: width, cameraHeight: height, place } = this.arrangement
     const wish = { id: place.visible ? cameraId : '', width, height }
@@ -259,7 +262,10 @@ export class Stage extends Owner implements ShownPicture {
     this.#arrange()
   }
 
-  /** One that was missing may have come; one that has stopped comes back when the person chooses it again. */
+  /**
+   * The computer's devices have changed: a camera that was missing may be there now. One that has stopped stays closed until
+   * the person chooses it again.
+   */
   #findCamera() {
     if (this.cameraProblem === cameraStopped) return undefined
     this.retryCamera()

@@ -1,4 +1,4 @@
-/** The studio: one picture that its owner sees before anybody else does, and that their stream shows. */
+/** The studio: arranges a picture that the person can see before their stream shows it. */
 
 import type { FramingView, PlaceView, StudioStatusView, StudioView } from '../../../src/core_bridge/core'
 import { emptyOf } from '../../../src/core_bridge/wire'
@@ -23,9 +23,9 @@ class Studio implements Arranger {
   readonly hotkeys: Hotkeys
   #stage: Stage | undefined
   #goingLive: Promise<void> | undefined
-  /** The textures in which the picture is seen, while the studio is open. */
+  /** The textures that show a preview, while the studio is open. */
   readonly #previews = new Set<number>()
-  /** What was captured when a setup was last in use: as long as it is, nobody is asked for it. */
+  /** What was captured when each setup was last used. If that is still captured, the person needn't choose it again. */
   readonly #captured = new Map<string, string | undefined>()
 
   constructor(private readonly session: Session) {
@@ -33,7 +33,7 @@ class Studio implements Arranger {
     this.setups = new Setups(this.#kept)
     this.hotkeys = new Hotkeys(session, this.#kept, (action) => {
       this.#act(action)
-        .catch(console.error) // the person looks at something else
+        .catch(console.error) // hotkeys work while another program is in front, so a notice would be missed
         .finally(() => session.events.emit('studio'))
     })
     session.own(() => this.#stage?.dispose())
@@ -111,11 +111,11 @@ class Studio implements Arranger {
     return this.#stage?.thumbnail(source)
   }
 
-  /** Without a size the camera decides; without an id there is none. */
+  /** With a size of 0 the camera decides; with an empty id there is no camera. */
   async setCamera(cameraId: string, cameraWidth: number, cameraHeight: number) {
     this.#stage?.retryCamera()
     await this.#arrange({ cameraId, cameraWidth, cameraHeight })
-    // another one may be higher, and lies in the same corner
+    // another camera may have another shape, and needs another place to stay in its corner
     await this.setPlace(this.#kept.present.arrangement.place, false)
   }
 
@@ -144,10 +144,10 @@ class Studio implements Arranger {
     this.#captured.set(id, this.#stage?.captured)
   }
 
-  /** Nobody but the person can open a screen or window again: they are asked, unless it is still there. */
+  /** Applies a setup. The person has to choose its screen or window again, unless it is still captured. */
   async applySetup(id: string) {
     const { source, cameraId, cameraWidth, cameraHeight, place, framing } = await this.setups.get(id)
-    // a stream that was begun without the studio goes on with it
+    // a stream that began without the studio is taken over by it
     if (ownStreamOf(this.session).scene) await this.#open()
     const stage = this.#stage
     if (stage && source && (!stage.captured || stage.captured !== this.#captured.get(id))) {
@@ -166,7 +166,7 @@ class Studio implements Arranger {
     const { place } = arrangement
     if (action === 'live') {
       if (stream.shown) return stream.stop()
-      // whoever presses the key again meanwhile still has to choose what to share
+      // pressed again while the picker is open: wait for the same one
       this.#goingLive ??= this.#goLive().finally(() => {
         this.#goingLive = undefined
       })
@@ -178,7 +178,7 @@ class Studio implements Arranger {
       return this.#arrange({ place: { ...place, visible: !place.visible } })
     }
     if (action === 'mic') {
-      // a stream has no microphone of its own: whoever watches hears the call too
+      // viewers hear the microphone through the call, so this mutes the call
       const voice = voiceOf(this.session)
       voice.muted = !voice.muted
       return
@@ -220,13 +220,16 @@ class Studio implements Arranger {
     return stage
   }
 
-  /** Whoever streams without their camera isn't seen because they open the studio. */
+  /**
+   * Takes the camera's settings over from a running stream: opening the studio mustn't show somebody who streams without a
+   * camera.
+   */
   async #arrangeCameraOf({ smallCamera: cameraId, isSmallHidden }: Scene) {
     await this.#arrange({ cameraId, cameraWidth: 0, cameraHeight: 0 })
     if (cameraId) await this.setPlace({ ...this.#kept.present.arrangement.place, visible: !isSmallHidden }, false)
   }
 
-  /** Goes on with what a stream shows already. */
+  /** Puts the source of a running stream on the stage, and has the stream show the stage. */
   #takeOver(stage: Stage, scene: Scene) {
     if (scene.ground) stage.show(`${scene.mode}:1`, scene.ground.clone())
     return ownStreamOf(this.session).show(stage)

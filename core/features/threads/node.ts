@@ -1,11 +1,11 @@
-/** Remembers in which threads something waits for a person who has read the channel. */
+/** Stores marks of threads in which mentions or replies are unread, though the person has read the channel. */
 import { message, threadMark } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import { whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 
-/** Of one person: beyond these the oldest are taken as seen. */
+/** Limit for one account. Beyond this the oldest marks go, and their threads count as read. */
 const mostMarks = 1000
 
 export const serveThreads = (node: HomeNode) => {

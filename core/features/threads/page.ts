@@ -1,6 +1,7 @@
 /**
- * What is read in threads. Whoever reads a channel has read its threads too, but for what calls them there: that waits until
- * they have looked into the thread. Until then the thread has a mark, which says how far they have seen it.
+ * Serves read marks of channels and threads. Reading a channel also reads its threads, except for mentions of the person and
+ * replies to them: these stay unread until the person opens the thread. Until then the thread has a mark, which says how far it
+ * was read.
  */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -12,16 +13,16 @@ import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { callsMe, unreadIn } from '../../page/unread'
 
-/** Answers whether that is news. */
+/** Sets a thread's mark, or removes it if `upTo` is 0. Returns whether that changed anything. */
 const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
   const id = `${channelScope(community.id, channelId)}/${threadId}`
   if ((node.copy.accountRows.get(threadMark, id)?.upTo ?? 0) === upTo) return false
-  // without room on the disk it waits there again at the next start, at worst
+  // if this can't be stored, the thread is at worst unread again after the next start
   node.decide(threadMark, id, upTo === 0 ? undefined : { upTo }).catch(() => {})
   return true
 }
 
-/** What calls the person in the threads of a channel and hasn't been seen, oldest first. */
+/** Unread mentions of the person, and replies to them, in the threads of a channel, oldest first. */
 const callsIn = (session: Session, node: NodeClient, channel: ChannelCopy): readonly Said[] =>
   unreadIn(session, node, channel)
     .filter((said) => said.threadId !== '' && callsMe(session, channel, said))
@@ -44,7 +45,7 @@ export const serveThreads = (table: OperationTable<Session>) => {
     const { node, channel } = session.channel(communityId, channelId)
     const newest = channel.thread(threadId).at(-1)?.born ?? 0
     const isNews = mark(node, channel, threadId, newest > node.copy.readUpTo(channel) ? newest : 0)
-    // whoever counts what waits there counts anew
+    // the application then updates its unread counts
     if (isNews) session.events.emit(communityId)
   })
 }

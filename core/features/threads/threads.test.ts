@@ -20,7 +20,7 @@ test('an answer in a thread calls whoever began it, until they have looked into 
   await ben.ask(core.sync)
   expect(await ben.ask(core.newMessages)).toMatchObject([{ text: 'I do', mentionsMe: true, threadId: question }])
 
-  // reading the channel isn't reading the thread, also for the next start
+  // reading the channel doesn't read the thread, also after a restart
   await ben.ask(core.markRead, room)
   const waiting = { unreadCount: 1, mentionCount: 1, callingThread: question }
   expect(await room.channel(ben)).toMatchObject(waiting)
@@ -31,7 +31,7 @@ test('an answer in a thread calls whoever began it, until they have looked into 
   await ben.open()
   await expect.poll(() => room.channel(ben)).toMatchObject(waiting)
 
-  // a forum shows it too, and goes by events
+  // forums show the count too, and update it after events
   ben.events.splice(0)
   await ben.ask(core.markThreadRead, { ...room, threadId: question })
   await expect.poll(() => ben.events).toContain(room.communityId)

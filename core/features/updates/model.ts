@@ -1,9 +1,12 @@
-/** Newer versions of the application, as a home node tells of them. */
+/** How pages learn from their home node that there is a newer version of the application. */
 import { text } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
 import { nodeOperation } from '../../protocol/node_operation'
 
-/** The version that the node runs, what is new in it, and where people get it; empty where nobody has said. */
+/**
+ * The node's version, what is new in it, and where people get it. The last two are empty if the node's operator hasn't set
+ * them.
+ */
 export const findRelease = nodeOperation(
   1901,
   'findRelease',

@@ -1,4 +1,4 @@
-/** Whoever runs the node says where its people get the version that it runs. */
+/** Tells pages which version the node runs, and where people get it if the operator has set that. */
 import { version } from '../../../package.json'
 import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'

@@ -1,4 +1,4 @@
-/** Whether there is a newer version than this one: the person's home node runs it, and says where it is. */
+/** Finds out whether the home node runs a newer version than this application, and where people get it. */
 import type { UpdateView } from '../../../src/core_bridge/core'
 import type { Session } from '../../page/session'
 import { findRelease, isNewer } from './model'

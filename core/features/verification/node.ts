@@ -1,4 +1,4 @@
-/** Keeps the marks of whom somebody has verified, for all their devices. */
+/** Stores an account's marks of verified people, for all its devices. */
 import { isId } from '../../model/ids'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'

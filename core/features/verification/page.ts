@@ -1,6 +1,6 @@
 /**
- * Comparing safety codes: both people see the same digits, made from the keys of both accounts. A new device changes nothing,
- * since the account's key signs the list of devices.
+ * Serves the comparison of safety codes. Both people see the same digits, which are made from the keys of both accounts. A new
+ * device doesn't change them, since the account's key signs the list of devices.
  */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -17,7 +17,7 @@ interface Known {
   readonly accountKey: Uint8Array
 }
 
-/** The same on both sides, in groups of five digits. */
+/** The safety code, the same for both people, in groups of five digits. */
 const safetyCodeOf = async (...people: readonly [Known, Known]) => {
   const keys = people.toSorted((a, b) => (a.id < b.id ? -1 : 1)).map(({ accountKey }) => accountKey)
   const hash = await digest(joined(new TextEncoder().encode('velwyn safety code\n'), ...keys))

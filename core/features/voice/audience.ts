@@ -1,17 +1,17 @@
-/** Who gets what from whom in a voice channel. Nothing else decides it: the relay passes on what is named here, and only that. */
+/** Decides who receives which streams in a voice channel. The relay passes on what is listed here, and nothing else. */
 import type { Community } from '../../model/community'
 import { Stream } from '../../protocol/media'
 import type { Flow } from '../../relay/told'
 import { mayShareIn } from '../streams/model'
 import { mayBeHeardIn, silenced } from './model'
 
-/** Somebody in a voice channel, as far as it matters to the others. */
+/** A person in a voice channel, with all that the decision depends on. */
 export interface Present {
   readonly userId: string
   readonly seat: number
   readonly muted: boolean
   readonly deafened: boolean
-  /** Who watches what they show, by its stream. */
+  /** Who watches the person's camera and screen, by stream. */
   readonly watchers: ReadonlyMap<Stream, ReadonlySet<Present>>
 }
 
@@ -35,7 +35,7 @@ export const flowsAmong = (
     if (!mayShareIn(community, channelId, one.userId, now)) return flows
     for (const [stream, watchers] of one.watchers) {
       flows.push(flow(stream, [...watchers]))
-      // the node can't tell a voice in it from other sound
+      // a screen's sound may contain the person's voice: it is passed on only if that may be heard
       if (stream === Stream.screen && isHeard) flows.push(flow(Stream.screenSound, [...watchers].filter(hears)))
     }
     return flows

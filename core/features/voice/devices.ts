@@ -1,4 +1,4 @@
-/** Microphones and speakers by their names: their ids are others at each start. */
+/** Lists microphones and speakers. They are identified by their names, since the browser gives them new ids at each start. */
 import type { VoiceDevicesView } from '../../../src/core_bridge/core'
 
 const isSystems = ({ deviceId }: MediaDeviceInfo) => deviceId === 'default' || deviceId === 'communications'

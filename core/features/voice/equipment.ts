@@ -1,4 +1,4 @@
-/** The person's microphone and speakers: opened when something first needs them, and used as their settings say. */
+/** The speakers, voice settings and short sounds of a session. The speakers are opened when something first needs them. */
 import type { VoiceSettingsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { Speakers } from '../../page/media/speakers'
@@ -16,7 +16,7 @@ class Equipment {
     session.own(() => this.#speakers?.close())
   }
 
-  /** None where there is no sound at all. */
+  /** Undefined if sound isn't available. */
   get speakers() {
     if (typeof AudioContext === 'undefined') return undefined
     if (!this.#speakers) {

@@ -23,7 +23,7 @@ const gather = async () => {
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const place = { communityId, channelId: await ada.ask(core.createVoiceChannel, lounge) }
   const joinAddress = await ada.ask(core.createInvite, { communityId, validDays: 7 })
-  /** Somebody who talks without a pause. */
+  /** A person who talks all the time. */
   const come = async () => {
     const stranger = await Stranger.to(node.address)
     await stranger.join(joinAddress)

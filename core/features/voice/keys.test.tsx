@@ -76,7 +76,7 @@ test('a modifier does its own work only when no other key follows', async () => 
   document.body.append(field)
   field.focus()
   await userEvent.keyboard('{Alt>}')
-  // whoever clicks while they talk talks on
+  // a click doesn't interrupt push-to-talk
   await userEvent.click(document.body)
   expect(voice.pressed).toBe(true)
   await userEvent.keyboard('a')

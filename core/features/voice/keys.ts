@@ -7,17 +7,17 @@ import { part } from '../../../src/platform/part'
 import { isForText } from '../../../src/platform/text_fields'
 import type { Session } from '../../page/session'
 
-/** Nobody waits for a key forever. */
+/** Without a key, choosing one ends after this time. */
 const captureMs = 30_000
 const mainButton = 0
 
 const modifiers: Readonly<Record<string, string>> = { Control: 'Ctrl', Meta: 'Super' }
 
-/** In the words that the application translates: "Left Ctrl", "Numpad 5", "Caps Lock". */
+/** The key's name, in words that the application can translate: "Left Ctrl", "Numpad 5", "Caps Lock". */
 const nameOf = ({ code, key }: KeyboardEvent) => {
   const [, modifier = '', side] = /^(Shift|Control|Alt|Meta)(Left|Right)$/.exec(code) ?? []
   if (side) return `${side} ${modifiers[modifier] ?? modifier}`
-  // a letter as it is on this keyboard
+  // letters as they are on this keyboard
   const isLetter = key.trim().length === 1 && !code.startsWith('Numpad')
   return isLetter ? key.toUpperCase() : code.replace(/([a-z])([A-Z0-9])/g, '$1 $2')
 }
@@ -31,7 +31,10 @@ const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({
   label: button === 1 ? 'Middle mouse button' : `Mouse button ${button + 1}`,
 })
 
-/** A combination names its keys, the last one last; which of the others was held down first makes no difference. */
+/**
+ * Names a combination of keys. The last key comes last; the others are sorted, since it makes no difference which was pressed
+ * first.
+ */
 const together = (held: Iterable<VoiceKeyView>, last?: VoiceKeyView): VoiceKeyView => {
   const keys = [...held].sort((one, other) => (one.key < other.key ? -1 : 1))
   if (last) keys.push(last)
@@ -42,12 +45,12 @@ const keysOf = (bound: string) => bound.split('+')
 
 const isModifier = (key: string) => /^(Shift|Control|Alt|Meta)(Left|Right)$/.test(key)
 
-/** Other keys may follow, and mean something else with them. */
+/** Whether these are modifiers alone: another key may follow, and make a shortcut of them. */
 const mayGoOn = (bound: string) => keysOf(bound).every(isModifier)
 
 /**
- * The next key, combination or button that the person presses; nothing when they press Escape, click or close a window
- * instead.
+ * Resolves with the next key, combination or mouse button that the person presses; with undefined if they press Escape, click
+ * or close a window instead.
  */
 export const captureKey = () =>
   new Promise<VoiceKeyView | undefined>((resolve) => {
@@ -70,8 +73,8 @@ export const captureKey = () =>
       else if (isModifier(event.code)) held.set(event.code, ofKey(event))
       else end(together(held.values(), ofKey(event)))
     }
-    // a modifier is meant by itself only when nothing else was pressed with it. It goes on to others: whoever still talks by
-    // a key that they hold is silent when they let it go
+    // A modifier counts by itself if it is released before another key is pressed. Other listeners get this event too: if the
+    // person holds their push-to-talk key, its release has to end the talking.
     const letGo = (event: KeyboardEvent) => {
       event.preventDefault()
       if (held.has(event.code)) end(together(held.values()))
@@ -98,7 +101,7 @@ const ownUses = ['pttKey', 'muteKey', 'deafenKey'] as const
 export const demandOneUse = (
   settings: VoiceSettingsView,
   before: VoiceSettingsView,
-  /** Those of other features. */
+  /** Keys of other features. */
   taken: readonly string[],
 ) => {
   const chosen = ownUses.find((use) => settings[use] !== '' && settings[use] !== before[use])
@@ -118,10 +121,10 @@ export const demandNoVoiceKey = (settings: VoiceSettingsView, key: string) => {
 }
 
 interface Hearer {
-  /** Answers whether that did something: then the key does nothing else. */
+  /** Returns whether the key did something here. Then nothing else gets it. */
   press(key: string, isForText: boolean): boolean
   letGo(key: string): void
-  /** Nobody hears in these windows what is let go in another one. */
+  /** A window has lost the focus, and won't be told when keys are released. */
   leave(): void
 }
 
@@ -135,7 +138,7 @@ const hearInFront = ({ press, letGo, leave }: Hearer) => {
     event.stopPropagation()
   }
   const unfollow = inEachWindow((target) => {
-    // before whatever has the focus, and after somebody who chooses a key
+    // on the document: before the focused element, but after `captureKey`, which listens on the window
     const page = target.document
     const pressKey = (event: KeyboardEvent) => {
       const { code, repeat } = event
@@ -157,7 +160,7 @@ const hearInFront = ({ press, letGo, leave }: Hearer) => {
       used.clear()
       leave()
     }
-    // of the window itself, not of what is in it
+    // without `capture`, this is called only if the window itself loses the focus, not an element in it
     target.addEventListener('blur', forget, { signal: listening.signal })
   })
   return () => {
@@ -173,19 +176,21 @@ interface Controlled {
   pressed: boolean
 }
 
-/** Keys for something else that people do in a call. */
+/** Keys of another feature that works in calls. */
 export interface MoreKeys {
   readonly keys: readonly string[]
   press(key: string): void
 }
 
-/** The keys that somebody bound, while they are in voice. */
+/** Listens to the keys that the person has chosen, while they are in a voice channel. */
 export class VoiceKeys {
   #end = () => {}
 
   constructor(private readonly voice: Controlled) {}
 
-  /** Hears the keys that are bound now: everywhere, or in front where the system allows no more. */
+  /**
+   * Starts to listen to the keys of these settings: in all programs, or only in Velwyn's windows if the system allows no more.
+   */
   async hear({ pushToTalk, pttKey: talkKey, muteKey, deafenKey }: VoiceSettingsView, more?: MoreKeys) {
     this.stop()
     const pttKey = pushToTalk ? talkKey : ''
@@ -193,7 +198,7 @@ export class VoiceKeys {
     if (typeof window === 'undefined' || bound.length === 0) return
     const { voice } = this
     const held = new Set<string>()
-    /** What waits until it is let go, since it may go on. */
+    /** A bound modifier that is held down. It acts when it is released, since another key may follow. */
     let waiting = ''
     let isHeardEverywhere = false
     const act = (chosen: string) => {
@@ -207,7 +212,7 @@ export class VoiceKeys {
       if (isForText) return false
       const isMeant = (one: string) =>
         keysOf(one).every((each) => held.has(each)) && (mayGoOn(one) ? isModifier(key) : keysOf(one).at(-1) === key)
-      // Ctrl+D isn't D
+      // the longest combination counts: Ctrl+D isn't D
       const [chosen] = bound.filter(isMeant).sort((one, other) => keysOf(other).length - keysOf(one).length)
       if (!chosen) return false
       if (chosen === pttKey) voice.pressed = true
@@ -224,7 +229,8 @@ export class VoiceKeys {
     }
     const endInFront = hearInFront({
       press: (key, isForText) => {
-        // here it goes on as a shortcut; in a game people talk while they play
+        // in Velwyn's windows a modifier with another key is a shortcut, and ends push-to-talk; in a game people go on talking
+        // while they press other keys
         if (mayGoOn(pttKey) && !keysOf(pttKey).includes(key) && !isButton(key)) voice.pressed = false
         return press(key, isForText)
       },
@@ -236,7 +242,7 @@ export class VoiceKeys {
     })
     const everywhere = hearGlobalKeys([...new Set(bound.flatMap(keysOf))], (key, pressed) => {
       if (!pressed) letGo(key)
-      // Velwyn's own windows know what is written there
+      // in Velwyn's own windows `hearInFront` does this: it knows whether somebody is typing
       else if (!isOneInFront()) press(key, false)
     })
     this.#end = () => {
@@ -253,7 +259,7 @@ export class VoiceKeys {
   }
 }
 
-/** Whether keys can be heard while another program is in front; tried once, with one that hardly anybody has. */
+/** Whether keys work while another program is in front. Tried once, with a key that hardly any keyboard has. */
 export const keysWorkEverywhere = part(async (_session: Session) => {
   const { heard, end } = hearGlobalKeys(['F24'], () => {})
   const works = await heard

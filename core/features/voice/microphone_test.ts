@@ -1,4 +1,4 @@
-/** Lets somebody hear themselves as others do: filtered, encoded and decoded. */
+/** The microphone test: people hear themselves as others do, filtered, encoded and decoded. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { Talking } from '../../page/media/talking'
@@ -25,7 +25,7 @@ class MicrophoneTest {
     try {
       await talking.open()
     } catch (error) {
-      // or it would open as soon as a microphone is plugged in
+      // otherwise the test would start as soon as a microphone is plugged in
       this.stop()
       throw error
     }

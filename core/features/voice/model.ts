@@ -1,4 +1,4 @@
-/** Who is in which voice channel, and what pages and nodes tell each other about it. */
+/** Records, signals and operations of voice channels. */
 import { bool, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, presentRights } from '../../model/community'
 import { field, growing } from '../../model/growing'
@@ -10,7 +10,7 @@ import { signalKind } from '../../protocol/signals'
 const Participant = growing({
   userId: field(1, text),
   device: field(2, text),
-  /** Names the person's packets. */
+  /** The sender's number in each of the person's packets. */
   seat: field(3, u32),
   muted: field(4, bool),
   deafened: field(5, bool),
@@ -19,21 +19,21 @@ export type Participant = Value<typeof Participant>
 
 const VoiceRoom = growing({ guests: field(1, list(Participant)) })
 
-/** Only the node itself says this: nobody has no right. */
+/** No member has a right of 0: only the node itself can send these signals. */
 const fromNode = { right: 0 }
 
-/** Who is in a channel: told whenever that changes, and to every page that opens the channel. */
+/** Who is in a channel. The node sends this to all its pages when it changes, and to each page that opens the channel. */
 export const voiceRoom = signalKind(10, VoiceRoom, fromNode)
 
-/** Somebody's stay is over though they didn't leave: told to their device. */
+/** Tells a device that the node has removed it from a voice channel. */
 export const voiceEnded = signalKind(
   11,
   growing({
     /** The scope of the channel. */
     room: field(1, text),
-    /** Empty when another of their devices took over. */
+    /** Empty if another device of the person has taken over. */
     reason: field(2, text),
-    /** Where they are to go on. */
+    /** The channel in which the person is to go on; empty if there is none. */
     movedTo: field(3, text),
     /** The moderator who did it. */
     by: field(4, text),
@@ -41,18 +41,24 @@ export const voiceEnded = signalKind(
   fromNode,
 )
 
-/** What opens the sound of one stay: told to those who are shown in the channel, each by themselves. */
+/**
+ * The key for the sound of one voice connection. It is sent to each device that is shown in the channel, encrypted for that
+ * device alone.
+ */
 export const voiceKey = signalKind(
   12,
   growing({
-    /** Its sender lacks the key of whoever gets this. */
+    /** The sender doesn't have the receiver's key, and asks for it. */
     asks: field(2, bool),
-    /** How far each of its streams had come some seconds ago: nothing from before is said now. */
+    /**
+     * The packet number that each of the sender's streams had reached some seconds ago. Earlier packets are refused, so that
+     * nobody can replay them.
+     */
     from: field(3, list(u32)),
     secret: field(4, SealedTo),
-    /** Only the sender and this hearer have it: by this the hearer knows who speaks. */
+    /** Known only to the sender and this receiver, who checks with it that packets really come from the sender. */
     tagKey: field(5, SealedTo),
-    /** Which of a packet's tags is this hearer's. */
+    /** The position of this receiver's tag in the packets. */
     tagPlace: field(6, u32),
   }),
   { right: ChannelRight.connect, sealed: true },
@@ -64,16 +70,16 @@ export const soundPlayed = signalKind(13, growing({ soundId: field(1, text) }), 
   sealed: true,
 })
 
-/** What people tell each other about a call in their conversation: "ring", "cancel", "accept", "decline" or "busy". */
+/** Tells the others in a conversation about a call: "ring", "cancel", "accept", "decline" or "busy". */
 export const callSignal = signalKind(14, growing({ what: field(1, text), callId: field(2, text) }), {
   right: ChannelRight.connect,
   sealed: true,
 })
 
-/** What moderators took from somebody in all voice channels of a community. */
+/** Whether moderators have muted or deafened a member in all voice channels of a community. */
 export const silenced = kind(36, 'community', growing({ muted: field(1, bool), deafened: field(2, bool) }))
 
-/** Whether anything that somebody says or plays may be heard there at this moment. */
+/** Whether a person's voice and sounds may be heard in a channel now. */
 export const mayBeHeardIn = (community: Community, channelId: string, userId: string, now: number) =>
   community.get(silenced, userId)?.muted !== true &&
   (presentRights(community, channelId, userId, now) & ChannelRight.speak) !== 0
@@ -81,7 +87,7 @@ export const mayBeHeardIn = (community: Community, channelId: string, userId: st
 const place = { communityId: field(1, text), channelId: field(2, text) }
 const own = { muted: field(3, bool), deafened: field(4, bool) }
 
-/** Enters a voice channel, leaving any other; asked again it gives a new ticket for the same place. */
+/** Enters a voice channel, and leaves any other one. Asked again for the same channel, the node returns a new ticket. */
 export const enterVoice = nodeOperation(
   1100,
   'enterVoice',
@@ -91,5 +97,5 @@ export const enterVoice = nodeOperation(
 
 export const leaveVoice = nodeOperation(1101, 'leaveVoice', {}, growing({}))
 
-/** What somebody in voice does to themselves. */
+/** Tells the node whether the person has muted or deafened themselves. */
 export const showVoiceState = nodeOperation(1102, 'showVoiceState', own, growing({}))

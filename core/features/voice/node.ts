@@ -1,4 +1,4 @@
-/** Who is in which voice channel, whom the others hear, and what moderators do about it. */
+/** Keeps track of who is in which voice channel, tells pages and the relay about it, and serves moderation in voice. */
 import * as core from '../../../src/core_bridge/core'
 import type { Refusal } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
@@ -25,11 +25,11 @@ import { flowsAmong, type Present } from './audience'
 import { enterVoice, leaveVoice, type Participant, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
 const mostInRoom = 50
-/** Everybody who sees the channel hears of each. */
+/** Limited, since everybody who sees the channel is told of each change. */
 const changesAMinute = 120
 const lookEveryMs = 1000
 
-/** Somebody in a voice channel, with one of their devices. */
+/** A person in a voice channel, with one of their devices. */
 export class Talker implements Present {
   muted = false
   deafened = false
@@ -38,7 +38,7 @@ export class Talker implements Present {
   constructor(
     readonly who: SignedIn,
     readonly room: string,
-    /** By this the others tell whose packets they get. */
+    /** Tells the others who has sent a packet. */
     readonly seat: number,
   ) {}
 
@@ -54,11 +54,11 @@ export class Talker implements Present {
 
 export class VoiceChannels {
   readonly #rooms = new Map<string, Set<Talker>>()
-  /** By account: everybody is in one place at a time. */
+  /** By account: a person is in one voice channel at a time. */
   readonly #talkers = new Map<string, Talker>()
-  /** At which of their versions communities were reviewed. */
+  /** `community.version` at the last review. */
   readonly #reviewed = new WeakMap<Community, number>()
-  /** Rooms with somebody in a timeout, which ends without any change. */
+  /** Rooms with somebody in a timeout. No row changes when it ends, so these rooms are checked regularly. */
   readonly #waiting = new Set<string>()
   readonly #leavers: ((talker: Talker) => void)[] = []
   #seats = 0
@@ -69,7 +69,7 @@ export class VoiceChannels {
     }, lookEveryMs).unref()
   }
 
-  /** Acts when somebody has left, however that came. */
+  /** Calls `act` when somebody has left a voice channel, for whatever reason. */
   onLeft(act: (talker: Talker) => void) {
     this.#leavers.push(act)
   }
@@ -100,26 +100,29 @@ export class VoiceChannels {
     this.tell(talker.room)
   }
 
-  /** For the socket by which they talk: without it they aren't there for long. */
+  /** A ticket for the person's sound connection. If that connection ends for good, they leave the channel. */
   ticketFor(talker: Talker) {
     return this.node.relay.ticketFor('sound', talker.seat, () => this.leave(talker))
   }
 
-  /** Has somebody leave, and tells their page why. */
+  /** Removes somebody from a voice channel, and tells their page why. */
   end(
     talker: Talker,
     { reason = '', movedTo = '', by = '' }: { reason?: Refusal | ''; movedTo?: string; by?: string } = {},
   ) {
     const { room, who } = talker
-    // whoever was removed hears nothing of the channel any more
+    // sent to the account's own scope, since people who were removed get no signals of the channel any more
     this.node.news.signal(saidByNode(voiceEnded, who.accountId, { room, reason, movedTo, by }), who.deviceId)
     this.leave(talker)
   }
 
-  /** Whoever may no longer be there has to go, people and removed devices; all go on where the community has moved. */
+  /**
+   * Something has changed in a community: removes people and devices that may no longer be in its voice channels. If the
+   * community has moved, all go on at its new node.
+   */
   review(communityId: string) {
     const community = this.node.communities.find(communityId)
-    // one commit may have changed a hundred channels
+    // one commit may change a hundred channels, and calls this for each
     if (community && this.#reviewed.get(community) === community.version) return
     if (community) this.#reviewed.set(community, community.version)
     for (const room of [...this.#rooms.keys()]) {
@@ -139,7 +142,7 @@ export class VoiceChannels {
     }
   }
 
-  /** Tells people who is there, and the relay who gets what from whom. */
+  /** Tells pages who is in a room, and the relay who receives which streams. */
   tell(room: string) {
     this.node.news.signal(saidByNode(voiceRoom, room, this.#shown(room)))
     this.tellRelay(room)
@@ -149,7 +152,7 @@ export class VoiceChannels {
     const { communityId, channelId = '' } = parseScope(room)
     const community = this.node.communities.find(communityId)
     const talkers = this.#in(room)
-    // one moment for both: a timeout that ended in between would never be told
+    // the same time for both: if a timeout ended in between, the relay would never be told
     const now = Date.now()
     const flows = community ? flowsAmong(community, channelId, talkers, now) : []
     if (community && talkers.some(({ userId }) => isInTimeout(community, userId, now))) this.#waiting.add(room)
@@ -157,7 +160,7 @@ export class VoiceChannels {
     this.node.relay.tell({ room, seats: talkers.map(({ seat }) => seat), flows })
   }
 
-  /** A page that opens a channel learns who is there; also that nobody is, since it may remember others. */
+  /** Tells a page that opens a channel who is in it. This is also sent if nobody is, since the page may remember others. */
   tellWhoOpens(feed: PageFeed, scope: string) {
     if (this.isRoom(scope)) feed.signal(saidByNode(voiceRoom, scope, this.#shown(scope)))
   }
@@ -176,7 +179,7 @@ export class VoiceChannels {
   }
 }
 
-/** Counts what somebody changes in voice, for all to see. */
+/** Limits how often a person changes what all others are told of. */
 export const demandCalm = ({ rates }: HomeNode, { accountId }: SignedIn) =>
   rates.demand(`${accountId} voice`, changesAMinute, minuteMs, 'too many changes; wait a moment')
 
@@ -187,13 +190,13 @@ const demandMayConnect = (community: Community, channelId: string, accountId: st
   demand(mayInChannel(community, channelId, accountId, ChannelRight.connect), refusal)
 }
 
-/** Whoever is in a voice channel, with the device that asks. */
+/** Lets in a device that is in a voice channel. */
 export const whoTalks: Guard<object, Talker> = (node, _asked, who) => {
   const talker = voiceRoomsOf(node).talkerOf(who.accountId)
   return talker?.who.deviceId === who.deviceId ? talker : refuse('not in a voice channel')
 }
 
-/** Whoever may treat another member so in voice. */
+/** Lets in members who may use `permission` on another member in voice. */
 const whoModerates =
   (permission: Permission): Guard<OfMember, OtherMember> =>
   (node, asked, who) => {
@@ -213,7 +216,7 @@ const whoMaySilence: Guard<Silencing, OtherMember> = (node, asked, who) => {
   return whoModerates(serverDeafened === undefined ? 'muteMembers' : 'deafenMembers')(node, asked, who)
 }
 
-/** Whoever may take somebody who talks there elsewhere. */
+/** Lets in members who may move or disconnect another member, who has to be in a voice channel. */
 const whoMayMove: Guard<OfMember, OtherMember & { readonly talker: Talker }> = (node, asked, who) => {
   const other = whoModerates('moveMembers')(node, asked, who)
   const talker = voiceRoomsOf(node).talkerOf(other.userId)

@@ -1,4 +1,4 @@
-/** Voice channels: talking, hearing, and who may do what to whom there. */
+/** Serves voice channels: joining, muting, volumes, moderation, settings and tests. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'

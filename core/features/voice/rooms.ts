@@ -1,4 +1,4 @@
-/** Who is in which voice channel, as the nodes tell it. */
+/** Who is in which voice channel, as the nodes list them. */
 import type { VoicePersonView, VoiceRoomView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { type Community, mayActOn } from '../../model/community'
@@ -8,13 +8,13 @@ import { channel } from '../../model/rows'
 import type { Session } from '../../page/session'
 import { type Participant, silenced, voiceRoom } from './model'
 
-/** What is known of somebody beyond what the node tells. */
+/** What this page knows of a person in a voice channel, beside what the node lists. */
 interface GuestNow {
   readonly volume: number
   readonly speaking: boolean
   readonly live: boolean
   readonly camera: boolean
-  /** At how many tables they are. */
+  /** At how many game tables the person is. */
   readonly games: number
 }
 

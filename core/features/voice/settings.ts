@@ -1,4 +1,4 @@
-/** How somebody talks and hears, as they chose on this device. */
+/** Stores the voice settings of this device, and how loud each person is heard here. */
 import { VoiceSettingsView } from '../../../src/core_bridge/core'
 import { f64, list, named, text, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
@@ -69,7 +69,7 @@ export class VoiceSettings {
     }
   }
 
-  /** Nobody presses a key to hear themselves. */
+  /** The settings without push-to-talk, for the microphone test. */
   get talkingWithoutKey(): TalkingSettings {
     const { talking } = this
     return { ...talking, gate: { ...talking.gate, pushToTalk: false } }
@@ -79,7 +79,7 @@ export class VoiceSettings {
     return this.#own.change(settings)
   }
 
-  /** How loud somebody is to be heard: 1 as they are. */
+  /** A person's volume; 1 leaves it as it is. */
   volumeOf(userId: string) {
     return this.#volumes.present.people.find((one) => one.userId === userId)?.volume ?? 1
   }

@@ -55,7 +55,7 @@ test('everybody sees who talks where, and how', async () => {
   await ben.ask(core.voiceLeave)
   await expect.poll(() => namesIn(eve, communityId, attic)).toEqual([])
   expect(await status(ben)).toMatchObject({ inVoice: false, endReason: '', movedChannelId: '' })
-  // who comes now learns it too
+  // a device that is added later gets the list too
   const late = await eve.onNewDevice()
   await late.community(communityId)
   await expect.poll(() => namesIn(late, communityId, lounge)).toEqual(['Ada'])
@@ -179,7 +179,7 @@ test('people talk on where their community has moved', async () => {
     await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
     let isOver = false
     const joining = (async () => {
-      // whoever joins at any moment of it is let in
+      // joining has to work at every moment of the move
       while (!isOver) {
         await eve.ask(core.voiceJoin, { communityId, channelId: attic })
         await wait(15)

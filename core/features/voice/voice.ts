@@ -1,4 +1,7 @@
-/** Where the person talks, and whether they are heard and hear. They are in one place at a time, whichever node keeps it. */
+/**
+ * The person's own voice state: in which channel they are, and whether they are muted or deafened. They are in one voice
+ * channel at a time, whichever node keeps it.
+ */
 import type { VoiceStatusView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { isAwayChannel } from '../../model/community'
@@ -26,11 +29,11 @@ interface Ended {
 interface Present {
   readonly place: ChannelPlace
   readonly connection: VoiceConnection
-  /** Kept for the application to act on. */
+  /** Set if the connection has ended though the person didn't leave: the application shows why. */
   ended: Ended | undefined
 }
 
-/** A community that has moved is found within this time. */
+/** How long to wait until this page has followed a community that has moved. */
 const followingMs = 30_000
 const lookEveryMs = 200
 
@@ -39,7 +42,7 @@ const isAway = ({ community, channel }: ChannelPlace) => isAwayChannel(community
 const nothing = { inVoice: false, communityId: '', channelId: '', people: [] }
 
 class VoiceState {
-  /** What the person shows where they talk, their camera and their screen: it goes along when their community moves. */
+  /** The person's camera and screen streams. They go on at the new node if the community moves. */
   readonly films = new Map<Stream, Filming>()
   #muted = false
   #deafened = false
@@ -47,9 +50,12 @@ class VoiceState {
   #present: Present | undefined
   readonly #keys = new VoiceKeys(this)
   #moreKeys: MoreKeys | undefined
-  /** Whoever leaves or goes elsewhere meanwhile isn't brought to where they were going. */
+  /**
+   * Counts joins and leaves. If it has changed when a node answers, the person has done something else since, and the answer is
+   * ignored.
+   */
   #attempts = 0
-  /** Where the person is, or is going. */
+  /** The node of the channel that the person is in, or is joining. */
   #node: NodeClient | undefined
 
   constructor(private readonly session: Session) {
@@ -67,25 +73,25 @@ class VoiceState {
     })
   }
 
-  /** Nothing while the person is on their way to where the community has moved. */
+  /** Also undefined while the person waits for a community that is moving. */
   get connection() {
     const { connection } = this.#present ?? {}
     return connection?.ended ? undefined : connection
   }
 
-  /** Where the person talks now. */
+  /** The voice channel that the person is in. */
   get place() {
     return this.connection && this.#present?.place
   }
 
-  /** How quick the way of the sound is, once it was measured. */
+  /** The latency of the sound connection; undefined until it has been measured. */
   latencyTo(node: NodeClient) {
     const figures = this.#present?.place.node === node ? this.connection?.latency.figures : undefined
     return figures?.latestMs === undefined ? undefined : figures
   }
 
   async join(communityId: string, channelId: string) {
-    // first of all: whoever is refused there isn't to be heard where they were
+    // leave first: if the new channel refuses the person, they mustn't be heard in the old one any more
     this.#goAway()
     const attempt = this.#attempts
     await this.session.retryWhileMoving(communityId, channelId, async (place) => {
@@ -120,7 +126,7 @@ class VoiceState {
         connectionChanged: () => equipment.cues.play('connection'),
         lost: (reason) => {
           const now = session.nodeOf(communityId)
-          // the line may end before the page hears why
+          // the connection may be lost before this page hears that the community has moved
           if (reason === hasMoved || (now && now !== place.node)) this.#comeAfter(place, connection)
           else this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection')
         },
@@ -136,7 +142,7 @@ class VoiceState {
     equipment.cues.play('join_self')
   }
 
-  /** Talks and hears as the settings say now. */
+  /** Applies changed settings to the present connection. */
   async followSettings() {
     const { settings } = equipmentOf(this.session)
     if (this.connection) this.#hearKeys()
@@ -147,7 +153,7 @@ class VoiceState {
     return this.#moreKeys
   }
 
-  /** Those of another feature, which work in a call too. */
+  /** Keys of another feature, which work in calls too. */
   set moreKeys(keys: MoreKeys | undefined) {
     this.#moreKeys = keys
     if (this.connection) this.#hearKeys()
@@ -162,7 +168,7 @@ class VoiceState {
     return this.#muted
   }
 
-  /** Whoever wants to be heard wants to hear too. */
+  /** Unmuting also ends being deafened. */
   set muted(muted: boolean) {
     this.#muted = muted
     if (!muted) this.#deafened = false
@@ -173,7 +179,7 @@ class VoiceState {
     return this.#deafened
   }
 
-  /** Who hears nobody isn't heard either, and talks again only if they did before. */
+  /** Deafening also mutes. Afterwards the person is muted only if they were before. */
   set deafened(deafened: boolean) {
     if (deafened === this.#deafened) return
     if (deafened) this.#mutedBefore = this.#muted
@@ -193,7 +199,7 @@ class VoiceState {
     equipmentOf(this.session).cues.play('ptt')
   }
 
-  /** How somebody in a channel is heard and seen here. */
+  /** What to show beside a person in a voice channel: volume, whether they speak, their streams and games. */
   heard(scope: string, guest: Participant) {
     const { connection } = this
     const volume = equipmentOf(this.session).settings.volumeOf(guest.userId)
@@ -260,7 +266,7 @@ class VoiceState {
     const place = this.#present?.place
     if (!place) return
     equipmentOf(this.session).cues.play('mute')
-    // lost with the connection, it is told when the person's place is taken again
+    // if this is lost with the connection, `enter` tells the state with the next one
     place.node.ask(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
   }
 
@@ -287,7 +293,9 @@ class VoiceState {
     if (screensIn(before) !== screensIn(streamListOf(session).in(scope))) equipmentOf(session).cues.play('stream')
   }
 
-  /** The community has moved: the person talks on there as soon as their page has come after it. */
+  /**
+   * The community has moved: enters the same channel at the new node, as soon as this page has followed the community there.
+   */
   async #comeAfter({ community, channel }: ChannelPlace, connection: VoiceConnection) {
     const { session } = this
     if (connection.ended) return
@@ -296,10 +304,10 @@ class VoiceState {
       await session.wait(lookEveryMs)
       if (this.#present?.connection !== connection) return
       const now = session.nodeOf(community.id)?.copy
-      // it may be back already where it was
+      // the community may already be back at the old node
       const isOpen = now?.communities.get(community.id)?.about?.keptBy === ''
       if (!isOpen || !now.channels.has(connection.scope)) continue
-      // the new node may have to learn first that the person is there
+      // the new node may not know yet that the person is a member: try again
       const isIn = await this.#enter(session.channel(community.id, channel.channelId)).then(
         () => true,
         () => false,
@@ -312,7 +320,7 @@ class VoiceState {
   #end(ended: Ended, cue: 'moved' | 'connection') {
     if (!this.#present) return
     for (const film of [...this.films.values()]) {
-      // whoever was moved or put out reads that
+      // people who were moved or removed already read that
       if (cue === 'moved') film.dispose()
       else film.onEnded('The stream connection was lost.')
     }
@@ -330,7 +338,7 @@ class VoiceState {
   #goAway() {
     this.#attempts++
     this.#stop()
-    // one that is away lets go of the person by itself
+    // a node that is offline removes the person by itself
     this.#node?.ask(leaveVoice, {}).catch(() => {})
     this.#node = undefined
   }

@@ -1,4 +1,7 @@
-/** Somebody's time in a voice channel: their sound goes to the others, under a key made for it, and theirs comes in. */
+/**
+ * The person's connection to a voice channel. Sends their sound to the others, encrypted with a key that is made for this
+ * connection, and plays what the others send.
+ */
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { messageOf } from '../../../src/core_bridge/native_core'
 import type { Value } from '../../../src/core_bridge/wire'
@@ -19,21 +22,24 @@ import { mediaPath, type Packet, type PassedPacket, Stream } from '../../protoco
 import { type Participant, voiceKey } from './model'
 import type { VoiceSettings } from './settings'
 
-/** To one device that asks for the key of what is said. */
+/** Least time between two answers to a device that asks for the key. */
 const betweenAnswersMs = 1000
 const lookEveryMs = 1000
-/** What is on its way for longer than so many looks isn't heard. */
+/** Packets that were sent more than this many looks ago are refused. */
 const longestOnItsWay = 10
 const purpose = 'velwyn voice'
 const tagPurpose = 'velwyn voice tags'
-/** Everybody has the new key by then. */
+/** By then all others should have the new key. */
 const changeKeyAfterMs = 500
-/** Whoever comes back from a long sleep doesn't find themselves talking. */
+/**
+ * After this long without a connection, or with the computer asleep, the person leaves the channel: they mustn't be heard
+ * without knowing it.
+ */
 const timeoutMs = 60_000
 
 interface HeardGuest {
   readonly opened: OpenedStreams
-  /** Nothing where there is no sound. */
+  /** Undefined if sound isn't available. */
   readonly voice: Voice | undefined
   askedAt: number
 }
@@ -43,12 +49,12 @@ interface Surroundings {
   readonly place: ChannelPlace
   readonly settings: VoiceSettings
   readonly speakers: Speakers | undefined
-  /** Takes the person's place at the node again, after the connection was lost; answers a new ticket for it. */
+  /** Enters the channel again after the connection was lost. Returns a new ticket. */
   enter(): Promise<string>
   guests(): readonly Participant[]
-  /** Nobody hears anybody any more, or again. */
+  /** The connection was lost, or is back. */
   connectionChanged(): void
-  /** It is over though the person didn't leave. */
+  /** The connection has ended though the person didn't leave. */
   lost(reason: string): void
 }
 
@@ -61,14 +67,14 @@ export class VoiceConnection extends Owner {
   deafened = false
   readonly #link: MediaLink
   readonly #sealed: SealedStream
-  /** Whatever else the person sends in this stay, under the same key. */
+  /** The person's other streams, encrypted with the same key. */
   readonly #others = new Map<Stream, SealedStream>()
-  /** By their devices. */
+  /** The other people, by device. */
   readonly #heard = new Map<string, HeardGuest>()
   #heardElsewhere: ReadonlySet<string> = new Set()
-  /** Its hearers are the devices that were told of it. */
+  /** Its `hearers` are the devices that have been sent the key. */
   #key = newKey()
-  /** How far the person's streams had come at each of the last looks. */
+  /** The packet numbers of the person's streams at each of the last looks. */
   #counts: readonly (readonly number[])[] = Array.from({ length: longestOnItsWay }, () => [])
   #lookedAt = Date.now()
   #connectedAt = Date.now()
@@ -77,7 +83,7 @@ export class VoiceConnection extends Owner {
 
   constructor(
     private readonly around: Surroundings,
-    /** Good for the first connection. */
+    /** For the first connection only. */
     private ticket: string | undefined,
   ) {
     super()
@@ -88,7 +94,7 @@ export class VoiceConnection extends Owner {
       (packet) => this.take(packet),
     )
     this.#link.onSilent = () => {
-      // the person's place is asked for by that way, which is as dead
+      // reconnecting needs the page's main connection to the node, which is probably dead too
       void place.node.check()
       this.onSilent()
     }
@@ -100,7 +106,7 @@ export class VoiceConnection extends Owner {
       const talking = new Talking(speakers, settings.talking, (packet) => this.#sealed.pass(packet))
       this.talking = talking
       this.own(() => talking.stop())
-      // without a microphone people still hear the others, and read why
+      // without a microphone the person still hears the others, and the application says what is wrong
       talking.open().catch(() => {})
     }
     this.own(() => {
@@ -111,20 +117,26 @@ export class VoiceConnection extends Owner {
     this.#tellHearers({ ask: true })
   }
 
-  /** Gets what people send beside their voice, opened. */
+  /** Called with what the others send beside their voice, decrypted. */
   onShown: (guest: Participant, stream: number, content: Bytes) => void = () => {}
 
-  /** The line to the node was found dead. */
+  /** Called when the node no longer answers on the sound connection. */
   onSilent = () => {}
 
-  /** Seals another stream than the voice. There is one for each in a stay: no number may count twice under a key. */
+  /**
+   * Encrypts a stream other than the voice. There is one `SealedStream` for each, since no packet number may be used twice with
+   * the same key.
+   */
   sealed(stream: Stream, send: (packet: Packet) => void) {
     const sealed = this.#others.get(stream) ?? new SealedStream(stream, this.#key, send)
     this.#others.set(stream, sealed)
     return sealed
   }
 
-  /** Devices whose people are heard in another way, and would be heard twice. */
+  /**
+   * Devices whose voices are already in the sound of a stream that is watched. They are muted here, or they would be heard
+   * twice.
+   */
   set heardElsewhere(devices: ReadonlySet<string>) {
     this.#heardElsewhere = devices
     this.follow()
@@ -138,13 +150,13 @@ export class VoiceConnection extends Owner {
     return this.around.guests().some((guest) => guest.userId === userId)
   }
 
-  /** From 0 to 1. */
+  /** How loud a person speaks now, from 0 to 1. */
   levelOf({ device }: Participant) {
     const isSelf = device === this.#ownDevice
     return (isSelf ? this.talking?.level : this.#heard.get(device)?.voice?.level) ?? 0
   }
 
-  /** People came or went, or are to be louder or quieter. */
+  /** People have come or gone, or a volume has changed. */
   follow() {
     const guests = new Map(this.around.guests().map((guest) => [guest.device, guest]))
     for (const [device, { voice }] of [...this.#heard]) {
@@ -159,7 +171,9 @@ export class VoiceConnection extends Owner {
     return this.around.session.account.device.deviceId
   }
 
-  /** The devices of those who are shown in the channel and may be there, whatever the node says. */
+  /**
+   * The devices that get the key. The node has to list them in the channel, and by this page's copy they must be allowed there.
+   */
   get #hearers() {
     const { community, channel } = this.around.place
     const guests = new Map(this.around.guests().map(({ device, userId }) => [device, userId]))
@@ -181,7 +195,7 @@ export class VoiceConnection extends Owner {
   }
 
   #look() {
-    // the clock goes on while the computer sleeps
+    // `Date.now()` goes on while the computer sleeps
     const now = Date.now()
     const hasSlept = now - this.#lookedAt > timeoutMs
     this.#lookedAt = now
@@ -191,7 +205,7 @@ export class VoiceConnection extends Owner {
     const { isConnected } = this
     if (isConnected) this.#connectedAt = now
     if (this.#wasConnected === !isConnected) this.around.connectionChanged()
-    // on the first way there nothing is lost yet
+    // nothing can be lost before the first connection
     if (isConnected || this.#wasConnected) this.#wasConnected = isConnected
     if (hasSlept || now - this.#connectedAt > timeoutMs) return this.around.lost('The voice connection was lost.')
     const present = new Set(this.#hearers.map(({ id }) => id))
@@ -199,7 +213,9 @@ export class VoiceConnection extends Owner {
     this.#tellHearers()
   }
 
-  /** Nobody hears what is said after they left, though a node passed it on to them. */
+  /**
+   * Somebody has left: makes a new key. They can't decrypt what is said from now on, even if the node still sends it to them.
+   */
   #changeKey() {
     const key = newKey()
     this.#key = key
@@ -208,7 +224,7 @@ export class VoiceConnection extends Owner {
     })
   }
 
-  /** Those who have come since. */
+  /** Sends the key to devices that don't have it yet. */
   #tellHearers({ ask = false } = {}) {
     for (const { id } of this.#hearers) if (!this.#key.hearers.has(id)) void this.#tellKey(id, ask)
   }
@@ -269,7 +285,7 @@ export class VoiceConnection extends Owner {
     return heard
   }
 
-  /** Their key hasn't come, or they have a new one. */
+  /** Asks a device for its key, since its packets can't be decrypted. */
   #ask(device: string) {
     const heard = this.#heard.get(device)
     const now = performance.now()
@@ -278,7 +294,7 @@ export class VoiceConnection extends Owner {
     void this.#tellKey(device, true)
   }
 
-  /** Opens a packet, from whichever socket it came. */
+  /** Decrypts a packet, from the sound or the picture connection. */
   take(packet: PassedPacket) {
     const guest = this.around.guests().find(({ seat }) => seat === packet.from)
     if (guest) this.#hearing(guest).opened.take(packet)

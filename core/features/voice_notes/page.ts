@@ -1,4 +1,4 @@
-/** Voice messages are recorded here, and played like sound files. */
+/** Records voice messages, and plays them and other sound files. */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -67,7 +67,7 @@ class VoiceNoteRecorder {
 const recorderOf = part((session: Session) => new VoiceNoteRecorder(session))
 const playbackOf = part((session: Session) => new SoundPlayer(() => equipmentOf(session).speakers))
 
-/** What a message says aloud, or one of the sound files with it. */
+/** The sound of a voice message, or of one of the files of a message. */
 const soundIn = (session: Session, message: MessagePlace, fileIndex?: number) => {
   const place = session.channel(message.communityId, message.channelId)
   const { voice, files } = findMessage(place, message.messageId).content

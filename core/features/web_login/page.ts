@@ -1,6 +1,6 @@
 /**
- * Signs the person in to a website that shows a code. The account's own key signs who asked, the code and who answers: what
- * one site was told is worth nothing at another, nor with another code.
+ * Signs the person in to a website that shows a code. The account's key signs the site, the code and the account: the site
+ * can't use this answer at another site, or for another code.
  */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -10,7 +10,7 @@ import { isWebLoginSite } from '../../../src/platform/web_login_site'
 import { inHex } from '../../model/keys'
 import type { Session } from '../../page/session'
 
-/** The code as the site shows it. */
+/** Brings a typed code into the form that the site shows. */
 const readCode = (typed: string) => {
   const [, first, second] = /^([0-9A-Z]{4})-?([0-9A-Z]{4})$/.exec(typed.trim().toUpperCase()) ?? []
   if (!first || !second) throw new CoreError("That code doesn't exist or has expired.")
