@@ -14,7 +14,7 @@ const made = new Map<string, Intl.DateTimeFormat>()
 const format = (form: keyof typeof forms, at: Date, l: L) => {
   // a new format for each time zone, since people travel and a format keeps the one it was made in
   const key = `${form} ${l.localeName} ${new Date().getTimezoneOffset()}`
-  // Thai would count years by another calendar than the fields in which people type dates
+  // dates use this calendar in all languages, as the fields do in which people type them; that of Thai would be another one
   const options = { ...forms[form], calendar: 'gregory' }
   const format = made.get(key) ?? new Intl.DateTimeFormat([l.languageTag, 'en'], options)
   made.set(key, format)
