@@ -8,10 +8,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { prepare, root } from './prepare.mjs'
 
-/**
- * After `toldAfterMs` without output it is printed what a measurement is waiting for. After `patienceMs` the measurement is
- * ended.
- */
+/** If a measurement prints nothing for `toldAfterMs`, a line says what it is waiting for. After `patienceMs` it is ended. */
 const toldAfterMs = 30_000
 const patienceMs = 4 * 60_000
 

@@ -94,12 +94,13 @@ export const ZoomSurface = ({ children, onPress }: ZoomSurfaceProps) => {
   }
   const release = ({ pointerId }: PointerEvent) => state.release(pointerId)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: what it shows says what it is; the keys only look closer
+    // biome-ignore lint/a11y/noStaticElementInteractions: the content has a role and a name of its own; the keys only zoom and
+    // move it
     <div
       ref={(element) => {
         state.surface = element
       }}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys need a place to go to
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the element needs the focus to get the keys
       tabIndex={0}
       className={style.surface}
       onKeyDown={pressKey}
