@@ -94,8 +94,7 @@ export const ZoomSurface = ({ children, onPress }: ZoomSurfaceProps) => {
   }
   const release = ({ pointerId }: PointerEvent) => state.release(pointerId)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the content has a role and a name of its own; the keys only zoom and
-    // move it
+    // biome-ignore lint/a11y/noStaticElementInteractions: the content has its own role and name; the keys only zoom and move
     <div
       ref={(element) => {
         state.surface = element
