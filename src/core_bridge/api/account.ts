@@ -28,7 +28,7 @@ export type RestoreView = Value<typeof RestoreView>
 
 export const accountInfo = asyncOperation(2, {}, AccountView)
 export const confirmRecoveryWords = asyncOperation(55, {}, nothing)
-/** Returns the addresses of nodes that refused or couldn't be reached any more: they still have the account's data. */
+/** Returns the addresses of nodes that were asked to delete the account but didn't: they still have its data. */
 export const deleteAccount = asyncOperation(65, { dataDirectory: text }, list(text))
 export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)

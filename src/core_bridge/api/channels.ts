@@ -8,7 +8,6 @@ export const CategoryView = record('CategoryView', {
 })
 export type CategoryView = Value<typeof CategoryView>
 
-/** What a channel is for. */
 export const ChannelKind = oneOf('text', 'forum', 'announcement')
 export type ChannelKind = Value<typeof ChannelKind>
 

@@ -5,7 +5,7 @@ import { CategoryView, ChannelView } from './channels'
 import { DeclinedView } from './conversations'
 import { PermsView } from './roles'
 
-/** Conversations are small communities of their own. */
+/** A conversation is a small community too. */
 export const CommunityKind = oneOf('community', 'direct', 'group')
 export type CommunityKind = Value<typeof CommunityKind>
 
