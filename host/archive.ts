@@ -1,6 +1,6 @@
 /**
- * The archive of somebody's data, written piece by piece. It grows under a name of its own and replaces that of the same day
- * only once it is whole.
+ * The archive file of a data export, written piece by piece. It grows under a temporary name, and replaces the archive of the
+ * same day only when it is complete.
  */
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
 import { basename, dirname, isAbsolute } from 'node:path'
@@ -8,7 +8,7 @@ import { CoreError, messageOf } from '../src/core_bridge/native_core'
 import { diskFull } from '../src/platform/host_operations'
 import { isDiskFull } from './system/reserve'
 
-/** Nothing else may be replaced. */
+/** Only files with such a name may be replaced. */
 const archiveName = /^velwyn-export-\d{4}-\d\d-\d\d\.zip$/
 
 interface Growing {
@@ -21,7 +21,7 @@ export class Archive {
   #growing: Growing | undefined
   readonly #end = () => this.discard()
 
-  /** Begins anew; one that isn't finished goes when its page does. */
+  /** Discards an unfinished archive and starts a new one, which is discarded if its page closes before `finish`. */
   begin(path: string, pageGone: AbortSignal) {
     this.discard()
     pageGone.addEventListener('abort', this.#end)

@@ -18,7 +18,7 @@ const names = [
 ]
 
 const usualPlaces: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
-  // the second are those of somebody who may not install for all
+  // people without administrator rights install browsers in their home folder
   darwin: ['/', homedir()].flatMap((root) =>
     ['Google Chrome', 'Chromium', 'Microsoft Edge'].map((name) =>
       join(root, `Applications/${name}.app/Contents/MacOS/${name}`),
@@ -57,20 +57,23 @@ export const windowSwitches = [
   '--disable-sync',
   '--disable-component-update',
   '--disable-background-networking',
-  // it has no secrets to keep, and would show nothing while the keychain's prompt is open
+  // the browser saves no passwords here, and with a keychain it would stay blank while the keychain's prompt is open
   '--password-store=basic',
   '--use-mock-keychain',
-  // hidden windows go on receiving messages, ringing and playing as fast as shown ones
+  // without these, a hidden window would receive messages, ring and play with delays
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--autoplay-policy=no-user-gesture-required',
 ]
 
-/** Why no window opened, or how it ended. A browser that was still running takes it over, and the new one ends at once. */
+/**
+ * Why no window opened, or how it closed. `taken over`: a browser that was still running has opened the window, and the new
+ * process ended.
+ */
 export type WindowEnd = 'no display' | 'no browser' | 'failed' | 'closed' | 'taken over'
 
-/** Shows the address in a window and answers when that window has gone, or at once when there can be none. */
+/** Shows the address in a window. Resolves when the window has closed, or immediately if none can open. */
 export const showWindow = (address: string, dataDirectory: string) =>
   new Promise<WindowEnd>((resolve) => {
     if (!hasDisplay()) return resolve('no display')
@@ -83,7 +86,7 @@ export const showWindow = (address: string, dataDirectory: string) =>
     try {
       page = new Reserve(dataDirectory).spend(() => writeStartPage(profile, address))
     } catch {
-      return resolve('failed') // it couldn't write there either
+      return resolve('failed') // the browser couldn't write to its profile either
     }
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
     const window = spawn(browser, [`--app=${page}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {

@@ -1,6 +1,6 @@
 /**
- * The key of the device's store. It lies in the system's keychain, or in a file beside the store where there is none; a
- * copy that only the recovery words open brings it back when it is lost.
+ * The key that encrypts the device's store. The system's keychain has it, or a file beside the store if there is no keychain.
+ * If the key is lost, a copy that only the recovery words open brings it back.
  */
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
@@ -13,12 +13,12 @@ import { readFileIfThere, replaceFile } from './system/files'
 
 const keyLength = 32
 const copyLength = keyLength + sealedSurplus
-/** How long people wait for a key that may lie behind a prompt, before they read what is the matter. */
+/** How long a read waits for the key, since the keychain may show a prompt. After that it fails with an error. */
 const readPatienceMs = 30_000
-/** How long a new key waits for the keychain before it goes into the file. */
+/** How long to wait for the keychain to store a new key, before the file gets it. */
 const keepPatienceMs = 3000
 
-/** What the keychain calls it: the same for the same key, and no help to find it. */
+/** The key's name in the keychain: a hash, which doesn't help to find the key. */
 const nameOf = (key: Uint8Array) => createHash('sha256').update(key).digest('hex')
 
 const within = <T>(ms: number, answer: Promise<T>) => Promise.race([answer, wait(ms, undefined, { ref: false })])
@@ -36,7 +36,7 @@ const openCopy = (copy: Buffer, secret: Uint8Array) => {
 }
 
 export class DeviceKey {
-  /** Holds the key, or the name under which the keychain has it. */
+  /** The file with the key, or with its name in the keychain. */
   readonly #path: string
   readonly #copyPath: string
   #key: Uint8Array | undefined
@@ -47,7 +47,7 @@ export class DeviceKey {
   constructor(
     dataDirectory: string,
     private readonly keychain: Keychain,
-    /** Whether something lies in the store that another key wouldn't open. */
+    /** Whether the store has content, which a new key couldn't open. */
     private readonly isNeeded: () => boolean,
   ) {
     this.#path = join(dataDirectory, keyFile)
@@ -65,7 +65,7 @@ export class DeviceKey {
     return this.#key
   }
 
-  /** Where the key lies. */
+  /** Whether the keychain or the file has the key. */
   async place() {
     await this.get()
     return this.#place
@@ -93,7 +93,7 @@ export class DeviceKey {
     for (const path of [this.#path, this.#copyPath]) rmSync(path, { force: true })
   }
 
-  /** A disk that was full leaves half of one. */
+  /** A copy with the wrong length counts as missing: on a full disk only a part of it may have been written. */
   get #copy() {
     const copy = existsSync(this.#copyPath) ? readFileSync(this.#copyPath) : undefined
     return copy?.length === copyLength ? copy : undefined
@@ -113,7 +113,7 @@ export class DeviceKey {
     }
     const kept = readFileSync(this.#path)
     if (kept.length === keyLength) {
-      // there may be a keychain by now
+      // the system may have got a keychain since
       this.#keep(kept).catch(() => {})
       return kept
     }
@@ -125,7 +125,7 @@ export class DeviceKey {
     return key
   }
 
-  /** Hands the key to the keychain. While that doesn't take it, the file has it. */
+  /** Stores the key in the keychain. Until the keychain has confirmed that, the file has the key. */
   async #keep(secret: Uint8Array) {
     const name = nameOf(secret)
     this.#place = 'file'

@@ -23,7 +23,7 @@ const bytes = (text: string) => new TextEncoder().encode(text)
 const text = (value: Uint8Array | undefined) => value && new TextDecoder().decode(value)
 const put = (key: string, value: string) => ({ key, value: bytes(value) })
 
-/** A keychain that is there only when it is `open`. */
+/** A keychain that only answers while `open` is true. */
 class TestKeychain {
   readonly secrets = new Map<string, Uint8Array>()
   open = true

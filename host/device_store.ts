@@ -1,6 +1,6 @@
 /**
- * The device's store for the page half of the core: one SQLite file whose values are encrypted with the device's key.
- * Keys are ids and numbers and stay readable, so that ranges can be read in order.
+ * The store of the page's part of the core: one SQLite file, whose values are encrypted with the device's key. The keys of
+ * entries are ids and numbers, and stay readable so that ranges can be read in order.
  */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -15,10 +15,13 @@ import { isDiskFull, Reserve } from './system/reserve'
 import { databaseFiles, setAside } from './system/set_aside'
 
 const schemaVersion = 3
-/** Older ones belong to accounts that no node knows any more. From here on every version reads what is there. */
+/**
+ * Stores with an older schema belong to accounts that no node knows any more, and are set aside. From this one on, every
+ * release has to read existing stores.
+ */
 const firstReadable = 3
 const emptyPagesKept = 5000
-/** So many at once need less room than the reserve has. */
+/** How many pages are freed in one step: that needs less room than the reserve has. */
 const pagesGivenBackAtOnce = 500
 
 const open = (deviceKey: Uint8Array, key: string, sealed: Buffer) => {
@@ -33,7 +36,7 @@ const storeFile = 'store.db'
 const accountKey = 'account'
 
 export class DeviceStore {
-  /** Where data of an earlier form went at this start. */
+  /** The folder to which data of an older format was moved at this start. */
   setAsideIn: string | undefined
   readonly #directory: string
   readonly #reserve: Reserve
@@ -54,7 +57,7 @@ export class DeviceStore {
     return this.#database.prepare('SELECT 1 FROM entries WHERE key = ?').get(accountKey) !== undefined
   }
 
-  /** The key of everything in it, which can be lost and brought back. */
+  /** The key that encrypts the values. */
   get key() {
     return this.#key
   }
@@ -83,7 +86,7 @@ export class DeviceStore {
     return rows.map(({ key, value }) => ({ key, value: open(deviceKey, key, value) }))
   }
 
-  /** How much lies in a range, without reading it. */
+  /** The number and size of the values in a range, without decrypting them. */
   measure({ from, to }: KeyRange) {
     const measured = this.#database
       .prepare<[string, string], { count: number; bytes: number }>(
@@ -108,7 +111,8 @@ export class DeviceStore {
       }
     })
     const isOfAccount = changes.some(({ key }) => key === accountKey)
-    // its former entry, where the recovery words may have lain open, doesn't stay in free pages; for all else it takes too much room
+    // overwrites the account's former entry in the file, because it may hold the recovery words. For all other entries that
+    // would take too much room.
     this.#database.pragma(`secure_delete = ${isOfAccount ? 'ON' : 'OFF'}`)
     const makesRoom = erased.length > 0 || changes.some(({ value }) => !value)
     try {
@@ -120,17 +124,17 @@ export class DeviceStore {
     if (isOfAccount) this.#emptyLog()
   }
 
-  /** The former entry is there too. */
+  /** Empties SQLite's log, which also has the account's former entry. */
   #emptyLog() {
     try {
       this.#database.pragma('wal_checkpoint(TRUNCATE)')
     } catch (error) {
-      // it is emptied once there is room
+      // SQLite empties it when there is room again
       if (!isDiskFull(error)) throw error
     }
   }
 
-  /** What its content takes on the disk. Where much has been erased, the disk gets it back first. */
+  /** How many bytes the content takes on the disk. If much has been erased, the file is made smaller first. */
   size() {
     const read = (name: string) => this.#database.pragma(name, { simple: true }) as number
     const empty = read('freelist_count')
@@ -163,7 +167,7 @@ export class DeviceStore {
 
   #openDatabase(): Database.Database {
     const database = openPrivately(join(this.#directory, storeFile))
-    // one host a directory, also when two start at the same moment
+    // only one host may use a directory, also when two start at the same moment
     database.pragma('locking_mode = EXCLUSIVE')
     const version = database.pragma('user_version', { simple: true }) as number
     if (version > 0 && version < firstReadable) {
@@ -174,7 +178,8 @@ export class DeviceStore {
     if (version > schemaVersion) {
       throw new Error(`The data in ${this.#directory} was written by a newer Velwyn. Update Velwyn to open it.`)
     }
-    // written once: opening a file needs no room on a full disk. It can shrink a piece at a time, which needs little.
+    // set only once, so that opening the file needs no room on a full disk. It lets the file shrink in small steps, which need
+    // little room.
     if (version === 0) database.pragma('auto_vacuum = INCREMENTAL')
     database.pragma('journal_mode = WAL')
     database.pragma('synchronous = FULL')

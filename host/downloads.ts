@@ -1,9 +1,9 @@
-/** The folder in which this person's system keeps downloads. It may not be there yet. */
+/** The person's folder for downloads, as their system names it. It may not exist yet. */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readFileIfThere } from './system/files'
 
-/** Linux desktops name it in a file that a shell could read: XDG_DOWNLOAD_DIR="$HOME/Téléchargements". */
+/** Linux desktops name the folder in a shell script: XDG_DOWNLOAD_DIR="$HOME/Téléchargements". */
 const chosenOnLinux = (home: string) => {
   const settings = readFileIfThere(join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs')) ?? ''
   const [, chosen] = /^XDG_DOWNLOAD_DIR="((?:\$HOME)?\/.*)"$/m.exec(settings) ?? []

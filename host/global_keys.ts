@@ -1,21 +1,21 @@
-/** Keys that work while another program is in front. They are heard only while the page wants some, and only those. */
+/** Listens to keys while another program is in front. It only runs while the page wants some keys, and reports only those. */
 import { type ChildProcess, fork } from 'node:child_process'
 import { Mailbox } from './mailbox'
 
 export interface KeyPress {
   /**
-   * As `KeyboardEvent.code` names it; a mouse button is "Mouse" with the number of `MouseEvent.button`. "other" is
-   * one that nobody asked for, pressed while one of the others is held.
+   * The key's name in `KeyboardEvent.code`, or "Mouse" with the number of `MouseEvent.button`. "other" stands for any other
+   * key, and is only reported while one of the wanted keys is held.
    */
   readonly key: string
   readonly pressed: boolean
 }
 
 const mostWaiting = 100
-/** Where the display doesn't answer, the library either ends its process or stands still. */
+/** If the display doesn't answer, the library either ends its process or hangs. */
 const timeoutMs = 10_000
 
-/** On Linux only X11 tells programs of keys that are meant for others. */
+/** On Linux only X11 lets a program listen to the keys of other programs. */
 const canHear = () => {
   const { DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE } = process.env
   return process.platform !== 'linux' || Boolean(DISPLAY && !WAYLAND_DISPLAY && XDG_SESSION_TYPE !== 'wayland')
@@ -28,7 +28,10 @@ export class GlobalKeys {
 
   constructor(private readonly program: string) {}
 
-  /** Hears these keys instead of those before, until the page has gone; false where this system doesn't let it. */
+  /**
+   * Listens to these keys instead of the former ones, until the page closes. Resolves with false if this system doesn't allow
+   * it.
+   */
   async bind(keys: readonly string[], pageGone: AbortSignal) {
     this.#stop()
     if (keys.length === 0 || pageGone.aborted || !canHear()) return false
@@ -64,7 +67,7 @@ export class GlobalKeys {
     this.#presses.put(press)
   }
 
-  /** Nobody hears any more when a held key is let go, and nobody shall go on talking for it. */
+  /** Reports held keys as released: their real release won't be heard, and push-to-talk would stay on. */
   #stop() {
     this.#listener?.kill()
     this.#listener = undefined

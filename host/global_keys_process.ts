@@ -1,11 +1,11 @@
 /**
- * Hears keys and mouse buttons whatever program is in front, and tells only those that it was started with. Without a
- * display the library ends its process, which is why this is one of its own.
+ * Listens to the keys and mouse buttons of all programs, and reports only those that it was started with. It is a process of
+ * its own, because the library ends its process if there is no display.
  */
 import { UiohookKey, uIOhook } from 'uiohook-napi'
 import type { KeyPress } from './global_keys'
 
-/** The library's names where they aren't those of `KeyboardEvent.code`. */
+/** The library's names that differ from those of `KeyboardEvent.code`. */
 const codes: Readonly<Record<string, string>> = {
   Ctrl: 'ControlLeft',
   CtrlRight: 'ControlRight',
@@ -18,7 +18,7 @@ const codeOf = (name: string) =>
   /^[A-Z]$/.test(name) ? `Key${name}` : /^\d$/.test(name) ? `Digit${name}` : (codes[name] ?? name)
 
 const keys = new Map<unknown, string>(Object.entries(UiohookKey).map(([name, number]) => [number, codeOf(name)]))
-/** With the numbers of `MouseEvent.button`. */
+/** By the library's numbers, which differ from those of `MouseEvent.button`. */
 const buttons = new Map<unknown, string>([
   [1, 'Mouse0'],
   [3, 'Mouse1'],
@@ -34,11 +34,11 @@ const send = (press: KeyPress) => process.send?.(press)
 
 const tell = (key: string | undefined, pressed: boolean) => {
   if (!key || !wanted.has(key)) {
-    // which one it was is nobody's business
+    // without its name, which would show what the person types
     if (pressed && held.size > 0) for (const pressed of [true, false]) send({ key: 'other', pressed })
     return
   }
-  // a key that is held repeats itself
+  // a held key is reported again and again
   if (held.has(key) === pressed) return
   if (pressed) held.add(key)
   else held.delete(key)

@@ -1,2 +1,2 @@
-/** Written into the programs when they are built. */
+/** The build replaces this with the version. */
 declare const VERSION: string

@@ -1,6 +1,6 @@
 /**
- * Asks the system's keychain, in a process of its own: it may wait for its prompt as long as somebody leaves it open, and a
- * service that doesn't answer holds nobody up.
+ * Reads and writes the system's keychain, in a process of its own: a call blocks while the keychain's prompt is open, and for
+ * ever if the service doesn't answer.
  */
 import { fork } from 'node:child_process'
 
@@ -8,7 +8,10 @@ export type KeychainRequest =
   | { readonly does: 'read' | 'forget'; readonly name: string }
   | { readonly does: 'keep'; readonly name: string; readonly secret: Uint8Array }
 
-/** Answers the secret that now lies under the name; nothing where there is none, or no keychain, or it was refused. */
+/**
+ * Resolves with the secret that the keychain now has under the name. Undefined if there is no secret or no keychain, or if
+ * access was refused.
+ */
 export type Keychain = (request: KeychainRequest) => Promise<Uint8Array | undefined>
 
 export const noKeychain: Keychain = async () => undefined
@@ -26,6 +29,6 @@ export const systemKeychain =
         process.off('exit', end)
         resolve(undefined)
       })
-      // one that has ended already told so above
+      // errors are ignored here: if the process has ended, the listeners above have resolved the promise
       keychain.send(request, () => {})
     })

@@ -1,6 +1,5 @@
 /**
- * What the host tells its page. The page asks for it again and again; whatever comes between two questions waits, and what
- * is too old by then is let go.
+ * A queue of messages from the host to its page, which asks for them again and again. If too many wait, the oldest are dropped.
  */
 export class Mailbox<T> {
   readonly #waiting: T[] = []
@@ -14,7 +13,7 @@ export class Mailbox<T> {
     this.#wake()
   }
 
-  /** Everything that waits, as soon as there is something; nothing once the page that asked has gone. */
+  /** Resolves with all waiting messages as soon as there are some, and with none if the page that asked has closed. */
   async take(gone: AbortSignal): Promise<readonly T[]> {
     const wake = () => this.#wake()
     gone.addEventListener('abort', wake)

@@ -24,7 +24,7 @@ const whyNoWindow: Readonly<Partial<Record<WindowEnd, string>>> = {
   failed: "The browser didn't start.",
 }
 
-/** What Velwyn was asked to open. */
+/** The link that the person opened with Velwyn, if any. */
 const link = process.argv.slice(2).find(isLink)
 
 const portFromEnvironment = () => {
@@ -34,7 +34,7 @@ const portFromEnvironment = () => {
   return port
 }
 
-/** Shows a link, or another window, of the program that already has this data, if there is one. */
+/** If Velwyn is already running with this data, has it show the link, or opens another window of it. */
 const showRunning = async (directory: string) => {
   const running = whoServes(directory)
   if (!running) return false
@@ -49,7 +49,7 @@ await runProgram(async () => {
   const directory = dataDirectory()
   const reserve = new Reserve(directory)
   if (await showRunning(directory)) return
-  // somebody pressed twice, and the other start was a moment earlier
+  // race: Velwyn was started twice, and the other start was a moment earlier
   while (!reserve.spend(() => takeDirectory(directory))) if (await showRunning(directory)) return
 
   const nodeProgram = join(built, 'node/main.js')
@@ -58,7 +58,7 @@ await runProgram(async () => {
   const homeNode = await findHomeNode(nodeProgram).catch((problem: StartProblem) => {
     const address = addressHere(nodeFolder)
     if (!address) throw problem
-    // accounts that live elsewhere don't need it, and it is started as soon as that works
+    // go on without the node: accounts with another home node don't need it, and `keepHomeNode` tries again
     console.log(problem.message)
     homeNodeLog = nodeLog(nodeFolder)
     return address
@@ -69,7 +69,7 @@ await runProgram(async () => {
   } catch (error) {
     throw new StartProblem(`The data in ${directory} can't be opened: ${messageOf(error)}`)
   }
-  // the keychain takes its time, and so does the window; the page hears what went wrong
+  // reads the key while the window opens, since both take a while. If this fails, the page gets the error later.
   store.key.get().catch(() => {})
   const links = linkMailbox()
   if (link) links.put(link)
@@ -107,7 +107,7 @@ await runProgram(async () => {
     store.close()
     process.exit(0)
   }
-  // the last is a terminal that was closed
+  // SIGHUP comes when the terminal is closed
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
   console.log(`Velwyn is at ${server.address}`)

@@ -1,4 +1,4 @@
-/** Links that somebody opens with Velwyn: `npm start -- velwyn://…`. They wait until the application asks for them. */
+/** Links that the person opens with Velwyn: `npm start -- velwyn://…`. They wait until the application asks for them. */
 import { Mailbox } from './mailbox'
 
 const mostWaiting = 16
@@ -8,11 +8,11 @@ export const isLink = (text: string) => /^velwyn:/i.test(text) && text.length <=
 
 export const linkMailbox = () => new Mailbox<string>(mostWaiting)
 
-/** Gives a link to the program that is already running; false when that has no window to show it in. */
+/** Sends a link to the host that is already running. Resolves with false if that has no window to show it in. */
 export const handOverLink = async (address: string, link: string) => {
   try {
     return (await fetch(new URL('link', address), { method: 'POST', body: link })).ok
   } catch {
-    return false // it ends just now
+    return false // that host is just ending
   }
 }

@@ -1,4 +1,4 @@
-/** What the host does for its page. */
+/** Serves the operations that the page calls at its host. */
 import { join } from 'node:path'
 import { CoreError, messageOf } from '../src/core_bridge/native_core'
 import { OperationTable } from '../src/core_bridge/serve'
@@ -20,13 +20,13 @@ import { fetchFromWeb, postToWeb } from './system/web'
 
 const startFiles = new Set(['language', 'appearance.json'])
 
-/** Hands a web address to the person's browser. */
+/** Opens a web address in the person's browser. */
 const openAddress = (address: string) => {
   const url = URL.canParse(address) ? new URL(address) : undefined
   return url?.protocol === 'http:' || url?.protocol === 'https:' ? openWithSystem(url.href) : false
 }
 
-/** A page that doesn't answer is no preview. */
+/** How long to wait for a website. */
 const webPatienceMs = 10_000
 
 const fetchPublic = async (address: string, mostBytes: number) => {
@@ -35,7 +35,10 @@ const fetchPublic = async (address: string, mostBytes: number) => {
   return answer?.ok ? answer : undefined
 }
 
-/** The page doesn't choose where it goes, and neither does the site by leading elsewhere. */
+/**
+ * Sends a sign-in to the one website that the environment names. The page can't choose another address, and redirects aren't
+ * followed.
+ */
 const bringToLoginSite = (content: string) => {
   const site = webLoginSiteOf(process.env.VELWYN_WEB_LOGIN_SITE)
   if (!site) throw new Error('VELWYN_WEB_LOGIN_SITE names no website')
@@ -51,9 +54,9 @@ const bringToLoginSite = (content: string) => {
 interface Parts {
   readonly dataDirectory: string
   readonly store: DeviceStore
-  /** That of this machine's home node. */
+  /** The data folder of this machine's home node. */
   readonly nodeDirectory?: string
-  /** What the person opened with Velwyn. */
+  /** Links that the person opened with Velwyn. */
   readonly links?: Mailbox<string>
   /** The folder with the programs that the host starts. */
   readonly programs?: string

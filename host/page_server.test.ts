@@ -49,7 +49,7 @@ const ask = (address: URL | string, headers: Record<string, string> = {}) =>
     asked.end()
   })
 
-/** Comes in as a browser does: answers the page's address there, and what the browser shows to be let in again. */
+/** Opens the entrance as a browser does. Returns the page's address, and the headers with the cookie that it needs. */
 const enter = async () => {
   const { told } = await ask(server.address)
   const [ticket = ''] = told['set-cookie']?.[0]?.split(';') ?? []

@@ -1,7 +1,9 @@
 /**
- * Serves the application's page to this machine only. Everything lies under secrets made at each start, which are part of the
- * addresses; requests that name another host or come from another origin are refused. What a window shows as its address opens
- * nothing in another browser, where an inspector would show what the PIN guards.
+ * Serves the application's page, to this machine only. All addresses contain secrets that are made at each start, and requests
+ * from another origin or for another host name are refused.
+ *
+ * The address that a window shows doesn't work in another browser, whose developer tools would show what the PIN protects: the
+ * page also needs a cookie, which only the entrance sets.
  */
 import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
@@ -29,7 +31,7 @@ const types: Readonly<Record<string, string>> = {
 const policy = (nonce: string) =>
   [
     "default-src 'none'",
-    // the noise filter: without this it gives silence
+    // needed for the noise filter, which is WebAssembly: without this the microphone would be silent
     "script-src 'self' 'wasm-unsafe-eval'",
     `style-src 'self' 'nonce-${nonce}'`,
     "img-src 'self' blob: data:",
@@ -45,9 +47,9 @@ interface Options {
   /** The folder with the built page. */
   readonly pages: string
   readonly port: number
-  /** Handlers are told when the page that asked has gone. */
+  /** Handlers get a signal that aborts when the calling page closes. */
   readonly operations: OperationTable<AbortSignal>
-  /** Takes a link that another start was given. */
+  /** Called with a link that another start of Velwyn has handed over. */
   openLink(link: string): void
   startData(styleNonce: string): StartData
 }
@@ -55,12 +57,12 @@ interface Options {
 const newSecret = () => randomBytes(16).toString('hex')
 
 export class PageServer {
-  /** Where a browser comes in. It gets the ticket there, without which the page's own address opens nothing. */
+  /** The address that the browser opens first. It sets the cookie and redirects to the page. */
   readonly #entrance = `/${newSecret()}/`
   readonly #folder = `/${newSecret()}/`
   readonly #ticket = `velwyn=${newSecret()}`
   readonly #server = createServer((request, response) => {
-    // who goes away in mid-request hears nothing more
+    // the browser has closed the connection during the request
     this.#serve(request, response).catch(() => response.destroy())
   })
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
@@ -102,7 +104,7 @@ export class PageServer {
     })
   }
 
-  /** Also where none comes. One that is loaded anew is back sooner. */
+  /** Resolves when no page has been connected for 20 seconds. Reloading a page takes less. */
   async pageIsGone() {
     for (let seconds = 0; seconds < 20; seconds++) {
       await wait(1000)
@@ -117,7 +119,7 @@ export class PageServer {
     this.#sockets.close()
   }
 
-  /** The store has one reader at a time: a page that is opened later takes over. */
+  /** Only one page can use the store at a time: a later one replaces the page before. */
   #connect(page: WebSocket) {
     this.#page?.close(4001, 'opened in another window')
     this.#pageGone.abort()
@@ -149,7 +151,7 @@ export class PageServer {
     response.setHeader('Cache-Control', 'no-store')
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
-    // whatever stands in a request line: much of it is no address
+    // not parsed as a URL: a request line may contain anything, and the parser would throw
     const [path = ''] = (request.url ?? '').split('?')
     const asked = this.#allowed(request) ? `${request.method} ${path}` : ''
     if (asked === `POST ${this.#entrance}link`) return this.#takeLink(request, response)
@@ -181,7 +183,7 @@ export class PageServer {
     }
     const isTaken = isLink(link)
     if (isTaken) this.options.openLink(link)
-    // without a window to show it, whoever brought the link opens one
+    // if no window is open, 404 tells the other start to open one
     response.writeHead(isTaken && this.#page?.readyState === WebSocket.OPEN ? 200 : 404).end()
   }
 

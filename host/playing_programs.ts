@@ -1,14 +1,14 @@
 /**
- * Which programs play sound on this Linux desktop, by the tools of PulseAudio, which PipeWire answers too. Velwyn's own
- * window isn't among them: whoever hears a shared sound would hear themselves.
+ * Lists the programs that play sound on a Linux desktop, with the tools of PulseAudio, which work with PipeWire too. Velwyn's
+ * own window is left out: people who listen to a shared sound would hear themselves.
  */
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
-/** Set for the window when it starts, and told with each sound that it plays. */
+/** Environment variable for Velwyn's window. PulseAudio adds this property to each sound that the window plays. */
 export const ownWindowMark = { PULSE_PROP: 'velwyn.window=yes' }
 
-/** The tools' words are for people and differ between languages. */
+/** The tools' output is parsed, so it has to be in English. */
 export const toolEnvironment = () => ({ ...process.env, LC_ALL: 'C' })
 
 interface SinkInput {
@@ -18,13 +18,13 @@ interface SinkInput {
 }
 
 interface PlayingSound {
-  /** Of the sound; a program may play several. */
+  /** The number of the sound. A program may play several. */
   readonly index: number
   readonly programId: number
   readonly name: string
 }
 
-/** Nothing where nobody can know. */
+/** Undefined if the system can't tell. */
 export const playingSounds = async (): Promise<readonly PlayingSound[] | undefined> => {
   if (process.platform !== 'linux') return undefined
   try {
@@ -35,7 +35,7 @@ export const playingSounds = async (): Promise<readonly PlayingSound[] | undefin
       .filter(({ properties }) => !properties['velwyn.window'])
       .map(({ index, client, properties }) => ({
         index,
-        // what plays without a program, such as a device that is passed on, stands for itself
+        // a sound without a program, such as a forwarded device, has its own number as id
         programId: Number.isInteger(Number(client)) ? Number(client) : index,
         name: properties['application.name'] || properties['media.name'] || String(index),
       }))

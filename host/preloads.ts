@@ -1,5 +1,5 @@
 /**
- * What the first screen needs beyond its scripts, asked for together with them: without this the texts wait for the scripts,
+ * Has the browser load texts, font and home screen together with the scripts. Otherwise the texts would wait for the scripts,
  * the font for the texts, and the home screen for both.
  */
 import { join } from 'node:path'
@@ -7,7 +7,7 @@ import { readFileIfThere } from './system/files'
 
 interface BuiltFile {
   readonly file: string
-  /** Named in the page itself. */
+  /** The page's HTML names this file itself. */
   readonly isEntry?: boolean
   readonly imports?: readonly string[]
   readonly css?: readonly string[]
@@ -16,17 +16,17 @@ interface BuiltFile {
 const font = 'node_modules/@fontsource-variable/inter/files/inter-latin-wght-normal.woff2'
 const homeScreen = 'src/ui/home/home_screen.tsx'
 
-/** By the names of the sources, as the build wrote them down. */
+/** The built files by the path of their source, from the manifest that the build writes. */
 const builtFiles = (pages: string) =>
   JSON.parse(readFileIfThere(join(pages, 'manifest.json')) ?? '{}') as Readonly<Partial<Record<string, BuiltFile>>>
 
 interface Start {
-  /** What the person chose, or their browser prefers: "de", "pt_BR" or "pt-BR,pt;q=0.9". */
+  /** The language that the person chose, or those that their browser prefers: "de", "pt_BR" or "pt-BR,pt;q=0.9". */
   readonly language: string
   readonly accountStored: boolean
 }
 
-/** Lines for the head of the page. */
+/** Returns the `<link>` elements for the page's head. */
 export const preloads = (pages: string, { language, accountStored }: Start) => {
   const built = builtFiles(pages)
   const added = new Set<string>()

@@ -1,6 +1,6 @@
 /**
- * Records what programs play, one of them or all but Velwyn itself, as one sound: 48,000 times a second two numbers of 16
- * bits, in pieces of 20 ms, silence included.
+ * Records the sound of one program, or of all but Velwyn, as one mix: 48 kHz, stereo, 16 bits, in pieces of 20 ms. Pieces also
+ * come while nothing plays.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { Mailbox } from './mailbox'
@@ -9,13 +9,13 @@ import { playingSounds, toolEnvironment } from './playing_programs'
 const pieceMs = 20
 const numbersInPiece = 2 * 48 * pieceMs
 const bytesInPiece = 2 * numbersInPiece
-/** What a sound is ahead before it is heard, so that a busy machine tears no holes. */
+/** How much of a sound is buffered before it is mixed in, so that a busy machine causes no gaps. */
 const ahead = 2 * bytesInPiece
 const mostAhead = 10 * bytesInPiece
-/** Half a second; a page that asks later has missed the rest. */
+/** Half a second. If the page asks later than that, older pieces are lost. */
 const mostWaiting = 25
 
-/** One sound of one program. */
+/** Records one sound of one program. */
 class ProgramRecorder {
   #waiting = Buffer.alloc(0)
   #flows = false
@@ -58,9 +58,9 @@ class ProgramSound {
   #lookAgain = false
   #ended = false
 
-  /** All programs where none is named. */
+  /** Without a program's id, all programs are recorded. */
   constructor(private readonly programId: number | undefined) {
-    // says whenever something begins or stops to play
+    // prints a line whenever a sound begins or ends
     const news = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env: toolEnvironment() })
     news.on('error', () => {})
     news.stdout.on('data', (lines: Buffer) => {
@@ -117,12 +117,12 @@ class ProgramSound {
   }
 }
 
-/** The recordings that a page has running. */
+/** The running recordings of the page. */
 export class ProgramSounds {
   readonly #running = new Map<number, ProgramSound>()
   #next = 1
 
-  /** The recording's number; nothing where this system doesn't let it. */
+  /** Resolves with the recording's number, or undefined if this system can't record programs. */
   async begin(programId: number | undefined, pageGone: AbortSignal) {
     if (!(await playingSounds()) || pageGone.aborted) return undefined
     const number = this.#next++

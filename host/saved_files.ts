@@ -1,4 +1,4 @@
-/** Files that people got from others: saved where they want them, or opened with the program that their system has for them. */
+/** Saves files that people get from others, or opens them with the system's program for them. */
 import { spawn } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
@@ -39,10 +39,10 @@ const openers: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 }
 
-/** An opener that finds no program says so at once. */
+/** If the opener hasn't failed after this time, it has found a program. */
 const complaintMs = 1500
 
-/** Hands a path or web address to the system, without a shell between; false when nothing could open it. */
+/** Opens a path or web address with the system's program for it, without a shell. Resolves with false if that fails. */
 export const openWithSystem = (target: string) => {
   const [program = 'xdg-open', ...args] = openers[process.platform] ?? []
   return new Promise<boolean>((resolve) => {
@@ -54,7 +54,10 @@ export const openWithSystem = (target: string) => {
   })
 }
 
-/** Files lie readable on the disk for as long as programs may look at them: until the host ends. */
+/**
+ * Opens files with other programs. These may read a file at any time, so it stays on the disk, unencrypted, until the host
+ * ends.
+ */
 export class OpenedFiles {
   readonly #folder: string
   #used = false
@@ -82,7 +85,7 @@ export class OpenedFiles {
     try {
       rmSync(this.#folder, { recursive: true, force: true })
     } catch {
-      // on Windows a file stays as long as a program shows it; the next start tries again
+      // on Windows a file can't be deleted while a program has it open; the next start tries again
     }
   }
 }

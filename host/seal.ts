@@ -1,12 +1,12 @@
-/** How values of the device's store are encrypted: bound to the name under which they lie. */
+/** Encrypts values of the device's store. A value can only be decrypted under the name for which it was encrypted. */
 import { createCipheriv, createDecipheriv, randomFillSync } from 'node:crypto'
 
 const nonceLength = 12
 const tagLength = 16
-/** By how much what is sealed grows. */
+/** How many bytes longer a value is when it is encrypted. */
 export const sealedSurplus = nonceLength + tagLength
 
-/** Drawn for many at once: one by one that takes longer than sealing. None is used twice. */
+/** Random bytes for many nonces are made at once: one by one, that takes longer than the encryption. None is used twice. */
 const nonces = Buffer.alloc(nonceLength * 256)
 let used = nonces.length
 

@@ -10,7 +10,7 @@ import { findBrowser } from './browser'
 import { allowWhatIsNeeded, writeStartPage } from './window_profile'
 
 test('the window may notify, hear, see and notice idleness at every start, whatever its address', async () => {
-  // Playwright needs what the inspector does
+  // Playwright works only if developer tools are allowed
   vi.stubEnv('VELWYN_LOG', 'calls')
   const profile = mkdtempSync(join(tmpdir(), 'velwyn-profile-'))
   for (let start = 0; start < 2; start++) {
@@ -18,7 +18,7 @@ test('the window may notify, hear, see and notice idleness at every start, whate
     await once(server, 'listening')
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
     allowWhatIsNeeded(profile, address)
-    // the headless mode of the real browser, which has permissions
+    // the headless mode of the full browser: the separate headless program has no permissions
     const context = await chromium.launchPersistentContext(profile, {
       executablePath: findBrowser(),
       headless: false,

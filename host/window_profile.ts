@@ -1,4 +1,4 @@
-/** The browser profile that belongs to the application's window. */
+/** Prepares the browser profile of the application's window. */
 import { rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -9,15 +9,15 @@ interface Preferences {
   readonly profile?: { readonly content_settings?: Readonly<Record<string, unknown>> }
 }
 
-/** Browsers that came as snaps may write to a folder of their own only. */
+/** The folder of the profile. A browser that was installed as a snap can only write to a folder of its own. */
 export const windowProfile = (browser: string, dataDirectory: string) => {
   const [, snap] = /\/snap\/bin\/([^/]+)$/.exec(browser) ?? []
   return snap ? join(homedir(), 'snap', snap, 'common/velwyn', dataDirectory) : join(dataDirectory, 'browser')
 }
 
 /**
- * Writes a page that leads to the application, and answers its address. Everybody on this machine can see how a browser
- * was started, but only its owner reads the secret in this file.
+ * Writes a page that redirects to the application, and returns its address. Other users of this machine can see the browser's
+ * command line, but can't read the secret address in this file.
  */
 export const writeStartPage = (profileDirectory: string, address: string) => {
   const file = join(profileDirectory, 'start.html')
@@ -25,34 +25,37 @@ export const writeStartPage = (profileDirectory: string, address: string) => {
   return pathToFileURL(file).href
 }
 
-/** The browser writes down where it was, what stood in text fields too. Nobody goes on from there. */
+/** Deletes the browser's saved session, which is never restored: it may contain what was typed into text fields. */
 export const forgetSession = (profileDirectory: string) => {
   try {
     rmSync(join(profileDirectory, 'Default/Sessions'), { recursive: true, force: true })
   } catch {
-    // on Windows nobody deletes what a running browser writes; it goes when that has ended
+    // on Windows the files of a running browser can't be deleted; this is called again when it has ended
   }
 }
 
-/** What the application asks of its window, as the browser's profile calls it. */
+/** The permissions that the application needs, under their names in the browser's profile. */
 const permissions = ['notifications', 'media_stream_mic', 'media_stream_camera', 'idle_detection']
 
-/** Allows it to the application alone: links lead to websites in the same browser. Its address is another one at each start. */
+/**
+ * Grants the permissions to the application's address only, since its links open websites in the same browser. The address
+ * changes with each start.
+ */
 export const allowWhatIsNeeded = (profileDirectory: string, address: string) => {
   const file = join(profileDirectory, 'Default/Preferences')
   let preferences: Preferences = {}
   try {
     preferences = JSON.parse(readFileIfThere(file) ?? '{}')
   } catch {
-    // the browser would start a damaged file anew too
+    // the browser would replace a damaged file too
   }
   const { profile } = preferences
   const allowed = { [`${new URL(address).origin},*`]: { setting: 1 } }
   const changed = {
     ...preferences,
-    // a PIN isn't a password for the browser to keep
+    // so that the browser doesn't offer to save the PIN
     credentials_enable_service: false,
-    // and the inspector would show what it guards; those who build Velwyn have use for it
+    // developer tools would show what the PIN protects. They are only allowed to people who set `VELWYN_LOG`.
     devtools: { availability: process.env.VELWYN_LOG ? 1 : 2 },
     profile: {
       ...profile,
@@ -66,6 +69,6 @@ export const allowWhatIsNeeded = (profileDirectory: string, address: string) => 
   try {
     replaceFile(file, JSON.stringify(changed))
   } catch {
-    // the window opens all the same and asks its person
+    // the window opens all the same, and the browser asks the person for each permission
   }
 }

@@ -1,6 +1,6 @@
 /**
- * `npm run bench`: runs every measurement in scripts/bench, or those named, each printing its figures beside their goals. Each has
- * a process of its own: what breaks or hangs there costs nothing but its own lines.
+ * `npm run bench`: runs all measurements in scripts/bench, or those that are named, and prints each figure beside its goal.
+ * Each measurement is a process of its own, so that one that fails or hangs doesn't stop the others.
  */
 import { spawn } from 'node:child_process'
 import { readdirSync } from 'node:fs'
@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { prepare, root } from './prepare.mjs'
 
-/** Then whoever waits is told for what, and at last it is left out. */
+/** If a measurement prints nothing for `toldAfterMs`, a line says what it is waiting for. After `patienceMs` it is ended. */
 const toldAfterMs = 30_000
 const patienceMs = 4 * 60_000
 
@@ -20,17 +20,17 @@ const run = (file) =>
   new Promise((ended) => {
     const measuring = spawn(process.execPath, [import.meta.filename, '--only', file], {
       stdio: ['ignore', 'pipe', 'inherit'],
-      // with whatever it starts it has a group, by which all can be ended
+      // gives the measurement and its child processes a process group, by which all of them can be ended
       detached: true,
     })
     const end = () => {
       try {
         process.kill(-measuring.pid, 'SIGKILL')
       } catch {
-        // nothing is left of it
+        // all its processes have ended already
       }
     }
-    /** Figures that missed their goals, and whatever didn't come to one. */
+    /** Lines of figures that missed their goals, and of measurements that failed. */
     const missed = []
     const show = (line) => {
       console.log(line)

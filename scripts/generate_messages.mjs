@@ -1,8 +1,9 @@
 /**
- * Makes the message set's classes from the texts in src/l10n: `L` with a member for every message, and one class a
- * locale. A text that a locale lacks falls back to its language, then to English. The messages of the catalogue have
- * their texts in `messages`, one file a locale; those of our own stand in `page_messages`, one file a subject, each with
- * all its texts. What a home node's own pages say is written for the node as well.
+ * Generates code from the texts in src/l10n: the class `L` with a member for every message, and one class for each locale. If a
+ * locale lacks a text, it uses that of its language, or else the English one.
+ *
+ * The catalogue's texts are in `messages`, one file for each locale. The other messages are in `page_messages`, one file for
+ * each subject, with all their texts. Texts for the web pages of a home node are also written to the node's folder.
  */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -75,7 +76,7 @@ const expression = (text, args) => {
       found.push(argument())
     }
     if (literal || found.length === 0) found.push(JSON.stringify(literal))
-    // a leading text makes the sum a text even where it begins with numbers
+    // begins with a text, so that `+` joins numbers instead of adding them
     return found[0][0] === '"' || found[0].startsWith('this.') ? found.join(' + ') : `"" + ${found.join(' + ')}`
   }
 
@@ -92,7 +93,7 @@ const parameters = (args) => {
 const member = ({ name, args }, text) =>
   args ? `  ${name}(${parameters(args)}) { return ${expression(text, args)} }` : `  ${name} = ${JSON.stringify(text)}`
 
-/** French keeps a blank before these signs, at which no line may break. */
+/** French has a space before these signs, which must not become a line break. */
 const typography = {
   fr: (text) => text.replace(/ ([:;?!%»])/g, '\u00a0$1').replace(/« /g, '«\u00a0'),
 }
@@ -175,7 +176,7 @@ write(
   nodeTarget,
 )
 
-/** A text as a type: "{name}" stands for any text. */
+/** A text as a TypeScript type, in which "{name}" stands for any text. */
 const textType = (text) =>
   `\`${text
     .replace(/[\\`]|\$(?=\{)/g, '\\$&')

@@ -1,11 +1,11 @@
-/** Gets a fresh checkout ready: installs what is missing and builds what changed, saying so. */
+/** Prepares a checkout: installs missing packages and builds what has changed. */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 
-/** Also by a Node.js that is too old, so that it can be told. */
+/** Not `import.meta.dirname`: a Node.js that is too old lacks it, and has to get as far as `check`. */
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
 const modified = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
@@ -30,12 +30,15 @@ const check = () => {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
   const isOld = major < 20 || (major === 20 && minor < 19)
   if (isOld) endWith(`Velwyn needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
-  // Vite takes what follows for no part of a file's name
+  // Vite ignores the rest of a path after these characters
   if (/[#?]/.test(root))
     endWith(`Velwyn can't be built in ${root}: move it to a folder without "#" or "?" in its name.`)
 }
 
-/** What is installed suits one machine and one Node.js: the next major version can't load its libraries. */
+/**
+ * What `node_modules` was installed for. The libraries in it don't run on another system, or with another major version of
+ * Node.js.
+ */
 const wanted = () => {
   const { platform, arch, versions } = process
   return `${platform} ${arch} ${versions.modules}\n${readFileSync(join(root, 'package-lock.json'), 'utf8')}`
@@ -43,7 +46,10 @@ const wanted = () => {
 const installed = join(root, 'node_modules/.installed-lock')
 const isInstalled = () => existsSync(installed) && readFileSync(installed, 'utf8') === wanted()
 
-/** On Windows nobody replaces libraries that a program uses. A home node without pages ends once its own file has changed. */
+/**
+ * On Windows, libraries can't be replaced while a program uses them. A home node without connected pages ends when its own file
+ * has changed.
+ */
 const endHomeNode = async () => {
   const program = join(root, 'dist/node/main.js')
   if (process.platform !== 'win32' || !existsSync(program)) return
@@ -56,7 +62,7 @@ const install = async () => {
   await endHomeNode()
   console.log('Installing what Velwyn needs. This takes a minute and is done once…')
   const { execPath, env } = process
-  // on Windows npm is a script, which only a shell runs; what it starts in turn shall be this same Node.js
+  // On Windows npm is a script, which needs a shell. The path makes sure that npm also uses this Node.js.
   run('npm ci --no-audit --no-fund', [], {
     shell: true,
     env: { ...env, PATH: `${dirname(execPath)}${delimiter}${env.PATH}` },
@@ -93,14 +99,17 @@ const runs = (pid) => {
   try {
     return pid > 0 && process.kill(pid, 0)
   } catch (error) {
-    return error.code === 'EPERM' // somebody else's
+    return error.code === 'EPERM' // it runs, but belongs to another user
   }
 }
 
-/** Two people may start from one fresh checkout at the same moment: the second waits for the first. */
+/**
+ * Installs and builds, if that is needed. If Velwyn is started twice from a fresh checkout, the second start waits for the
+ * first.
+ */
 export const prepare = async () => {
   check()
-  // whoever may not write here can start what others have prepared
+  // first, because users who can't write here can still start what others have prepared
   if (isInstalled() && isBuilt()) return
   const lock = join(root, '.preparing')
   for (let tries = 1; ; tries++) {

@@ -1,4 +1,7 @@
-/** `npm start`: the application; `npm run node`: a home node that stays, or with more words a command for the running one. */
+/**
+ * `npm start` starts the application. `npm run node` starts a home node that keeps running; with more words it sends a command
+ * to the running one.
+ */
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { prepare, root } from './prepare.mjs'

@@ -1,4 +1,7 @@
-/** `npm test`: types, linter, logic, views in a real Chromium and the whole program; installs what is missing for them. */
+/**
+ * `npm test`: checks types and code style, and runs the tests of logic, of views in a real Chromium, and of the whole program.
+ * Installs the programs that they need.
+ */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,9 +10,9 @@ import { prepare, root } from './prepare.mjs'
 
 const env = {
   ...process.env,
-  // the configuration is TypeScript on purpose; Vite would say so at every start
+  // hides Vite's warning that its configuration is TypeScript
   VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true',
-  // of the hundreds of programs that a test run starts one would stand still
+  // without this, one of the hundreds of processes in a test run would hang
   NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${pathToFileURL(join(root, 'host/system/wake_threads.mjs'))}`,
 }
 const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit', env }).status === 0
@@ -19,7 +22,7 @@ const isThere = (program) => spawnSync('which', [program]).status === 0
 const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 const hasBrowser = process.env.CHROME_PATH || process.platform !== 'linux' || browsers.some(isThere)
 
-/** What some tests deal with, and the packages it comes in. Elsewhere these tests are left out. */
+/** Programs that some tests need, with their Debian packages. If a program is missing, its tests are skipped. */
 const desktop = {
   'dbus-run-session': 'dbus-daemon',
   'gnome-keyring-daemon': 'gnome-keyring',
@@ -29,7 +32,7 @@ const desktop = {
   parec: 'pulseaudio-utils',
 }
 
-/** Debian's packages can be installed by whoever is root there. */
+/** Installs missing programs, if this is Debian and the user is root. */
 const ensurePrograms = () => {
   const mayInstall = process.getuid?.() === 0 && existsSync('/etc/debian_version')
   if (!hasBrowser && !mayInstall) {

@@ -1,4 +1,4 @@
-/** Where this person's data lies, and who serves it: one host a directory. */
+/** Finds the folder with the person's data, and locks it: only one process may serve a folder. */
 import { accessSync, constants, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -9,7 +9,7 @@ import { openPrivately } from './private_database'
 import { isDiskFull } from './reserve'
 import { StartProblem } from './start_problem'
 
-/** The folder in which the operating system wants applications to keep what they need. */
+/** The system's folder for data of applications. */
 const applicationSupport = () => {
   const { HOME = homedir(), XDG_DATA_HOME, APPDATA } = process.env
   if (process.platform === 'darwin') return join(HOME, 'Library/Application Support')
@@ -17,7 +17,7 @@ const applicationSupport = () => {
   return XDG_DATA_HOME || join(HOME, '.local/share')
 }
 
-/** A folder that somebody chose, or one among those of all applications. */
+/** Creates the folder that the setting names, or else the usual one, and checks that it can be written. */
 export const prepareDirectory = (setting: 'VELWYN_DATA_DIR' | 'VELWYN_NODE_DIR', usualName: string) => {
   const path = process.env[setting] || join(applicationSupport(), usualName)
   try {
@@ -39,7 +39,7 @@ const servingFile = (directory: string) => join(directory, 'serving.json')
 
 const isBusy = (error: unknown) => error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY'
 
-/** The directory is this process's until it ends; false when another one has it. */
+/** Locks the directory for this process until it ends. Returns false if another process has it. */
 export const takeDirectory = (directory: string) => {
   const lock = openPrivately(lockFile(directory), { timeout: 1000 })
   try {
@@ -48,7 +48,7 @@ export const takeDirectory = (directory: string) => {
     if (isBusy(error)) return false
     throw error
   }
-  // a process that crashed left its own
+  // a process that crashed has left its file
   const forget = () => rmSync(servingFile(directory), { force: true })
   forget()
   process.on('exit', () => {
@@ -71,15 +71,18 @@ const isTaken = (directory: string) => {
   }
 }
 
-/** Who serves a directory, written beside its data while they run. */
+/** The process that serves a directory. It writes this into a file there while it runs. */
 interface Serving {
   readonly pid: number
   readonly address: string
-  /** On this machine, whatever the address is. */
+  /** The port on this machine. That of a public address may be another one. */
   readonly port: number
 }
 
-/** Only whoever has the directory counts: anybody on this machine may listen at the port of one that crashed. */
+/**
+ * The process that serves a directory, if there is one. The file alone proves nothing: after a crash, any program on this
+ * machine can listen at the port that it names.
+ */
 export const whoServes = (directory: string): Serving | undefined =>
   isTaken(directory) ? (JSON.parse(readFileIfThere(servingFile(directory)) ?? 'null') ?? undefined) : undefined
 

@@ -1,4 +1,7 @@
-/** Files of the data directory: replaced whole or not at all, readable by their owner only. */
+/**
+ * Reads and writes files of the data directory. Files are replaced completely or not at all, and only their owner can read
+ * them.
+ */
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 
@@ -12,7 +15,7 @@ const holds = (path: string, content: Buffer) => {
 
 export const replaceFile = (path: string, content: Uint8Array | string) => {
   const whole = Buffer.from(content)
-  // what stays as it is needs no room on a full disk
+  // an unchanged file isn't written, so that this works on a full disk too
   if (holds(path, whole)) return
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const fresh = `${path}.new`

@@ -33,12 +33,12 @@ test('a node for others leaves alone whoever began on this computer, and is foun
   const used = join(folder, 'used')
   vi.stubEnv('VELWYN_NODE_DIR', used)
   const named = 'https://chat.example.org'
-  // a new one, which goes on where it was
+  // a new node gets the usual folder, and keeps it
   expect(groupDirectory(named)).toBe(used)
   replaceFile(join(used, 'port'), '20000')
   markAsGroups(used, named)
   expect([groupDirectory(named), groupDirectory('')]).toEqual([used, used])
-  // this one had only people of this computer
+  // now the node in the usual folder is one for this computer alone
   markAsGroups(used, 'http://127.0.0.1:20000')
   expect(groupDirectory('')).toBe(used)
   const beside = groupDirectory(named)

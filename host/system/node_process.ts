@@ -10,25 +10,30 @@ import { StartProblem } from './start_problem'
 
 export const nodeDirectory = () => prepareDirectory('VELWYN_NODE_DIR', 'velwyn-node')
 
-/** Written by a node that somebody runs for a group: its address. No other is started in its folder, with other settings. */
+/**
+ * The file in which a node that is run for a group notes its address. Hosts then start no node in its folder, since that one
+ * would have other settings.
+ */
 const groupFile = (directory: string) => join(directory, 'runs_at')
 
 export const markAsGroups = (directory: string, address: string) => replaceFile(groupFile(directory), address)
 
 const localAddress = (port: number | string) => `http://127.0.0.1:${port}`
 
-/** By what name others know the node in this folder. One for this computer alone has none, and whoever needs it starts it. */
+/** The public address of the node in this folder. A node for this computer alone has none, and every host may start it. */
 export const groupsAddress = (directory: string) => {
   const address = readFileIfThere(groupFile(directory))
   return address && !isOnThisMachine(address) ? address : undefined
 }
 
-/** People sign in to a group's node by its very address, so it stays when whoever starts the node again names none. */
+/**
+ * The node's address if none was named at this start. A group's node keeps its former one, because its accounts sign in by it.
+ */
 export const usualAddress = (directory: string, port: number) => groupsAddress(directory) ?? localAddress(port)
 
 /**
- * The folder of a node that somebody runs for others. Accounts that began on this computer know its node by a local address and
- * couldn't sign in at another one: where there may be some, the node for others gets a folder beside theirs.
+ * The folder of a node that is run for others. Accounts that were created on this computer know their node by a local address,
+ * and couldn't sign in at a public one. If there may be such accounts, the node for others gets a second folder.
  */
 export const groupDirectory = (publicAddress: string) => {
   const usual = nodeDirectory()
@@ -41,7 +46,7 @@ export const groupDirectory = (publicAddress: string) => {
   return beside
 }
 
-/** Where the machine's pages find the node, once it has run. Its accounts know the port, so it stays. */
+/** The node's local address; undefined if it has never run. The port never changes, because accounts have noted it. */
 export const addressHere = (directory: string) => {
   const port = readFileIfThere(join(directory, 'port'))
   return port && localAddress(port)
@@ -50,7 +55,10 @@ export const addressHere = (directory: string) => {
 const timeoutMs = 15_000
 const checkEveryMs = 2_000
 
-/** A full disk may have no room for a log. What the last node said, maybe why it ended, stays beside it. */
+/**
+ * Opens the log for a new node, without one if the disk is full. The last node's log is renamed, since it may say why that node
+ * ended.
+ */
 const openLog = (path: string) => {
   try {
     if (readFileIfThere(path)) renameSync(path, `${path}.before`)
@@ -83,7 +91,7 @@ export const findHomeNode = async (program: string) => {
     if (code !== 0) failedAt = Date.now()
   })
   for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(20)) {
-    // another host may have started one at the same moment, which then took this one's port: whichever serves is it
+    // race: another host may have started a node at the same moment, so that this one had to end
     const serving = whoServes(directory)
     if (serving) return serving.address
     if (failedAt !== undefined && Date.now() - failedAt > 1000) break
@@ -91,7 +99,7 @@ export const findHomeNode = async (program: string) => {
   throw new StartProblem(`The home node didn't start. ${readFileIfThere(log)?.trim() || `Its log is ${log}.`}`)
 }
 
-/** Starts the node again when it has ended while somebody still needs it. */
+/** Starts the home node again whenever it has ended, for as long as this host runs. */
 export const keepHomeNode = (program: string) => {
   let starting = false
   setInterval(async () => {
@@ -101,7 +109,7 @@ export const keepHomeNode = (program: string) => {
       const directory = nodeDirectory()
       if (!whoServes(directory) && !groupsAddress(directory)) await findHomeNode(program)
     } catch {
-      // the page tells that the connection is lost; the next round tries again
+      // the next round tries again; until then the page shows that the connection is lost
     }
     starting = false
   }, checkEveryMs)

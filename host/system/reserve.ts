@@ -1,6 +1,6 @@
 /**
- * Some megabytes of the disk that a program keeps to give up: when the disk is full it can still start, and people can still
- * delete what fills it.
+ * A file of some megabytes that Velwyn gives up when the disk is full. In its room the programs can still start, and people can
+ * still delete what fills the disk.
  */
 import { randomBytes } from 'node:crypto'
 import { existsSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
@@ -8,10 +8,10 @@ import { join } from 'node:path'
 
 const size = 8 * 1024 ** 2
 const takenBackEveryMs = 60_000
-/** Taken only where others are left as much again and more. */
+/** The reserve is created only if this much room is left for other programs. */
 const leftToOthers = 4 * size
 
-/** What Node.js and SQLite call it; the last is what a database says that can't even be opened. */
+/** The codes of Node.js and SQLite for a full disk. The last one comes when a database can't even be opened. */
 const diskFullCodes = new Set<unknown>(['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'])
 
 export const isDiskFull = (error: unknown) => error instanceof Error && 'code' in error && diskFullCodes.has(error.code)
@@ -23,18 +23,21 @@ export class Reserve {
     this.#file = join(directory, 'reserve')
   }
 
-  /** Takes the room, or takes it back once there is enough again. */
+  /** Creates the reserve if it is missing or too small, and there is enough room. */
   keep() {
     if (statSync(this.#file, { throwIfNoEntry: false })?.size === size) return
     if (this.#free > size + leftToOthers) this.#take(size)
   }
 
-  /** Sees to it for as long as the program runs. */
+  /** Calls `keep` regularly for as long as the program runs. */
   watch() {
     setInterval(() => this.keep(), takenBackEveryMs).unref()
   }
 
-  /** Does what has to work on a full disk too. It is done a second time in the room of the reserve. */
+  /**
+   * Runs something that has to work on a full disk too. If it fails because the disk is full, it is run again in the room of
+   * the reserve.
+   */
   spend<T>(action: () => T): T {
     try {
       return action()
@@ -44,12 +47,12 @@ export class Reserve {
     }
   }
 
-  /** Whether something that failed may work in the room of the reserve. */
+  /** Whether an action that failed with this error may work in the room of the reserve. */
   helpsAfter(error: unknown) {
     return isDiskFull(error) && existsSync(this.#file)
   }
 
-  /** Does something in the room of the reserve. What is left of it stays for the next time. */
+  /** Runs something in the room of the reserve. The room that is left becomes the reserve again. */
   lend<T>(action: () => T): T {
     this.#giveUp()
     try {
@@ -66,10 +69,10 @@ export class Reserve {
 
   #take(bytes: number) {
     try {
-      // random, because some disks keep what repeats in no room at all
+      // random, because some file systems store repeated bytes in almost no room
       writeFileSync(this.#file, randomBytes(bytes), { mode: 0o600 })
     } catch {
-      this.#giveUp() // others were quicker
+      this.#giveUp() // other programs have used the room in the meantime
     }
   }
 

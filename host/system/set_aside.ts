@@ -1,11 +1,11 @@
-/** Data in a form that isn't read any more goes aside, whole: nothing of it is deleted. */
+/** Moves data of an older format, which this version can't read, into a folder of its own. Nothing is deleted. */
 import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** A database lies in up to three files. */
+/** SQLite has up to three files for one database. */
 export const databaseFiles = (name: string) => [name, `${name}-wal`, `${name}-shm`]
 
-/** Answers the folder in which the files lie now. */
+/** Returns the folder with the moved files. */
 export const setAside = (directory: string, names: readonly string[]) => {
   let folder = join(directory, 'earlier')
   for (let number = 2; existsSync(folder); number++) folder = join(directory, `earlier-${number}`)

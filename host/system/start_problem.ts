@@ -1,8 +1,8 @@
-/** How each of Velwyn's programs runs: never standing still, and with a clear sentence where it can't start. */
+/** Runs each of Velwyn's programs, and prints a clear sentence if it can't start. */
 import { isDiskFull } from './reserve'
 import './wake_threads.mjs'
 
-/** A start that can't go on, told in a sentence for the person who started it. */
+/** An error that prevents the start. Its message is written for the person who started the program. */
 export class StartProblem extends Error {}
 
 const told = (error: unknown) => {
@@ -10,7 +10,10 @@ const told = (error: unknown) => {
   return isDiskFull(error) ? "The disk is full, so Velwyn can't start. Make some room on it, and try again." : error
 }
 
-/** Runs a program: a problem that was foreseen is one clear sentence, any other keeps its trace. Both end with 1. */
+/**
+ * Runs a program. A `StartProblem` and a full disk are printed as one sentence, other errors with their stack. All of them end
+ * the process with exit code 1.
+ */
 export const runProgram = async (program: () => Promise<void>) => {
   try {
     await program()

@@ -1,6 +1,7 @@
 /**
- * The C library of many Linux systems now and then doesn't wake a thread for work that has come. A program that waits for one
- * file, or one signature, then waits for ever. The next work wakes it: so there is some every second.
+ * Works around a fault in the C library of many Linux systems: now and then it doesn't wake a thread for new work. A program
+ * that waits for one file, or one signature, would then wait for ever. The next piece of work wakes the thread, so there is one
+ * every second.
  */
 import { stat } from 'node:fs'
 

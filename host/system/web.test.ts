@@ -52,7 +52,7 @@ test('nothing is fetched from private addresses, however they are written', asyn
     const wanted = fetchFromWeb(`http://${host}:${port}/page`, { ...limits, admitsPrivate: false })
     await expect(wanted, host).rejects.toThrow('no public address')
   }
-  // an address that is admitted leads to no other
+  // an allowed private address may not redirect to another one
   await expect(fetchFromWeb(at('/inwards'), limits)).rejects.toThrow('no public address')
   const refused = [
     '10.1.2.3',

@@ -1,6 +1,6 @@
 /**
- * Fetches from the web what somebody else named. Names are resolved first and private addresses refused, after each
- * redirect again; time and size are capped, and the other side learns nothing about who asks.
+ * Fetches web addresses that other people have chosen. Host names are resolved first and private addresses refused, also after
+ * each redirect. Time and size are limited, and the request contains nothing about the person.
  */
 import { lookup } from 'node:dns'
 import { type IncomingMessage, request as requestHttp } from 'node:http'
@@ -25,13 +25,15 @@ const reserved = blocks(
   '224.0.0.0/3',
 )
 const open = blocks('ipv6', '2000::/3')
-/** Parts of it that are for examples, or lead back to IPv4. */
+/** Parts of `open` that are reserved for examples, or lead to IPv4 addresses. */
 const closed = blocks('ipv6', '2001::/23', '2001:db8::/32', '2002::/16')
 
 export const isPublicAddress = (ip: string) =>
   isIP(ip) === 6 ? open.check(ip, 'ipv6') && !closed.check(ip, 'ipv6') : isIP(ip) === 4 && !reserved.check(ip)
 
-/** The connection goes to the very address that was checked. */
+/**
+ * Resolves a host name, and fails if one of its addresses is private. The connection uses the addresses that were checked here.
+ */
 const lookupPublic: LookupFunction = (name, options, callback) =>
   lookup(name, { ...options, all: true }, (error, found = []) => {
     const [first] = found
@@ -58,10 +60,10 @@ const ask = (
   const host = url.hostname.replace(/^\[|\]$/g, '')
   const request = { 'http:': requestHttp, 'https:': requestHttps }[url.protocol]
   if (!request) throw new Error(`not a web address: ${address}`)
-  // a number needs no look-up
+  // an IP address is never looked up, so it is checked here
   if (!admitsPrivate && isIP(host) && !isPublicAddress(host)) throw new Error(`${host} is no public address`)
   return new Promise<IncomingMessage>((resolve, reject) => {
-    // a compressed answer could unfold without end
+    // no compression: a small answer could unpack to any size
     const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity', ...own }
     request(url, { method, agent: false, headers, signal, lookup: admitsPrivate ? undefined : lookupPublic }, resolve)
       .on('error', reject)
@@ -74,14 +76,13 @@ export interface Limits {
   readonly patienceMs: number
   /** Also fetches from this machine and its network. */
   readonly admitsPrivate?: boolean
-  /** Whether it goes where an answer leads. */
   readonly followsRedirects?: boolean
-  /** Hears how much of the answer is in memory, and ends it by throwing. */
+  /** Called with the number of bytes received so far. It can throw to end the request. */
   readonly received?: (bytes: number) => void
   readonly signal?: AbortSignal
 }
 
-/** A whole answer, or its first bytes where it is larger than wanted. */
+/** Resolves with the answer, or with its first `mostBytes` if it is larger. */
 export const fetchFromWeb = async (
   wanted: string,
   { mostBytes, patienceMs, admitsPrivate = false, followsRedirects = true, received, signal: ended }: Limits,
@@ -90,7 +91,7 @@ export const fetchFromWeb = async (
   const signal = ended ? AbortSignal.any([patience, ended]) : patience
   let address = wanted
   for (let i = 0; i <= mostRedirects; i++) {
-    // where it leads from there is another matter
+    // a redirect to another origin may not lead to a private address
     const isWanted = new URL(address).origin === new URL(wanted).origin
     const response = await ask(address, admitsPrivate && isWanted, signal)
     const { statusCode = 0, headers } = response
@@ -121,7 +122,10 @@ export const fetchFromWeb = async (
   throw new Error(`${wanted} leads in circles`)
 }
 
-/** Brings something to an address that somebody named, and nowhere else; what it answers isn't read. Answers what went wrong. */
+/**
+ * Posts to an address, without following redirects or reading the answer's content. Resolves with an empty text, or with what
+ * went wrong.
+ */
 export const postToWeb = async (
   address: string,
   body: string,

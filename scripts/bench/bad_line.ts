@@ -1,4 +1,7 @@
-/** Voice on a bad line: how much comes too late where the node has a port for it, against the WebSocket alone. */
+/**
+ * Voice on a bad connection: the share of packets that come too late, with the node's UDP port for voice and with the WebSocket
+ * alone.
+ */
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { atMost, measure } from './shared/measure'
@@ -7,13 +10,13 @@ const talk = JSON.stringify(join(import.meta.dirname, 'bad_line/talk.ts'))
 const run = `import('vite').then(({ runnerImport }) => runnerImport(${talk}, { configFile: false, logLevel: 'error' }))`
 
 const lateOn = (line: { readonly lossPercent: number; readonly kbitASecond: number }) => {
-  // in a network of its own, where lines can be made
+  // in a network namespace of its own, where an ordinary user may create network devices
   const { status, stdout } = spawnSync('unshare', ['-rn', process.execPath, '-e', run], {
     encoding: 'utf8',
     env: { ...process.env, BAD_LINE: `80 ${line.lossPercent} ${line.kbitASecond}` },
   })
   if (status !== 0) throw new Error('this needs Linux with unshare, ip, python3 and TUN devices')
-  // the node says first where its port is
+  // the last line: the node prints the address of its port first
   const [byPort, bySocket] = JSON.parse(stdout.trim().split('\n').at(-1) ?? '') as [number, number]
   return [byPort * 100, `${(bySocket * 100).toFixed(1)} % by the WebSocket alone`] as const
 }

@@ -1,4 +1,4 @@
-/** What it costs a node when ten bots read along and look for words. */
+/** How much slower a node takes messages when ten bots search each of them for words. */
 import { Content, textContent } from '../../core/model/rows'
 import { write } from '../../core/protocol/node_operations'
 import * as core from '../../src/core_bridge/core'
@@ -19,7 +19,7 @@ when a message is posted
 const node = await TestNode.start()
 const [anna] = await Person.gather(node, 'Anna')
 
-/** How many messages a second the node takes in a channel. */
+/** How many messages the node takes in a channel, per millisecond. */
 const pace = async (bots: number) => {
   const room = await Room.create(anna, { encrypted: false })
   const { communityId } = room

@@ -1,10 +1,10 @@
-/** The chat as people feel it: opening a long channel, scrolling through it, and what a busy day leaves in memory. */
+/** How fast the chat is: opening a long channel, scrolling through it, and the memory that is used after many messages. */
 import { serve } from './browser/serve'
 import { atMost, measure as show } from './shared/measure'
 
 const { open, close } = await serve('chat_page', 'measure')
 
-// without a fixed rate a frame is ready when its work is done
+// without a fixed frame rate, a frame is drawn as soon as it is ready
 const opening = await open('--disable-frame-rate-limit', '--disable-gpu-vsync')
 for (const [loaded, what] of [
   [100, 'switching to a channel of 100,000 messages, against its visible rows as HTML'],

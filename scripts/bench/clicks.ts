@@ -1,4 +1,4 @@
-/** How long a node stands still when somebody manages a large community, against a small one. */
+/** How long a node is blocked when a moderator changes a large community, compared with a small one. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -18,7 +18,7 @@ import type { Operation } from '../../src/core_bridge/operations'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { atMost, doing, measure } from './shared/measure'
 
-/** The longest time in which this process does nothing else. */
+/** The longest time for which the work blocks this process. */
 const longestPauseIn = async (work: () => Promise<unknown>) => {
   let longest = 0
   let last = performance.now()
@@ -36,7 +36,7 @@ const longestPauseIn = async (work: () => Promise<unknown>) => {
   return longest
 }
 
-/** A node in this process, with so many people online who have a community open. */
+/** Starts a node in this process. `people` members of a community are online and follow it. */
 const gather = async (people: number, channels: number) => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-clicks-'))
   const node = new HomeNode(openDatabase(folder), 'http://127.0.0.1:1')

@@ -1,4 +1,4 @@
-/** Coming back after a long absence against a short one, in a real window. */
+/** How fast the window is after a long absence, compared with a short one. */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
 import { openChannelId } from '../../core/model/ids'
@@ -15,7 +15,7 @@ const channels = 60
 
 declare const seen: { line: number; mark: number; marks: number; count: number }
 
-/** Notes when the first message and the marks of unread channels are there. */
+/** Runs in the page: notes when the first message appears, and when the marks of unread channels do. */
 const look = () => {
   const seen = { line: 0, mark: 0, marks: 0, count: 0 }
   Object.assign(globalThis, { seen })
@@ -37,11 +37,11 @@ interface Traced {
   readonly pid: number
   readonly tid: number
   readonly ts: number
-  /** Microseconds of processor time: what others do on the machine isn't in it. */
+  /** Microseconds of processor time, which other programs on the machine don't change. */
   readonly tdur?: number
 }
 
-/** The longest piece of work in the window, in milliseconds, for which a person who reads there had to wait. */
+/** The longest task in the window after the first message was shown, in milliseconds: so long the window didn't react. */
 const longestTask = async (browser: Browser) => {
   const { traceEvents }: { traceEvents: readonly Traced[] } = JSON.parse(String(await browser.stopTracing()))
   const shown = traceEvents.find(({ name }) => name === 'first message')
@@ -53,7 +53,7 @@ const longestTask = async (browser: Browser) => {
 const node = await TestNode.start()
 const people = await TestPeople.gather()
 
-/** Somebody who was away while so many messages were written. */
+/** Returns a person who was away while `count` messages were written. */
 const awayDuring = async (count: number) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted: false })

@@ -1,4 +1,6 @@
-/** The core with its node: how quick a message is, how many the node takes, what a long history costs. */
+/**
+ * The core with its node: how fast a message arrives, how many messages the node takes, and how much slower a long history is.
+ */
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
@@ -19,7 +21,7 @@ const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
 
 const inviteTo = (room: Room) => anna.ask(core.createInvite, { ...room, validDays: 1 })
 
-/** A server that does with a message no more than it must; answers how it is asked, and how it ends. */
+/** Starts the server of `echo.mjs`, for comparison. `echo` sends it a message and waits for the answer. */
 const bareServer = async () => {
   const server = new Worker(join(import.meta.dirname, 'core/echo.mjs'), { workerData: join(node.folder, 'echo') })
   const [port] = await once(server, 'message')
@@ -48,7 +50,7 @@ const latency = async () => {
     await sending
   }
   const [bare, whole]: [number[], number[]] = [[], []]
-  // one after the other, so that both have the same machine
+  // in turns, so that the load of the machine is the same for both
   for (let i = 0; i < 200; i++) {
     bare.push(await timed(echo))
     whole.push(await timed(seen))
@@ -57,7 +59,7 @@ const latency = async () => {
   return [median(whole) / median(bare), `${median(whole).toFixed(1)} ms`] as const
 }
 
-/** Each sends what they have signed before, one message after the other. */
+/** Fifty people send messages that were signed before, each one after the other. */
 const throughput = async () => {
   const [people, each] = [50, 200]
   const room = await Room.create(anna, { encrypted: false })
@@ -107,7 +109,7 @@ const plainInserts = (count: number) => {
   return performance.now() - start
 }
 
-/** Opening a channel when all of its history is on the device. */
+/** How long it takes to open a channel whose whole history is on the device. */
 const opening = async (count: number) => {
   const room = await Room.create(anna, { encrypted: false })
   await room.bring(anna, ben)

@@ -1,4 +1,4 @@
-/** How long the first screen takes against an empty page, and what is loaded for it. */
+/** How long the first screen takes to load, compared with an empty page, and how much is loaded for it. */
 import { TestPeople } from '../../tests/people'
 import { atMost, doing, measure, median } from './shared/measure'
 
@@ -9,7 +9,7 @@ const newcomer = people.person('Newcomer')
 await newcomer.open()
 const address = newcomer.address
 
-/** The middle of several loads, each in a fresh window. */
+/** The median of several loads, each in a new browser context. */
 const load = async (url: string, shown: string) => {
   const times: number[] = []
   let bytes = 0

@@ -1,4 +1,4 @@
-/** What others notice of a flood: the node's memory and its longest pause, against a busy evening without one. */
+/** What other people notice when somebody floods a node: its memory and its longest pause, compared with a busy evening. */
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -16,7 +16,7 @@ import { askWithoutReading, largeMessage, lines, newAccount, pageFrom, upgrade }
 import { Stranger } from '../../tests/stranger'
 import { atMost, doing, measure } from './shared/measure'
 
-/** People may do only so much in a while, as everywhere but in tests. */
+/** Turns the node's rate limits on, which are off in tests. */
 const withBounds = { VELWYN_NODE_PACE: '' }
 const program = await TestNode.start(undefined, withBounds)
 const flooder = '198.51.100.7'
@@ -26,7 +26,7 @@ interface Seen {
   readonly memory: number
 }
 
-/** Each begins with a node that has just started. */
+/** Measures a node that has just started, while `flood` runs. */
 const during = async (flood: (node: TestNode) => Promise<() => Promise<unknown>>) => {
   const node = await program.other(withBounds)
   const work = await flood(node)
@@ -42,7 +42,7 @@ const during = async (flood: (node: TestNode) => Promise<() => Promise<unknown>>
 }
 
 doing('a busy evening')
-/** Twenty people write twice a second. */
+/** For comparison: twenty people write twice a second. */
 const evening = await during(async (node) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted: false })

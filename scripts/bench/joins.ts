@@ -1,4 +1,7 @@
-/** Joining a large community against a small one: for the newcomer, for whoever writes first after it, and for the node. */
+/**
+ * Joining a large community compared with a small one: how long it takes for the newcomer and for the next person who writes,
+ * and how much work the node has.
+ */
 import { setTimeout as wait } from 'node:timers/promises'
 import { whoServes } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
@@ -8,14 +11,14 @@ import { atMost, doing, measure, median, timed } from './shared/measure'
 import { processorTimeOf } from './shared/processor_time'
 
 const [few, many] = [20, 5000]
-/** After every other join it is the newcomer who writes first. */
+/** In every other round the newcomer writes the first message, else another member does. */
 const rounds = 12
 
 const node = await TestNode.start()
 const anna = await Person.create('Anna', node)
 const crowd = await crowdOf(many, node)
 
-/** People write for a while before they send. */
+/** Types for two seconds, as people do before they send: the page prepares the encryption in this time. */
 const typing = async (person: Person, room: Room) => {
   await person.ask(core.sendTyping, { ...room })
   await wait(2000)
@@ -50,10 +53,10 @@ const joinsAmong = async (count: number) => {
     if (i % 2 === 0) {
       await typing(ben, room)
       times.own.push(await timed(() => room.say(ben, 'hello')))
-      // by now all others were told
+      // by now the node has told all other members
       times.node.push(processorTimeOf(pid) - before)
     }
-    // both pages are in this process: what the newcomer's still has to do is none of the other's work
+    // both pages run in this process: unfinished work of the newcomer's page would slow down the other one
     ben.close()
     await anna.ask(core.sync)
     if (i % 2 === 1) {
@@ -82,6 +85,6 @@ await measure(
   atMost(5),
   () => large('leave') / small('leave'),
 )
-// whoever may read is told to them, or they couldn't seal what they write
+// the node sends a newcomer all members, since their page has to encrypt for them
 await measure(`what the node works for a newcomer, ${among}`, atMost(4), () => large('node') / small('node'))
 await node.end()

@@ -1,4 +1,4 @@
-/** Tables with others: how soon they see what somebody drags, and how much of the table each of them is sent for it. */
+/** Game tables with several people: how soon the others see a dragged piece, and how much data each of them is sent for it. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { fromTable } from '../../core/features/games/model'
 import { betweenTellingMs } from '../../core/features/games/table_visitors'
@@ -21,7 +21,7 @@ Signals.prototype.send = function (node, kind, scope, value, to) {
 
 const node = await TestNode.start()
 
-/** Everybody drags a piece among 300. */
+/** Ten people at most drag one piece each, on a table with 300. */
 const play = async (count: number) => {
   doing(`${count} people drag pieces`)
   const [starter, ...others] = await Promise.all(
@@ -30,7 +30,7 @@ const play = async (count: number) => {
   if (!starter) throw new Error('nobody came')
   const guests = await Guest.gather(starter, ...others)
   const table = (await guests[0]?.lay(300)) ?? 0
-  // two of twelve watch
+  // the eleventh and the twelfth only watch
   for (const [at, guest] of guests.entries()) if (at > 0) await guest.sit(table, at >= 10)
   const viewOf = ({ person, place }: Guest) => person.ask(core.gameTable, { ...place, tableId: table })
   const move = ({ person, place }: Guest, at: number, x: number) => {
@@ -49,7 +49,7 @@ const play = async (count: number) => {
   const delays: number[] = []
   Object.assign(told, { boxes: 0, bytes: 0 })
   for (let x = 4001; x <= 4100; x++) {
-    // hands don't keep the table's time
+    // people don't move in step with the table's updates
     await wait(Math.random() * betweenTellingMs)
     const start = performance.now()
     await move(hand, 0, x)

@@ -1,4 +1,4 @@
-/** Reading the worst messages that a stranger can write: the time may not grow faster than their length. */
+/** Parses the worst messages that a stranger can write. The time for them may not grow much faster than their length. */
 import { join } from 'node:path'
 import { runnerImport } from 'vite'
 import { root } from '../prepare.mjs'
@@ -8,7 +8,7 @@ const {
   module: { atMost, measure },
 } = await runnerImport(join(root, 'scripts/bench/shared/measure.ts'))
 
-/** Microseconds in all. */
+/** How long each text is parsed again and again, in microseconds. */
 const enough = 200_000
 
 const fill = (part, length) => part.repeat(Math.ceil(length / part.length)).slice(0, length)
@@ -27,7 +27,9 @@ const messages = {
   quotes: (length) => fill('> a\n*b\n', length),
 }
 
-/** Processor time for one, from so many that what others do on the machine isn't in it. */
+/**
+ * The processor time for parsing a text once. It is the mean of many runs, so that other programs on the machine matter little.
+ */
 const timeOf = (text) => {
   let count = 0
   const start = process.cpuUsage()

@@ -1,4 +1,4 @@
-/** Finding words in a long history, at the node and on the device. */
+/** Searches a long history, at the node and on the device. */
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { writeMany } from './shared/history'
@@ -9,11 +9,11 @@ const rounds = 9
 
 const node = await TestNode.start()
 
-/** Words that one message in a hundred has, and a word that none has. */
+/** One message in a hundred has the words that are searched first. No message has the second one. */
 const textOf = (i: number) =>
   i % 100 === 0 ? 'There are ripe cherries in the garden' : `Message ${i} of usual length, as people write`
 
-/** The node searches open channels; encrypted ones only the device can. */
+/** The node searches open channels. Encrypted ones are searched on the device, which needs all messages for that. */
 const findingAmong = async (count: number, encrypted: boolean) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted })
@@ -36,7 +36,7 @@ const findingAmong = async (count: number, encrypted: boolean) => {
 const among = `among ${many.toLocaleString('en')} messages, against ${few.toLocaleString('en')}`
 for (const [who, encrypted, most] of [
   ['the node', false, 5],
-  // it has to open each of them
+  // the device has to decrypt every message, so its time may grow with their number
   ['the device', true, many / few],
 ] as const) {
   const [short, long] = [await findingAmong(few, encrypted), await findingAmong(many, encrypted)]

@@ -1,6 +1,6 @@
 /**
- * The longest gap in somebody's sound under each kind of work, and the longest pause of the node that does it, both against a
- * while in which nothing else happens.
+ * Voice while the node has other work: the longest gap in a person's sound, and the node's longest pause, both compared with a
+ * time without other work.
  */
 import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
@@ -93,7 +93,7 @@ const during = async (what: string, work: () => Promise<unknown>) => {
   ])
 }
 
-/** Pages that hear of everything. */
+/** Members who are online: the node sends each of them all news. */
 const online = await Promise.all(Array.from({ length: members }, come))
 let following = true
 for (const { links } of online) {

@@ -1,4 +1,4 @@
-/** Streams: what many watchers cost whoever films, and the node. */
+/** Streams: how much work many watchers are for the page that streams, and for the node. */
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -27,7 +27,7 @@ await measure('filming for 20 watchers, against one', atMost(1.5), async () => {
 })
 await close()
 
-/** Milliseconds that the node needs to pass on a thousand pictures. */
+/** How many milliseconds the node needs to pass on a thousand pictures. */
 const costOfPassing = async (count: number) => {
   const watchers = Array.from({ length: count }, (_, i) => i + 2)
   const audience = new Routes()

@@ -1,4 +1,4 @@
-/** The studio: whether it keeps up with a fast picture, and what the rest of the page notices of it. */
+/** The studio: whether it composes all pictures of a fast source, and how long it blocks the page. */
 import { windowSwitches } from '../../host/browser'
 import { serve } from './browser/serve'
 import { atLeast, atMost, measure } from './shared/measure'

@@ -1,11 +1,11 @@
-/** Free tables: what it costs to drag one piece among many. */
+/** Free tables: how much work it is to drag one piece among many. */
 import { serve } from './browser/serve'
 import { atMost, measure } from './shared/measure'
 
 const { open, close } = await serve('table_page', 'lay')
 const frames = 240
 
-/** Processor time while a piece goes over the table for four seconds. */
+/** The processor time that is used while a piece is dragged over the table for four seconds. */
 const drag = async (pieces: number) => {
   const { page, close } = await open()
   await page.evaluate((count) => lay(count), pieces)

@@ -1,4 +1,4 @@
-/** Voice: what it costs a window to hear many people. */
+/** Voice: how much work it is for a window to play many people. */
 import { windowSwitches } from '../../host/browser'
 import { processTimeOf } from './browser/process_time'
 import { serve } from './browser/serve'

@@ -1,13 +1,13 @@
 /**
- * What the core tells by itself, as short texts. A bare id means that something in that community has changed, an empty text
- * that anything may have; the others begin with their kind: "voice:" before a community's id.
+ * Events that the core sends to the application, as short texts. A community's id alone means that something in it has changed,
+ * an empty text that anything may have changed. All others begin with their kind, such as "voice:" before a community's id.
  */
 import { eventStream } from './api/feeds'
 
 export type EventKind =
   'bots' | 'call' | 'events' | 'profile' | 'status' | 'studio' | 'surge' | 'typing' | 'voice' | 'words'
 
-/** Hears of one kind of event, by what stands behind the kind. The answer ends it. */
+/** Calls `act` for each event of one kind, with the text behind the kind. Returns a function that ends this. */
 export const onCoreEvent = (kind: EventKind, act: (subject: string) => void) =>
   eventStream({
     onEvent: (event) => {

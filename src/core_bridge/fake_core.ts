@@ -1,7 +1,7 @@
 /**
- * A core for the tests of screens: it answers just the operations that a test names and fails loudly for any other, so
- * that a test shows everything its screen asks for. As with a node and a line, answers come later, and not in the order in
- * which they were asked for.
+ * A core for tests of views. It answers only the operations for which the test gives an answer, and fails for all others, so
+ * that a test shows everything that its view asks for. Answers come after different delays, as over a network, and so not
+ * always in the order of the calls.
  */
 import * as core from './core'
 import { dataReply, errorReply } from './link'
@@ -17,7 +17,7 @@ export type Answers = {
   [N in keyof Declared as Declared[N] extends { readonly number: number } ? N : never]?: Answered<Declared[N]>
 }
 
-/** What screens are drawn from lies in the page: the core has it at once. */
+/** Operations that are answered without a delay, because the real core has their data in memory. */
 const known: readonly string[] = [
   'blockedIds',
   'communities',
@@ -48,9 +48,9 @@ interface Call {
 
 class FakeCore implements CoreLibrary {
   readonly contentHash = contentHash()
-  /** Everything that was asked, in order. */
+  /** All calls, in order. */
   readonly calls: Call[] = []
-  /** Operations that no answer was given for. */
+  /** Operations that were called though the test gives no answer for them. */
   readonly unanswered: string[] = []
   readonly #operations = new Map<number, Operation<unknown, unknown>>()
   readonly #listeners = new Set<{ readonly name: string; readonly post: (message: Uint8Array) => void }>()
@@ -66,7 +66,7 @@ class FakeCore implements CoreLibrary {
     return this.calls.filter((call) => call.name === name).map((call) => call.args)
   }
 
-  /** Sends an event to whoever listens to a stream. */
+  /** Sends an event to all listeners of a stream. */
   post(stream: 'eventStream' | 'gameHints', event: string) {
     for (const { name, post } of this.#listeners) if (name === stream) post(dataReply(text, event))
   }
@@ -97,7 +97,7 @@ class FakeCore implements CoreLibrary {
     }
   }
 
-  /** Each answer takes another time, and the same one in every run. */
+  /** Delays differ from call to call, but are the same in every run. */
   #arrival(number: number) {
     const name = this.#operations.get(number)?.name ?? ''
     if (known.includes(name)) return

@@ -1,6 +1,6 @@
 /**
- * Operations over a WebSocket, declared like those of the core: the page asks its host and home nodes through one link
- * each. A question is its number, the operation and the arguments; its answer may come in any order.
+ * Calls operations over a WebSocket; they are declared like those of the core. The page has one link to its host and one to
+ * each node. A request is its id, the operation's number and the arguments. Replies may come in any order.
  */
 import { CoreError, messageOf, type Refusal } from './native_core'
 import { decodeReply, type Operation, Reply } from './operations'
@@ -16,7 +16,7 @@ export const remoteOperation = <F extends Fields, R>(
   result: Codec<R>,
 ): RemoteOperation<FieldValues<F>, R> => ({ number, name, args: fields(args), result })
 
-/** What a browser's and `ws`'s sockets have in common. */
+/** The common part of the browser's sockets and those of the package `ws`. */
 interface LinkSocket {
   binaryType: string
   readonly readyState: number
@@ -28,7 +28,7 @@ interface LinkSocket {
   onerror: ((event: never) => void) | null
 }
 
-/** The other side can't be reached; whether it heard the last questions isn't known. */
+/** The other side can't be reached. It may or may not have received the last requests. */
 export class ConnectionLost extends CoreError {}
 
 const lost = () => new ConnectionLost('the connection is gone')
@@ -44,7 +44,7 @@ export class Link {
   #next = 1
   #closed = false
 
-  /** Called once, when the other side has gone or `close` was called. */
+  /** Called once, when the connection has broken or `close` was called. */
   onClose: (() => void) | undefined
 
   private constructor(socket: LinkSocket) {
@@ -60,7 +60,7 @@ export class Link {
       const fail = (message: Refusal) => {
         clearTimeout(timer)
         socket.onopen = socket.onclose = socket.onerror = null
-        // a socket that is closed while it connects still reports its failure
+        // closing a socket that is still connecting reports an error once more
         socket.onerror = () => {}
         socket.close()
         reject(new ConnectionLost(message))
@@ -78,7 +78,7 @@ export class Link {
     return this.#closed
   }
 
-  /** Passes bytes on as they came in; the answer is the reply with its action byte. */
+  /** Sends arguments that are encoded already. Resolves with the undecoded reply, whose first byte is its kind (`Reply`). */
   forward(operation: number, args: Uint8Array): Promise<Uint8Array> {
     if (this.#closed) return Promise.reject(lost())
     const id = this.#next++
@@ -127,7 +127,7 @@ export const dataReply = <R>(result: Codec<R>, value: R) =>
     result.write(out, value)
   })
 
-/** A reply that refuses; whatever is not a `CoreError` is a fault of the side that served. */
+/** A reply with an error. Anything but a `CoreError` is a bug of the side that served the call, and is sent as a panic. */
 export const errorReply = (error: unknown) => {
   const out = new Writer()
   out.byte(error instanceof CoreError ? Reply.error : Reply.panic)

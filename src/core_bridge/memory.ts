@@ -1,6 +1,6 @@
 /**
- * What the application remembers over restarts, as settings of the core. Nothing depends on it: what can't be read counts as
- * never set, and what can't be stored holds until the application ends.
+ * Values that the application remembers over restarts, stored as settings of the core. Nothing depends on them: one that can't
+ * be read counts as never set, and one that can't be stored is lost when the application ends.
  */
 import { getSetting, setSetting } from './api/settings'
 import { quietly } from './quietly'
@@ -9,7 +9,7 @@ export const recall = async (key: string) => (await quietly(getSetting({ key }))
 
 export const remember = (key: string, value: string) => quietly(setSetting({ key, value }))
 
-/** The values in a remembered text; a damaged one holds none. */
+/** Parses a remembered JSON object. If the text is damaged, the result is empty. */
 export const valuesIn = (json: string | undefined): Readonly<Record<string, unknown>> => {
   try {
     return Object(JSON.parse(json || '{}'))

@@ -1,7 +1,7 @@
-/** The application's single way to its core: connected once at start-up, asked by every operation. */
+/** The application's only connection to its core. It is set up once at start-up, and every operation uses it. */
 import type { KnownError } from '../l10n/gen/errors'
 
-/** By the first words of these the application knows what to do. */
+/** Errors that the application recognises by their text and reacts to. */
 type Signalled =
   | 'DEVICE_REMOVED: this device was removed from the account'
   | 'KEY_UNAVAILABLE: bad device key'
@@ -14,13 +14,13 @@ export interface CoreLibrary {
   readonly contentHash: number
   call(operation: number, args: Uint8Array): Promise<Uint8Array>
   callSync(operation: number, args: Uint8Array): Uint8Array
-  /** Starts a stream whose messages are handed to `post`; the answer ends it. */
+  /** Starts a stream and hands its messages to `post`. Returns a function that ends it. */
   listen(operation: number, post: (message: Uint8Array) => void): () => void
 }
 
 /**
- * The core refused an operation; `message` is its English text, which `errorText` translates. Whoever refuses can use only
- * the catalogue's texts: others would be read in English everywhere.
+ * The core refused an operation. `message` is the English text, which `errorText` translates. The type allows only texts of the
+ * catalogue, since all others would stay English in every language.
  */
 export class CoreError extends Error {
   override readonly name = 'CoreError'
@@ -29,7 +29,7 @@ export class CoreError extends Error {
     super(message)
   }
 
-  /** As another side said it, whatever that is. */
+  /** For an error text that came from elsewhere, such as a node: it may be missing in the catalogue. */
   static told(message: string) {
     const error = new CoreError()
     error.message = message
@@ -41,10 +41,10 @@ export class CoreError extends Error {
   }
 }
 
-/** Whoever decides by a refusal names it as it is written. */
+/** Whether an error is this refusal. The type makes sure that its text really exists. */
 export const isRefusal = (error: unknown, refusal: Refusal) => error instanceof CoreError && error.message === refusal
 
-/** The core broke while it worked on an operation. */
+/** The core failed with an unexpected error, which is a bug. */
 export class CorePanic extends Error {
   override readonly name = 'CorePanic'
   override toString() {
@@ -52,7 +52,7 @@ export class CorePanic extends Error {
   }
 }
 
-/** What an error says, whatever was thrown. */
+/** The message of anything that was thrown. */
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 let connected: CoreLibrary | undefined

@@ -7,7 +7,7 @@ import { encode, text } from './wire'
 
 afterEach(() => NativeCore.disconnect())
 
-/** A core that gives every question the same raw reply. */
+/** A core that gives every call the same raw reply. */
 const answering = (...reply: number[]): CoreLibrary => ({
   contentHash: contentHash(),
   call: async () => Uint8Array.from(reply),

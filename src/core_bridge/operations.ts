@@ -1,6 +1,6 @@
 /**
- * How an operation of the core is declared: its number, its arguments and its result, once, as a value. The application
- * calls that value; the core serves it.
+ * Declares the core's operations, once for both sides: number, arguments and result. The application calls the declared value,
+ * and the core serves it.
  */
 import { CoreError, CorePanic, NativeCore } from './native_core'
 import { type Codec, decode, encode, type Fields, type FieldValues, fields, text } from './wire'
@@ -23,14 +23,14 @@ type Arguments<A> = keyof A extends never ? [] : [args: A]
 type AsyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => Promise<R>)
 type SyncOperation<A, R> = Operation<A, R> & ((...args: Arguments<A>) => R)
 
-/** What a stream tells its one listener. After `onEnd` or `onError` nothing more comes. */
+/** Receives the events of a stream. Nothing more comes after `onEnd` or `onError`. */
 export interface Listener {
   onEvent(event: string): void
   onError?(error: unknown): void
   onEnd?(): void
 }
 
-/** Starts the stream and answers the function that ends it. */
+/** Starts the stream and returns a function that ends it. */
 type StreamOperation = Operation<Record<never, never>, string> & ((listener: Listener) => () => void)
 
 type Declaration<A, R> = Omit<Operation<A, R>, 'name'>
@@ -45,7 +45,7 @@ const declare = <A, R>(operation: Declaration<A, R>) => {
 
 const names = new Map<number, string>()
 
-/** Operations learn their names from a module's exports, so that nobody writes them twice. */
+/** Gives each operation the name under which its module exports it. */
 export const nameOperations = (exported: Readonly<Record<string, object>>) => {
   for (const [name, value] of Object.entries(exported)) {
     if (!('number' in value) || typeof value.number !== 'number') continue
@@ -131,7 +131,7 @@ export const streamOperation = (number: number): StreamOperation => {
   return Object.assign(listen, operation)
 }
 
-/** Equal on two sides exactly when their declarations are: numbers, arguments, results. */
+/** A hash of all declarations: two sides have the same one if all numbers, arguments and results are the same. */
 export const contentHash = () => {
   let hash = 0x811c9dc5
   const add = (part: string) => {

@@ -1,5 +1,5 @@
 /**
- * Asks the core for something that nobody waits for. When that fails there is no answer and nobody is told: the application
- * does without, or asks again before long.
+ * For calls whose result nobody waits for. If the call fails it resolves with `undefined` and shows no error: the application
+ * does without the result, or soon asks again.
  */
 export const quietly = <T>(asked: Promise<T>): Promise<T | undefined> => asked.catch(() => undefined)

@@ -1,6 +1,6 @@
 /**
- * The other side of an operation: a table of who answers which number. Handlers get decoded arguments and answer values,
- * at once or later; what they throw reaches the caller as the operation's error.
+ * The serving side of operations: a table with a handler for each number. Handlers get the decoded arguments and return the
+ * result, or a promise of it. What they throw reaches the caller as the operation's error.
  */
 import { dataReply, errorReply } from './link'
 import { CoreError } from './native_core'
@@ -69,7 +69,9 @@ export class OperationTable<C = void> {
   }
 }
 
-/** Takes a question off a link: calls `answer` with the operation and its arguments, and gives the message to send back. */
+/**
+ * Serves one request of a link: calls `answer` with the operation's number and arguments, and returns the message to send back.
+ */
 export const answerLink = async (
   message: Uint8Array,
   answer: (operation: number, args: Uint8Array) => Promise<Uint8Array>,

@@ -1,12 +1,12 @@
 /**
- * How to look inside a running program. A fault leaves its operation and its stack; with `VELWYN_LOG=calls` every question
- * is printed with the time and the bytes that it took, and a page has its session in the console, as `velwyn.session`.
+ * Log output for finding faults. Unexpected errors are always printed, with the operation and the stack. `VELWYN_LOG=calls`
+ * also prints every call with its duration and size, and makes a page's session available in its console as `velwyn.session`.
  */
 import { CoreError } from './native_core'
 
 let shown = false
 
-/** Told once by each program what `VELWYN_LOG` says. */
+/** Each program calls this once at its start, with the value of `VELWYN_LOG`. */
 export const showCalls = (log: string | undefined) => {
   shown = log === 'calls'
 }
@@ -17,7 +17,7 @@ export const showInConsole = (values: Readonly<Record<string, unknown>>) => {
 
 const asIs = (reply: Uint8Array) => reply
 
-/** Begins to time a question; its reply goes through the answer. */
+/** Starts to time a call. The returned function prints the line for it, and returns the reply unchanged. */
 export const timed = (name: string, args: Uint8Array) => {
   if (!shown) return asIs
   const start = performance.now()
@@ -28,12 +28,12 @@ export const timed = (name: string, args: Uint8Array) => {
   }
 }
 
-/** Faults can be provoked from outside, and a log shall not fill the disk. */
+/** Requests from outside can cause errors: without a limit they could fill the disk with log lines. */
 const mostFaultsAMinute = 20
 let minute = 0
 let printed = 0
 
-/** Prints what broke. A refusal is no fault. */
+/** Prints an unexpected error. A `CoreError` is an ordinary refusal, and isn't printed. */
 export const traceFault = (name: string, error: unknown) => {
   if (error instanceof CoreError) return
   const now = Math.floor(Date.now() / 60_000)

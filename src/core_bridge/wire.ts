@@ -1,19 +1,19 @@
 /**
- * The byte form of every value that passes between the application, its core, the home node and the host: little-endian
- * numbers, lengths and counts of four bytes, records as their fields one after another. Nothing on the wire says what
- * it is; both sides know the types from the same declarations.
+ * How values are written as bytes, for messages between the application, its core, nodes and the host. Numbers are
+ * little-endian, lengths and counts take four bytes, and a record is its fields one after another. The bytes don't say what
+ * type they have: both sides know that from the same declarations.
  */
 
 export interface Codec<T> {
-  /** Tells two codecs apart when both sides compare their declarations. */
+  /** Describes the format, so that both sides can compare their declarations. */
   readonly type: string
   write(out: Writer, value: T): void
   read(from: Reader): T
 }
 
 /**
- * A codec whose bytes other versions read too, older and newer ones. Whatever is kept, signed or told to a node has one, so
- * that a field can be added anywhere without a thought for what lies there already.
+ * A codec whose bytes older and newer versions can read too. Everything that is stored, signed or sent to a node needs one, so
+ * that fields can be added later.
  */
 export interface Lasting<T> extends Codec<T> {
   readonly lasting: true
@@ -39,7 +39,7 @@ const byteText = new TextDecoder('latin1')
 
 const mostPlain = 64
 
-/** No time, size or number comes near it, also by a clock that is far off: it is still a moment that a `Date` knows. */
+/** Larger numbers are cut to this when they are read. No real time or size comes near it, and a `Date` can still hold it. */
 const mostU64 = 8e15
 
 export class Writer {
@@ -97,7 +97,7 @@ export class Writer {
     this.raw(value)
   }
 
-  /** What `write` adds, behind its length in bytes. */
+  /** Writes what `write` adds, and before it its length in bytes. */
   sized(write: () => void) {
     const at = this.#room(4)
     write()
@@ -106,13 +106,13 @@ export class Writer {
 
   text(value: string) {
     const at = this.#room(4)
-    // no letter takes more than three bytes
+    // UTF-8 needs at most three bytes for each character code
     const start = this.#room(value.length * 3)
     this.#length = start + this.#letters(start, value)
     this.#view.setUint32(at, this.#length - start, true)
   }
 
-  /** Most texts are short and plain: for these a call out of JavaScript takes longer than the letters. */
+  /** Most texts are short and ASCII: copying them here is faster than a call of the `TextEncoder`. */
   #letters(start: number, value: string) {
     for (let i = 0; i < value.length; i++) {
       const letter = value.charCodeAt(i)
@@ -126,7 +126,7 @@ export class Writer {
     return this.#bytes.subarray(0, this.#length)
   }
 
-  /** Forgets what was written, for the next use of its room. */
+  /** Empties the writer, so that its buffer can be used again. */
   clear() {
     this.#length = 0
     this.named = false
@@ -160,7 +160,7 @@ export class Reader {
     return start
   }
 
-  /** What `Writer.sized` wrote: `read` gets no further than its end, and what it leaves is skipped. */
+  /** Reads what `Writer.sized` wrote. `read` can't get beyond its end, and bytes that it leaves over are skipped. */
   sized<T>(read: () => T): T {
     const size = this.u32()
     const outer = this.#end
@@ -189,7 +189,7 @@ export class Reader {
     return Number(this.#view.getBigInt64(this.#step(8), true))
   }
 
-  /** Others write what they like: a time that is none would keep all that stands around it from being drawn. */
+  /** Limits the number, because other people's programs can send any: a view fails if it has to format an invalid time. */
   u64() {
     return Math.min(Number(this.#view.getBigUint64(this.#step(8), true)), mostU64)
   }
@@ -198,7 +198,7 @@ export class Reader {
     return this.#view.getFloat64(this.#step(8), true)
   }
 
-  /** The bytes as they lie in the message, without a copy. */
+  /** A view of the message's bytes, not a copy. */
   slice(length: number) {
     const start = this.#step(length)
     return this.source.subarray(start, start + length)
@@ -263,13 +263,13 @@ export const text = simple<string>(
   (from) => from.text(),
 )
 
-/** A text that is one of a few words. Where nothing is set, or a word that a newer version added, it is the first. */
+/** A text that is one of a few words. An empty text, or a word that only a newer version knows, reads as the first of them. */
 export const oneOf = <W extends string>(first: W, ...others: readonly W[]): Lasting<W> => {
   const words = new Map<string, W>([first, ...others].map((word) => [word, word]))
   return { ...text, read: (from) => words.get(from.text()) ?? first }
 }
 
-/** Bytes are copied out of the message, which may be large and would otherwise be kept alive by them. */
+/** Copies the bytes, since a view of them would keep the whole message in memory. */
 export const bytes = simple<Uint8Array>(
   'bytes',
   (out, value) => out.bytes(value),
@@ -313,7 +313,7 @@ export const list: MakeList = <T>(inner: Codec<T>): Lasting<readonly T[]> => ({
     const count = from.i32()
     if (count < 0) throw new RangeError('a list of less than nothing')
     const values: T[] = []
-    // pushed one by one: a forged count ends at the end of the message, before it costs memory
+    // no room is reserved for `count`, which may be forged: reading then fails at the end of the message
     for (let i = 0; i < count; i++) values.push(inner.read(from))
     return values
   },
@@ -321,16 +321,16 @@ export const list: MakeList = <T>(inner: Codec<T>): Lasting<readonly T[]> => ({
 
 const nothingSet = new Uint8Array(1024)
 
-/** What a codec reads where nothing was written: absent, empty, off or 0. */
+/** The value for which nothing was written: absent, empty, false or 0. */
 export const emptyOf = <T>(codec: Codec<T>): T => codec.read(new Reader(nothingSet))
 
 const hasNothing = (value: unknown) => (Array.isArray(value) || value instanceof Uint8Array) && value.length === 0
 
-/** Whether a field needn't be written, since it reads as the same without. */
+/** Whether a field needn't be written, because the reader gets the same value without it. */
 export const isAbsent = (value: unknown, absent: unknown) =>
   value === absent || (hasNothing(value) && hasNothing(absent))
 
-/** A field that the contract has and nobody needs: it can't be named in the code, and a copy of its record keeps it as it came. */
+/** A field of the contract that this program doesn't use. Code can't read it, and copies of the record keep its value. */
 export interface Unused extends Codec<unknown> {
   readonly unused: true
 }
@@ -345,7 +345,7 @@ export const unused = <T>(inner: Codec<T>): Unused => ({
   },
 })
 
-/** The fields of a message one after another, without a record's memory. */
+/** The fields of a message one after another. Unlike `record`, equal messages are different objects. */
 export const fields = <F extends Fields>(declared: F): Codec<FieldValues<F>> => {
   const entries = Object.entries(declared) as [string, Codec<unknown>][]
   const codecs = new Map(entries)
@@ -408,18 +408,21 @@ const inForm = <T>(inner: Codec<T>, isNamed: boolean): Lasting<T> => ({
 })
 
 /**
- * Records of the contract where they are kept, or where pages and nodes of different versions tell them to each other: every
- * field with its name, unless it is empty. One that a version doesn't know is skipped, one that it misses reads as empty.
+ * Writes every field with its name, and leaves out empty ones. For records that are stored, or sent between pages and nodes of
+ * different versions: the reader skips fields that it doesn't know, and missing ones read as empty.
  */
 export const named = <T>(inner: Codec<T>) => inForm(inner, true)
 
-/** Fields that will never change, for what there is too much of to write a number or name with each. */
+/** For data whose fields will never change, and of which there is so much that names or numbers would take too much room. */
 export const settled = <F extends Fields>(declared: F) => inForm(fields(declared), false)
 
-/** How many bytes half a memory of records holds. */
+/** How many bytes of keys the young map holds before it replaces the old one. */
 const mostRemembered = 1024 * 1024
 
-/** Remembers the latest records by their bytes, the older half being dropped whenever the younger is full. */
+/**
+ * Finds records that were read recently by their bytes. When the young map is full it replaces the old one, whose records are
+ * forgotten.
+ */
 class RecentRecords {
   #young = new Map<string, object>()
   #old = new Map<string, object>()
@@ -442,8 +445,8 @@ class RecentRecords {
 const largestRemembered = 64 * 1024
 
 /**
- * An immutable record. One whose bytes are those of an earlier one is the same object, so that views compare records by
- * identity and nothing unchanged draws again.
+ * An immutable record. If the same bytes were read recently, the result is the same object: views compare records by identity,
+ * and redraw only what has changed.
  */
 export const record = <F extends Fields>(name: string, declared: F): Codec<FieldValues<F>> => {
   const inner = fields(declared)
@@ -463,12 +466,12 @@ export const record = <F extends Fields>(name: string, declared: F): Codec<Field
 }
 
 const mostRoom = 1024 * 1024
-/** Values are written into the same room one after another, and leave it in their own size. */
+/** A buffer that is used for one value after another. Each result is copied out of it. */
 let spare: Writer | undefined
 
 export const written = (write: (out: Writer) => void) => {
   const out = spare ?? new Writer()
-  // whatever a codec encodes meanwhile takes another one
+  // a codec may call `written` itself while it writes: that call gets a buffer of its own
   spare = undefined
   write(out)
   const bytes = out.finish()

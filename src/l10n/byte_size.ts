@@ -1,11 +1,11 @@
-/** How large something is, as people say it. */
+/** Formats numbers of bytes for people: "1.5 MB". */
 import type { L } from './gen/l'
 
 const kilobyte = 1024
 const megabyte = kilobyte * 1024
 const gigabyte = megabyte * 1024
 
-/** One decimal, where it tells something. */
+/** With one decimal, unless the number is whole or at least 100. */
 const amount = (l: L, bytes: number, unit: number) => {
   const size = bytes / unit
   const digits = size >= 100 || Number.isInteger(size) ? 0 : 1

@@ -1,6 +1,6 @@
 /**
- * Turns what the core reports, always in English, into the person's language: line by line, causes included, through the
- * catalogue of everything a core or a home node may say, and the page's own errors.
+ * Translates errors of the core, which are always in English, into the person's language. Each line is looked up in a catalogue
+ * of everything that a core or a home node may report, causes included. Errors of the page itself are shown too.
  */
 import { CoreError, messageOf } from '../core_bridge/native_core'
 import { formatByteSize } from './byte_size'
@@ -12,14 +12,17 @@ import { needLabel } from './need_label'
 type MessageName = keyof L
 type Entry = readonly [pattern: RegExp, message: MessageName, counted: boolean]
 
-/** Texts may come from other people's nodes: beyond these they are cut off. */
+/** Texts may come from other people's nodes, so longer and more deeply nested ones are cut off. */
 const longestText = 2000
 const longestLine = 600
 const deepestGroup = 3
-/** The free part of a known error is a name, an address or a few words. */
+/** The variable part of a known error is a name, an address or a few words. */
 const longestPart = 120
 
-/** "{name}" stands for any text. What is counted is written in the plural and also matched in the singular. */
+/**
+ * Makes a pattern of a catalogue text: "{name}" matches any text. A counted text is written in the plural, and matches the
+ * singular too.
+ */
 const patternOf = (english: string, counted: boolean) => {
   const pattern = english.replace(/[.*+?^$()|[\]\\]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>[\\s\\S]+?)')
   return new RegExp(`^${counted ? pattern.replace(/(minutes|days)/, '$1?').replace('tries', 'tr(?:ies|y)') : pattern}$`)
@@ -27,7 +30,7 @@ const patternOf = (english: string, counted: boolean) => {
 
 let entries: readonly Entry[] | undefined
 
-/** Made whole with the first error that is shown. */
+/** Made when the first error is shown. */
 const errorCatalog = () => {
   entries ??= [...catalog, ...pageErrors].map(({ text, message, counted = false }) => [
     patternOf(text, counted),
@@ -43,7 +46,10 @@ const tag = /^[A-Z][A-Z0-9_]+: /
 const wait = /^(\d+) (day|hour|minute|second)s?$/
 const size = /^([\d.]+) MB$/
 
-/** Nobody's server speaks in the program's own voice: "You were signed out. Confirm your words at …" */
+/**
+ * Marks a text that isn't in the catalogue as another server's words. Otherwise a server could have people believe that Velwyn
+ * says "You were signed out. Confirm your words at …".
+ */
 const asOthersWords = (text: string) => tr.errOthersWords(text.slice(0, longestPart * 2))
 const isSpeech = (part: string) => part.length > longestPart || /[.!?…]\s+\S|[。！？]./.test(part)
 
@@ -60,7 +66,7 @@ const translateGroup = (group: string, depth: number): string => {
   return lookupErrorCatalog(group.replace(tag, ''), depth + 1) ?? (isSpeech(group) ? asOthersWords(group) : group)
 }
 
-/** Calls a message with the groups that its pattern named, translated. */
+/** Makes a message's text, with the translated parts that its pattern has found. */
 const fill = (name: MessageName, groups: Readonly<Record<string, string>>, counted: boolean, depth: number) => {
   const message: unknown = tr[name]
   if (typeof message !== 'function') return String(message)
@@ -116,9 +122,9 @@ const translateErrorLine = (line: string, isOwn: boolean) => {
   return code ? `${nodeCodeText(code)} ${asOthersWords(text)}` : asOthersWords(text)
 }
 
-/** Any failure in the person's language. What the catalogue lacks is marked as somebody else's words. */
+/** Returns any error in the person's language. Texts that the catalogue lacks are marked as somebody else's words. */
 export const errorText = (error: unknown): string => {
-  // what the page itself throws may be translated already
+  // errors of the page itself may be translated already
   const isOwn = error instanceof Error && !(error instanceof CoreError)
   const lines = messageOf(error)
     .slice(0, longestText)

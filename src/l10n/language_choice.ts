@@ -1,4 +1,4 @@
-/** The language that the person chose, remembered in a small file of the data directory. */
+/** The language of the application. The person's choice is stored in a small file of the data directory. */
 import { observableRef } from 'mobx'
 import { writeFile } from '../platform/host'
 import { environmentValue, startData } from '../platform/start_data'
@@ -9,27 +9,27 @@ import { loadL, setTr } from './locales'
 export class LanguageChoice {
   static readonly instance = new LanguageChoice()
 
-  /** Its texts are always loaded: they change together with it. */
+  /** The current language. It only changes when the texts of the new one are loaded. */
   @observableRef accessor value: Language = systemLanguage([])
   @observableRef accessor messages: L | undefined = undefined
-  /** What was chosen last, also while its texts still load. */
+  /** The language that was chosen last. Its texts may still be loading. */
   @observableRef accessor wanted = this.value
 
   get hasSavedFile() {
     return startData().files.language !== undefined
   }
 
-  /** The environment decides, else the file, else the system. */
+  /** Uses the language that the environment names, else the stored one, else that of the system. */
   async load() {
     const code = environmentValue('VELWYN_LANGUAGE') ?? startData().files.language?.trim()
     await this.use(languageByCode(code) ?? systemLanguage(navigator.languages))
   }
 
-  /** Speaks a language without remembering it. */
+  /** Changes the language without storing it. */
   async use(language: Language) {
     this.wanted = language
     const messages = await loadL(language.code)
-    // of two quick choices the later one counts, whichever texts arrive first
+    // race: if another language was chosen while the texts were loading, that one counts
     if (this.wanted !== language) return
     setTr(messages)
     document.documentElement.lang = messages.languageTag
@@ -37,7 +37,7 @@ export class LanguageChoice {
     this.messages = messages
   }
 
-  /** Remembers a language, then speaks it; when it can't be stored nothing changes. */
+  /** Stores a language, then changes to it. If it can't be stored, nothing changes. */
   async choose(language: Language) {
     await writeFile('language', language.code)
     await this.use(language)

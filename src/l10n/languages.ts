@@ -1,10 +1,10 @@
-/** The languages that a person can choose, in the order of the pickers, each with its own name and flag. */
+/** The languages that can be chosen, in the order in which they are listed, each with its own name and a flag. */
 import { localeOfTag } from '../platform/language_tag'
 import type { L } from './gen/l'
 
 type Color = string
 
-/** How a flag is painted from simple shapes. */
+/** How a flag is drawn with simple shapes. */
 export type FlagSpec =
   | { kind: 'rows' | 'columns'; stripes: readonly Color[]; emblem?: Color; chequer?: true }
   | { kind: 'cross'; primary: Color; secondary: Color; tertiary?: Color }
@@ -15,11 +15,11 @@ export type FlagSpec =
   | { kind: 'uk' | 'us' }
 
 export interface Language {
-  /** A language, or a language, "_" and a region. */
+  /** A language code, or one with a region, such as "es_419". */
   readonly code: string
   readonly name: string
   readonly flag: FlagSpec
-  /** The message that names it in the language in use. */
+  /** The name of the message with the language's name in the current language. */
   readonly localName: { [K in keyof L]: K extends `languageName${string}` ? K : never }[keyof L]
 }
 
@@ -111,7 +111,7 @@ export const languages: readonly Language[] = [
 
 export const languageByCode = (code: string | undefined) => languages.find((language) => language.code === code)
 
-/** The language that suits the system's preferred locale, English when none does. */
+/** The language for the system's preferred locale, or English if there is none. */
 export const systemLanguage = ([preferred = '']: readonly string[]): Language => {
   const found = languageByCode(localeOfTag(preferred)) ?? languageByCode('en')
   if (!found) throw new Error('English is missing from the languages.')

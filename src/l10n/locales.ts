@@ -1,8 +1,8 @@
-/** The message set in use, and how the one of another locale is found and loaded. */
+/** The texts of the current language, and the loading of other languages. */
 import { observable } from 'mobx'
 import type { L } from './gen/l'
 
-/** One file a locale, each loaded only when it is asked for. */
+/** One file for each locale, loaded when it is first needed. */
 const files = import.meta.glob<Record<string, new () => L>>(['./gen/*.ts', '!./gen/l.ts'])
 
 const regions = new Set(['en_GB', 'es_419', 'pt_BR', 'zh_TW'])
@@ -12,8 +12,8 @@ const loaded = new Map<string, L>()
 const current = observable.box<L | undefined>(undefined, { deep: false })
 
 /**
- * The current message set, for code without a view: errors, notifications, times. What was derived from a text of it is
- * derived again when the language changes. Views take theirs from `useL`.
+ * The texts of the current language, for code without a view: errors, notifications, times. MobX reactions and computed values
+ * that read a text run again when the language changes. Views use `useL`.
  */
 export const tr = new Proxy({} as L, {
   get: (_target, name) => {
@@ -24,7 +24,7 @@ export const tr = new Proxy({} as L, {
   },
 })
 
-/** The name of the locale whose texts a tag such as "en_GB", "es_MX" or "mo" gets, or nothing for a language without any. */
+/** The locale with the texts for a tag such as "en_GB", "es_MX" or "mo". Undefined if there are none for its language. */
 export const localeFor = (tag: string) => {
   const [language = '', region] = tag.split('_')
   let locale: Intl.Locale

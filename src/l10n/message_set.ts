@@ -1,4 +1,4 @@
-/** What every locale's messages stand on: the choice of a plural form and of a named case. */
+/** Base class of all locales' messages: chooses plural forms and named cases. */
 
 type PluralForms = Readonly<Partial<Record<Intl.LDMLPluralRule, string>>> & { readonly other: string }
 type Cases = Readonly<Record<string, string>> & { readonly other: string }
@@ -8,12 +8,15 @@ export abstract class MessageSet {
   abstract readonly localeName: string
   #rules: Intl.PluralRules | undefined
 
-  /** The locale as the browser's own formatters want it. */
+  /** The locale in the form that `Intl` needs, such as "en-GB". */
   get languageTag() {
     return this.localeName.replace('_', '-')
   }
 
-  /** Exactly 0, 1 and 2 take a form of their own where there is one; the language's rules decide for the rest. */
+  /**
+   * Chooses the text for a number. For exactly 0, 1 and 2 the forms `zero`, `one` and `two` are used if they exist; otherwise
+   * the language's plural rules decide.
+   */
   protected plural(count: number, forms: PluralForms) {
     const exact = ([forms.zero, forms.one, forms.two] as const)[count]
     if (exact !== undefined) return exact
@@ -22,7 +25,10 @@ export abstract class MessageSet {
     return forms[category] ?? (category === 'two' ? forms.few : undefined) ?? forms.other
   }
 
-  /** Words such as "action.kick" are looked up whole first, then by what follows their last dot. */
+  /**
+   * Chooses the text for a word. For a word such as "action.kick" the cases are searched for the whole word first, then for the
+   * part after its last dot.
+   */
   protected select(word: string, cases: Cases) {
     return cases[word] ?? cases[word.slice(word.lastIndexOf('.') + 1)] ?? cases.other
   }

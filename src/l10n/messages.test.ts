@@ -1,4 +1,4 @@
-/** Every locale has every text, with its placeholders and the plural forms that its language needs. */
+/** Checks that every locale has all texts, with their placeholders and the plural forms that the language needs. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
@@ -8,7 +8,7 @@ type Texts = Readonly<Record<string, string>>
 interface Message {
   readonly name: string
   readonly args?: Readonly<Record<string, 'text' | 'number'>>
-  /** Its text is the English one everywhere. */
+  /** The English text is used in all languages. */
   readonly same?: true
   readonly plural?: true
   /** Regions that have a text of their own. */
@@ -20,7 +20,9 @@ const read = <T>(path: string): T => JSON.parse(readFileSync(join(folder, path),
 const catalogue = read<readonly Message[]>('messages.json')
 const written = new Set(readdirSync(join(folder, 'messages')))
 
-/** Messages that the catalogue lacks: Chinese has texts of its own for Taiwan, other regions only where they differ. */
+/**
+ * Messages outside of the catalogue. Taiwan has Chinese texts of its own for all of them, other regions only where they differ.
+ */
 const pageMessages = readdirSync(join(folder, 'page_messages'))
   .flatMap((file) =>
     Object.entries(read<Record<string, Omit<Message, 'name'> & { texts: Texts }>>(`page_messages/${file}`)),
@@ -36,13 +38,13 @@ const textsOf = (locale: string): Texts => ({
   ),
 })
 
-/** The forms of each plural in a text; a form's own text may hold placeholders. */
+/** The names of the forms of each plural in a text. A form may contain placeholders. */
 const pluralForms = (text: string) =>
   Array.from(text.matchAll(/, plural,((?: \w+ \{(?:[^{}]|\{[^{}]*\})*\})+)\}/g), ([, forms = '']) =>
     Array.from(forms.matchAll(/ (\w+) \{(?:[^{}]|\{[^{}]*\})*\}/g), ([, form = '']) => form),
   )
 
-/** What is wrong with a text, if anything. Unknown placeholders and open braces already fail the build. */
+/** Describes what is wrong with a text, if anything. Unknown placeholders and open braces already fail the build. */
 const fault = ({ args = {}, plural }: Message, text: string, categories: ReadonlySet<string>) => {
   if (text.trim() === '') return 'empty'
   const lost = Object.keys(args).filter((name) => !text.includes(`{${name}}`) && !text.includes(`{${name},`))
@@ -50,7 +52,7 @@ const fault = ({ args = {}, plural }: Message, text: string, categories: Readonl
   const plurals = pluralForms(text)
   if (Boolean(plural) !== plurals.length > 0) return plural ? 'has no plural' : 'has a plural'
   const missing = plurals
-    // one form may serve every number; "many" is for millions in some languages and for fractions in others
+    // A single form is enough if it fits every number. "many" is for millions in some languages and for fractions in others.
     .filter((forms) => forms.some((form) => form !== 'zero' && form !== 'other'))
     .flatMap((forms) => [...categories].filter((category) => category !== 'many' && !forms.includes(category)))
   return missing.length > 0 ? `lacks the forms ${missing}` : undefined

@@ -1,4 +1,4 @@
-/** What a bot must be allowed, in the words of the rules, called as permissions are. */
+/** Names the permission that a bot needs, by its word in the bot's rules. */
 import type { L } from './gen/l'
 
 export const needLabel = (l: L, need: string) => {

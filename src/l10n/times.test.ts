@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { loadL } from './locales'
 import { formatAudioLength, whenTextFor, whenWithinText } from './times'
 
-// where clocks change: the 29th of March has 23 hours
+// a time zone with summer time: the 29th of March has 23 hours
 process.env.TZ = 'Europe/Berlin'
 
 const now = new Date(2026, 2, 10, 0, 5)

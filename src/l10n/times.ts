@@ -12,9 +12,9 @@ const forms = {
 const made = new Map<string, Intl.DateTimeFormat>()
 
 const format = (form: keyof typeof forms, at: Date, l: L) => {
-  // a format keeps the time zone that it was made in, and people travel
+  // a new format for each time zone, since people travel and a format keeps the one it was made in
   const key = `${form} ${l.localeName} ${new Date().getTimezoneOffset()}`
-  // years count as where dates are typed: Thai has others of its own
+  // dates use this calendar in all languages, as the fields do in which people type them; that of Thai would be another one
   const options = { ...forms[form], calendar: 'gregory' }
   const format = made.get(key) ?? new Intl.DateTimeFormat([l.languageTag, 'en'], options)
   made.set(key, format)
@@ -25,21 +25,21 @@ const joinDateAndTime = (l: L, dateText: string, timeText: string) => l.eventDat
 
 export const formatTime = (at: number, l = tr) => format('time', new Date(at), l)
 
-/** The date with its weekday. */
+/** Such as "Friday, March 6, 2026". */
 export const formatDate = (at: number, l = tr) => format('fullDate', new Date(at), l)
 
-/** A day, without more. */
+/** Such as "Mar 6, 2026". */
 export const formatMediumDate = (at: number, l = tr) => format('mediumDate', new Date(at), l)
 
 export const formatDateTime = (at: number, l = tr) => joinDateAndTime(l, formatDate(at, l), formatTime(at, l))
 
 const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
 
-/** When something ends: the time alone on the day of `from`, else with its date. */
+/** The end of something: only the time if it is on the same day as `from`, else also the date. */
 export const formatEnd = (end: number, l = tr, from = Date.now()) =>
   isSameDay(new Date(from), new Date(end)) ? formatTime(end, l) : formatDateTime(end, l)
 
-/** A day may have 23 or 25 hours. */
+/** Not 24 hours earlier: a day may have 23 or 25. */
 const dayBefore = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate() - 1)
 
 const recentText = (l: L, at: number, now: Date) => {
@@ -54,25 +54,28 @@ const dayText = (l: L, at: number, now: Date) => {
   return joinDateAndTime(l, format(form, then, l), formatTime(at, l))
 }
 
-/** "Today at 14:05", "Yesterday at 9:30", else the day with the time. */
+/** Such as "Today at 14:05", "Yesterday at 9:30" or "Jan 5 at 9:05". */
 export const whenTextFor = (l: L, at: number, now = new Date()) => recentText(l, at, now) ?? dayText(l, at, now)
 
-/** The same within a sentence: "today at 14:05". Months keep the capitals that their language gives them. */
+/**
+ * The same for the middle of a sentence: "today at 14:05". Only "today" and "yesterday" lose their capital, names of months
+ * keep it.
+ */
 export const whenWithinText = (l: L, at: number, now = new Date()) =>
   recentText(l, at, now)?.replace(/^./u, (first) => first.toLocaleLowerCase(l.languageTag)) ?? dayText(l, at, now)
 
 const twoDigits = (number: number) => String(number).padStart(2, '0')
 
-/** "1:05"; a part of a second counts as a whole one, and there are no hours. */
+/** The length of a sound, such as "1:05" or "75:00". A started second counts as a whole one. */
 export const formatAudioLength = (milliseconds: number) => {
   const seconds = Math.ceil(milliseconds / 1000)
   return `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`
 }
 
-/** A position in a sound: only seconds that have passed count. */
+/** A position in a sound, such as "1:05". Only whole seconds count. */
 export const formatMinSec = (milliseconds: number) => formatAudioLength(Math.floor(milliseconds / 1000) * 1000)
 
-/** How long something lasts that is going on: "1:05", and once there are hours "1:00:05". */
+/** The duration of something that is still going on: "1:05", from one hour on "1:00:05". */
 export const formatLiveTime = (milliseconds: number) => {
   const seconds = Math.floor(milliseconds / 1000)
   const minutes = Math.floor(seconds / 60)
@@ -81,7 +84,7 @@ export const formatLiveTime = (milliseconds: number) => {
   return `${Math.floor(minutes / 60)}:${twoDigits(minutes % 60)}:${rest}`
 }
 
-/** A number of seconds in its largest whole unit. */
+/** Such as "30 seconds", "5 minutes" or "2 hours". */
 export const durationText = (seconds: number, l = tr) => {
   if (seconds < 60) return l.unitSeconds(seconds)
   return seconds < 3600 ? l.unitMinutes(Math.floor(seconds / 60)) : l.unitHours(Math.floor(seconds / 3600))

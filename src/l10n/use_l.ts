@@ -1,4 +1,4 @@
-/** How a view gets its texts: `const l = useL()`. A change of language draws every view again that uses them. */
+/** How a view gets its texts: `const l = useL()`. All views that use them are drawn again when the language changes. */
 import { createContext, useContext } from 'react'
 import type { L } from './gen/l'
 import { tr } from './locales'

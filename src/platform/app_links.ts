@@ -1,22 +1,22 @@
-/** Links that the person opens with Velwyn, handed to the home screen that is there. */
+/** Passes links that the person opens with Velwyn on to the home screen. */
 import { callHost } from './host'
 import { openedLinks } from './host_operations'
 
-/** Some systems hand over the same link twice. */
+/** Some systems pass on the same link twice: a second one within this time is ignored. */
 const repeatedWithinMs = 5000
 
 class AppLinks {
-  /** Set by the home screen while it is there. */
+  /** Set while the home screen is shown. */
   onOpenLink: ((link: string) => void) | undefined
-  /** Addresses of the nodes that the person deals with. */
+  /** Addresses of the nodes that the account uses: their invitation links are opened in Velwyn. */
   nodes: readonly string[] = []
   #last = ''
   #lastAt = 0
   #asking = false
-  /** Came while there was no home screen. */
+  /** A link that came while there was no home screen. */
   #kept = ''
 
-  /** Asks the host for links, from now on and for those that wait there. */
+  /** Delivers a link that has waited for the home screen, and starts to ask the host for new ones. */
   async start() {
     const kept = this.#kept
     this.#kept = ''

@@ -1,4 +1,4 @@
-/** What this device is called among an account's devices, until there are two of the kind. */
+/** The default name of this device in the account's list of devices: its operating system. */
 export const deviceName = () => {
   const system = /Windows|Mac OS|Android|Linux/.exec(navigator.userAgent)?.[0] ?? ''
   return system === 'Mac OS' ? 'macOS' : system

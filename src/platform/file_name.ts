@@ -1,10 +1,13 @@
-/** Names of files that come from others: made safe to show and to store, and what they say about opening. */
+/** Names of files from other people: makes them safe to show and to store, and tells which files can be opened without harm. */
 
-/** Characters that no path may have somewhere, and those that turn the direction in which a name is read. */
+/**
+ * Characters that some system forbids in file names, and those that change the direction of writing and so can hide a file's
+ * real ending.
+ */
 const refused = /[\p{Cc}<>:"/\\|?*\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
-/** Windows takes these for devices, whatever follows the first dot. */
+/** On Windows these names stand for devices, whatever follows after the first dot. */
 const devices = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
-/** What every file system takes, with room for a number. */
+/** Every file system allows this length, with room for a number such as " (2)". */
 const mostBytes = 200
 
 const utf8 = new TextEncoder()
@@ -27,7 +30,10 @@ export const safeFileName = (name: string) => {
   return kept.join('').trimEnd() + shortEnding || 'file'
 }
 
-/** Viewers show these. Whatever a program could run, or follow into the web, is for the person to save and judge. */
+/**
+ * Endings of files that programs only show. All others could be run or load something from the web, so the person has to save
+ * them first.
+ */
 const harmless = new Set(
   [
     ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'heic', 'tif', 'tiff'],

@@ -1,4 +1,4 @@
-/** With `VELWYN_FRAME_LOG` set, the host prints every five seconds how many frames a second were drawn. */
+/** If `VELWYN_FRAME_LOG` is set, prints every five seconds how many frames were drawn per second. */
 import { callHost } from './host'
 import { printLine } from './host_operations'
 import { environmentValue } from './start_data'

@@ -1,11 +1,14 @@
 /**
- * Keys that work while another program is in front. They are named like `KeyboardEvent.code`, and mouse buttons "Mouse" with
- * the number of `MouseEvent.button`. They are heard in Velwyn's own window too.
+ * Global hotkeys, which work while another program is in front and in Velwyn's own windows. Keys have the names of
+ * `KeyboardEvent.code`, and mouse buttons "Mouse" with the number of `MouseEvent.button`.
  */
 import { callHost } from './host'
 import { bindGlobalKeys, globalKeyPresses } from './host_operations'
 
-/** Any other key, told only while one of those that were asked for is held: both together mean something else. */
+/**
+ * Stands for any other key. It is only reported while one of the wanted keys is held, because both together are another
+ * shortcut.
+ */
 const anyOther = 'other'
 
 interface Listener {
@@ -21,7 +24,7 @@ const tell = (key: string, pressed: boolean) => {
     try {
       if (key === anyOther || keys.includes(key)) onPress(key, pressed)
     } catch (error) {
-      reportError(error) // one listener's fault silences no other
+      reportError(error) // an error in one listener doesn't keep the key from the others
     }
   }
 }
@@ -32,15 +35,15 @@ const follow = async () => {
   try {
     for (;;) for (const { key, pressed } of await callHost(globalKeyPresses, {})) tell(key, pressed)
   } catch {
-    following = false // the host has gone, and this page with it
+    following = false // the connection to the host is lost, and with it this page
   }
 }
 
 let bound = Promise.resolve(false)
 
 /**
- * False where they can't be heard: then they work in Velwyn's windows only. One after the other, since the host forgets a
- * binding for the next.
+ * Has the host listen to the keys of all listeners. Resolves with false if the system doesn't allow that: the keys then only
+ * work in Velwyn's windows. Calls run one after the other, because each replaces the keys of the one before.
  */
 const bindAll = () => {
   bound = bound.then(async () => {
@@ -54,7 +57,10 @@ const bindAll = () => {
   return bound
 }
 
-/** Tells each press and release of these keys until `end` is called. `heard` says whether other programs let them through. */
+/**
+ * Calls `onPress` for each press and release of these keys, until `end` is called. `heard` resolves with whether they also work
+ * while another program is in front.
+ */
 export const hearGlobalKeys = (keys: Listener['keys'], onPress: Listener['onPress']) => {
   const listener = { keys, onPress }
   listeners.add(listener)

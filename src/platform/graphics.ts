@@ -1,4 +1,4 @@
-/** What draws the page: the graphics chip, or the processor in its place. */
+/** Finds out whether the graphics chip or the processor draws the page. */
 
 let renderer: string | undefined
 
@@ -11,7 +11,7 @@ const ask = () => {
   return typeof answer === 'string' ? answer : ''
 }
 
-/** Empty where the browser doesn't tell. */
+/** The name of the renderer; empty if the browser doesn't tell. */
 export const graphicsRenderer = () => {
   renderer ??= ask()
   return renderer

@@ -1,4 +1,4 @@
-/** The page's link to its host. Without a host, as in tests of views, files are written nowhere and nothing opens. */
+/** The page's connection to its host. Tests of views have no host: files aren't written then, and addresses aren't opened. */
 import { Link, type RemoteOperation } from '../core_bridge/link'
 import { CoreError } from '../core_bridge/native_core'
 import * as operations from './host_operations'
@@ -6,7 +6,9 @@ import type { StartFile } from './start_data'
 
 let link: Link | undefined
 
-/** Connects once, at start-up; `onLost` is told when the host has ended or another window took over. */
+/**
+ * Called once, at start-up. `onLost` is called when the host has ended, or when another window has taken over the connection.
+ */
 export const connectHost = async (onLost: () => void) => {
   const address = new URL('host', document.baseURI)
   address.protocol = 'ws:'
@@ -23,8 +25,8 @@ export const writeFile = async (name: StartFile, content: string) => {
   if (link) await callHost(operations.writeStartFile, { name, content })
 }
 
-/** Opens a web address outside of the application; false when nothing could open it. */
+/** Opens a web address in the person's browser. Resolves with false if that fails. */
 export const openAddress = async (address: string) => (link ? callHost(operations.openAddress, { address }) : false)
 
-/** The folder for downloads, which may not be there yet. */
+/** The person's folder for downloads. It may not exist yet. */
 export const downloadsDirectory = async () => (link ? callHost(operations.downloadsDirectory, {}) : '')

@@ -1,8 +1,8 @@
-/** What the page asks of its host, and the host answers. */
+/** The operations that the page calls at its host. */
 import { remoteOperation } from '../core_bridge/link'
 import { bool, bytes, fields, list, nothing, oneOf, optional, text, u32, u64, type Value } from '../core_bridge/wire'
 
-/** Replaces one of the start-up files, whole or not at all. */
+/** Replaces one of the start-up files, completely or not at all. */
 export const writeStartFile = remoteOperation(1, 'writeStartFile', { name: text, content: text }, nothing)
 
 /** Opens an http or https address in the person's browser. */
@@ -11,16 +11,16 @@ export const openAddress = remoteOperation(2, 'openAddress', { address: text }, 
 /** Writes a line to the terminal that Velwyn was started from. */
 export const printLine = remoteOperation(3, 'printLine', { line: text }, nothing)
 
-/** The folder for downloads, which may not be there yet. */
+/** The person's folder for downloads. It may not exist yet. */
 export const downloadsDirectory = remoteOperation(4, 'downloadsDirectory', {}, text)
 
-/** Saves a file from somebody else under the first free name; the answer is its path. */
+/** Saves a file from another person under the first free name. Returns its path. */
 export const saveNewFile = remoteOperation(5, 'saveNewFile', { directory: text, name: text, content: bytes }, text)
 
-/** Shows a file from somebody else in the program that the system has for it, where that can do no harm. */
+/** Opens a file from another person with the system's program for it, if that can do no harm. */
 export const openHarmlessFile = remoteOperation(6, 'openHarmlessFile', { name: text, content: bytes }, nothing)
 
-/** Fetches a public web address; nothing where that fails. */
+/** Fetches a public web address. Returns nothing if that fails. */
 export const fetchPublic = remoteOperation(
   7,
   'fetchPublic',
@@ -28,7 +28,7 @@ export const fetchPublic = remoteOperation(
   optional(fields({ address: text, type: text, content: bytes, isWhole: bool })),
 )
 
-/** Posts somebody's sign-in to the one website that may ask for it; answers why it was refused, or nothing. */
+/** Sends the person's sign-in to the one website that may ask for it. Returns why the site refused it, or an empty text. */
 export const bringToLoginSite = remoteOperation(8, 'bringToLoginSite', { content: text }, text)
 
 const storedValue = fields({ key: text, value: bytes })
@@ -39,10 +39,10 @@ export type StoredValue = Value<typeof storedValue>
 export type StoredChange = Value<typeof storedChange>
 export type KeyRange = Value<typeof keyRange>
 
-/** The device's encrypted store: texts as keys, in their order, and bytes as values. */
+/** The device's encrypted store. Keys are texts and are sorted, values are bytes. */
 export const storeRead = remoteOperation(10, 'storeRead', { keys: list(text) }, list(optional(bytes)))
 
-/** Keys from `from` up to, but without, `to`; the last ones first when `backwards`. */
+/** Reads the entries with keys from `from` up to, but not including, `to`. With `backwards` the last ones come first. */
 export const storeRange = remoteOperation(
   11,
   'storeRange',
@@ -50,10 +50,12 @@ export const storeRange = remoteOperation(
   list(storedValue),
 )
 
-/** Refuses what would need more room than there is. */
+/** The error if there is no room for new data. */
 export const diskFull = "This device's disk is full. Make some room so that Velwyn can store what is new."
 
-/** Erases the ranges, then writes the changes (an absent value erases its key), all or nothing. */
+/**
+ * Erases the ranges, then writes the changes; a change without a value erases its key. If anything fails, nothing is changed.
+ */
 export const storeWrite = remoteOperation(
   12,
   'storeWrite',
@@ -61,49 +63,53 @@ export const storeWrite = remoteOperation(
   nothing,
 )
 
-/** Keeps a copy of the store's key that only `secret` opens. */
+/** Stores a copy of the store's key that only `secret` can decrypt. */
 export const storeLockCopy = remoteOperation(13, 'storeLockCopy', { secret: bytes }, nothing)
 
-/** Opens a store whose key is lost or damaged with the copy of its key. */
+/** Restores a lost or damaged key of the store from that copy. */
 export const storeUnlock = remoteOperation(14, 'storeUnlock', { secret: bytes }, nothing)
 
 /** Erases everything on this device. */
 export const storeErase = remoteOperation(15, 'storeErase', {}, nothing)
 
-/** How many bytes the device's store takes on the disk, and gives room back where much of it has become empty. */
+/** How many bytes the device's store takes on the disk. If much of its file is empty, the file is made smaller first. */
 export const storeSize = remoteOperation(16, 'storeSize', {}, u64)
 
-/** How many values lie in a range of the store, and how many bytes they take. */
+/** The number of values in a range of the store, and their size. */
 export const storeMeasure = remoteOperation(18, 'storeMeasure', keyRangeFields, fields({ count: u32, bytes: u64 }))
 
-/** Where the store's key lies: "keychain", or "file" where this system has no keychain. */
+/** Where the store's key is: "keychain", or "file" if this system has no keychain. */
 export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, oneOf('keychain', 'file'))
 
 /**
- * Whether an address is that of this machine's home node while that isn't running: whoever answers there is somebody else on
- * the machine.
+ * Whether an address belongs to this machine's home node, but that node isn't running. Another program of this machine may then
+ * answer there.
  */
 export const isImpostor = remoteOperation(34, 'isImpostor', { address: text }, bool)
 
-/** Links that the person opened with Velwyn, each told once; waits until there is one. */
+/** Waits for links that the person opens with Velwyn, and returns each of them once. */
 export const openedLinks = remoteOperation(20, 'openedLinks', {}, list(text))
 
-/** Hears these keys, and no others, while another program is in front; false where the system doesn't let it. */
+/**
+ * Listens to these keys, instead of those before, while another program is in front. Returns false if the system doesn't allow
+ * it.
+ */
 export const bindGlobalKeys = remoteOperation(21, 'bindGlobalKeys', { keys: list(text) }, bool)
 
-/** What was pressed and let go of the bound keys; waits until there is something. */
+/** Waits for presses and releases of the bound keys. */
 export const globalKeyPresses = remoteOperation(22, 'globalKeyPresses', {}, list(fields({ key: text, pressed: bool })))
 
 /**
- * The archive of somebody's data, in three steps: begin it under its whole path (velwyn-export-2026-12-31.zip in the folder
- * for downloads), append what comes, finish it. Only then it replaces one of the same name; a failure leaves none.
+ * Writes the archive of a data export in three steps: begin it with its full path (velwyn-export-2026-12-31.zip in the folder
+ * for downloads), append the content, finish it. Only `finishArchive` replaces an archive of the same name. After a failure
+ * nothing is left of the new one.
  */
 export const beginArchive = remoteOperation(25, 'beginArchive', { path: text }, nothing)
 export const appendToArchive = remoteOperation(26, 'appendToArchive', { content: bytes }, nothing)
 export const finishArchive = remoteOperation(27, 'finishArchive', {}, nothing)
 export const discardArchive = remoteOperation(28, 'discardArchive', {}, nothing)
 
-/** The programs that play sound, without Velwyn; nothing where nobody can know. */
+/** The programs that play sound, without Velwyn. Returns nothing if the system can't tell. */
 export const listPlayingPrograms = remoteOperation(
   30,
   'listPlayingPrograms',
@@ -111,10 +117,15 @@ export const listPlayingPrograms = remoteOperation(
   optional(list(fields({ programId: u32, name: text }))),
 )
 
-/** Records one program, or all but Velwyn; the answer is the recording's number, or nothing where it can't be had. */
+/**
+ * Records the sound of one program, or of all but Velwyn. Returns the recording's number, or nothing if the system doesn't
+ * allow it.
+ */
 export const beginProgramSound = remoteOperation(31, 'beginProgramSound', { programId: optional(u32) }, optional(u32))
 
-/** What was recorded since the last question, in pieces of 20 ms: 48 kHz, two channels, 16 bits. Waits for some. */
+/**
+ * Waits for recorded sound, and returns what has come since the last call, in pieces of 20 ms: 48 kHz, two channels, 16 bits.
+ */
 export const programSound = remoteOperation(32, 'programSound', { recording: u32 }, list(bytes))
 
 export const endProgramSound = remoteOperation(33, 'endProgramSound', { recording: u32 }, nothing)

@@ -1,8 +1,8 @@
-/** Which texts suit a language tag as systems and browsers send them: those of some languages differ by region. */
+/** Finds the locale for a language tag of a system or browser. Some languages have different texts for different regions. */
 const britishEnglish = new Set(['GB', 'IE', 'AU', 'NZ'])
 const traditionalChinese = new Set(['TW', 'HK'])
 
-/** "zh-HK" asks for "zh_TW"; a language that has no texts stays as it is, and what is no tag asks for nothing. */
+/** Returns "zh_TW" for "zh-HK". A language without texts is returned as it is, and undefined if `tag` is no language tag. */
 export const localeOfTag = (tag: string): string | undefined => {
   let locale: Intl.Locale
   try {

@@ -1,4 +1,4 @@
-/** Whether the window is in front: seen and in use, only seen, or hidden. */
+/** Whether the window is in use (`resumed`), only visible (`inactive`) or hidden (`paused`). */
 import { observable } from 'mobx'
 
 export type LifeState = 'resumed' | 'inactive' | 'paused'

@@ -1,6 +1,6 @@
-/** The person's leave to hear them. */
+/** The permission to use the microphone. */
 
-/** Asks them if they haven't decided yet. Where there is no microphone nothing is forbidden either. */
+/** Asks the person if they haven't decided yet. Resolves with false only if they refuse, not if there is no microphone. */
 export const requestMicrophone = async () => {
   const { state } = await navigator.permissions.query({ name: 'microphone' })
   if (state !== 'prompt') return state === 'granted'

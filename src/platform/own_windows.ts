@@ -1,10 +1,10 @@
-/** The windows in which people use Velwyn: the main one, and those that it draws beside itself. */
+/** All windows of the application: the main one, and those that it opens beside it. */
 type Visit = (target: Window) => void
 
 const windows = new Set<Window>()
 const visits = new Set<Visit>()
 
-/** One more; the answer takes it out again. */
+/** Returns a function that removes the window again. */
 export const addWindow = (target: Window) => {
   windows.add(target)
   for (const visit of visits) visit(target)
@@ -13,7 +13,7 @@ export const addWindow = (target: Window) => {
   }
 }
 
-/** For each that is open, and each that opens until the answer is called. */
+/** Calls `visit` for each open window, and for each that opens later. Returns a function that ends this. */
 export const inEachWindow = (visit: Visit) => {
   visits.add(visit)
   for (const target of windows) visit(target)
@@ -22,7 +22,7 @@ export const inEachWindow = (visit: Visit) => {
   }
 }
 
-/** The person is at work in one of them. */
+/** Whether the person is using one of these windows. */
 export const isOneInFront = () => [...windows].some(({ document }) => document.hasFocus())
 
 if (typeof window !== 'undefined') addWindow(window)

@@ -1,9 +1,9 @@
 /**
- * Whatever starts something owns it, such as timers, listeners and connections, and ends it with itself. What begins late,
- * after the end, ends at once.
+ * An object that owns timers, listeners, connections and the like, and ends them when it is disposed itself. If one is started
+ * after that, it is ended immediately.
  */
 
-/** Nobody waits for a timer: its failure is written where faults are looked for and ends no process. */
+/** Runs a timer's function. An error in it is printed, because no caller could catch it and it would end the process. */
 const runAlone = async (act: () => unknown) => {
   try {
     await act()
@@ -16,12 +16,12 @@ export class Owner {
   readonly #owned = new Set<() => void>()
   #ended = false
 
-  /** Answers that come now are dropped. */
+  /** True after `dispose`. Callers check it after waiting for something, and drop the result. */
   get ended() {
     return this.#ended
   }
 
-  /** Ends something together with its owner; the answer ends it earlier. */
+  /** Calls `end` when the owner is disposed. Returns a function that calls it earlier. */
   own(end: () => void) {
     const once = () => {
       if (this.#owned.delete(once)) end()
@@ -40,7 +40,7 @@ export class Owner {
     return cancel
   }
 
-  /** Ends after so long; never, once its owner has ended. */
+  /** Resolves after this time, but never after the owner has been disposed. */
   wait(milliseconds: number) {
     return new Promise<void>((resolve) => this.after(milliseconds, resolve))
   }

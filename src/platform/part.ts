@@ -1,6 +1,6 @@
 /**
- * Something that belongs to each node, session or other owner and is made when it is first asked for: features keep there what
- * they need between two questions, and their owner knows nothing of them.
+ * Attaches a value to each node, session or other owner, which is made when it is first needed. Features store their state
+ * there, so that the owner's class needn't know about them.
  */
 export const part = <O extends object, T>(make: (owner: O) => T) => {
   const made = new WeakMap<O, { readonly value: T }>()

@@ -1,7 +1,9 @@
-/** Lets the person choose files; none when they change their mind. */
+/** Lets the person choose files. Resolves with none if they cancel. */
 
 interface Wanted {
-  /** Endings such as ".png", or types such as "image/png", joined by commas; all files without it. */
+  /**
+   * File name endings such as ".png", or types such as "image/png", separated by commas. Without it all files can be chosen.
+   */
   readonly accept?: string
   readonly multiple?: boolean
 }

@@ -13,11 +13,11 @@ test('a GIF may move', () => {
 })
 
 test('a small file doesn’t hide how large its picture is', () => {
-  const huge = [0x20, 0x4e, 0x20, 0x4e] // 20,000 twice
-  // the GIF's beginning speaks of one pixel, its picture of more
+  const huge = [0x20, 0x4e, 0x20, 0x4e] // 20,000 × 20,000 pixels
+  // the GIF's header says one pixel, but the picture in it is larger
   const gif = blinkingGif()
   gif.set(huge, gif.indexOf(0x2c) + 5)
-  // between two marks, where browsers look for the next one, stands a picture that is small
+  // before the real header, where browsers skip bytes up to the next marker, the file has a header of a small picture
   const frame = (size: readonly number[]) => [0xff, 0xc0, 0, 11, 8, ...size, 1, 1, 0x11, 0]
   const jpeg = new Uint8Array([0xff, 0xd8, 0, ...frame([0, 1, 0, 1]).slice(1), ...frame([0x4e, 0x20, 0x4e, 0x20])])
   for (const bytes of [gif, jpeg]) expect(isHarmlessPicture(bytes)).toBe(false)

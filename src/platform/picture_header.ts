@@ -1,6 +1,6 @@
 /**
- * What the first bytes of a picture say about it: its kind, its size and whether it may move. Names and types from others
- * count for nothing, and nothing is decoded: a small file can claim a size that would fill the memory.
+ * Reads a picture's kind, its size and whether it may be animated, without decoding it: a small file can have a picture that
+ * fills the memory. File names and types from other people aren't trusted.
  */
 
 export interface PictureHeader {
@@ -15,7 +15,7 @@ const startsWith = (data: DataView, at: number, word: string) => {
   return true
 }
 
-/** An animated one says so before its first picture. */
+/** An animated PNG has the chunk `acTL` before its first picture. */
 const readPng = (data: DataView): PictureHeader => {
   let mayMove = false
   for (let at = 33; at + 8 <= data.byteLength && !startsWith(data, at + 4, 'IDAT'); at += data.getUint32(at) + 12) {
@@ -24,10 +24,10 @@ const readPng = (data: DataView): PictureHeader => {
   return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayMove }
 }
 
-/** What isn't as it should be is read in one way here and in another one by who decodes it. */
+/** Thrown for malformed pictures: a browser may read them differently, and find another size. */
 const odd = () => new RangeError('an odd picture')
 
-/** Browsers make room for the largest of its pictures, whatever its beginning says. */
+/** Returns the size of the largest picture in the file, because browsers reserve memory for that, whatever the header says. */
 const readGif = (data: DataView): PictureHeader => {
   const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
   let [width, height] = [data.getUint16(6, true), data.getUint16(8, true)]
@@ -40,7 +40,7 @@ const readGif = (data: DataView): PictureHeader => {
       at += 11 + colours(data.getUint8(at + 9))
     } else if (block === 0x21) at += 2
     else throw odd()
-    // its parts, each after its length, up to an empty one
+    // skip the block's parts: each begins with its length, and an empty one is the last
     while (data.getUint8(at) > 0) at += 1 + data.getUint8(at)
     at++
   }
@@ -62,7 +62,7 @@ const readWebp = (data: DataView): PictureHeader => {
   return { ...still, width: data.getUint16(26, true) & 0x3fff, height: data.getUint16(28, true) & 0x3fff }
 }
 
-/** Of the markers of a JPEG: those that begin its picture, and those with something to skip before it. */
+/** Markers in a JPEG: some begin the picture, others begin a segment that is skipped. */
 const beginsFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && !isSkipped(marker)
 const isSkipped = (marker: number) => [0xc4, 0xcc, 0xdb, 0xdd, 0xfe].includes(marker) || (marker & 0xf0) === 0xe0
 
@@ -73,14 +73,14 @@ const readJpeg = (data: DataView): PictureHeader => {
     if (beginsFrame(marker)) {
       return { kind: 'jpeg', width: data.getUint16(at + 7), height: data.getUint16(at + 5), mayMove: false }
     }
-    // any number of these may stand before a marker
+    // a marker may begin with any number of 0xff
     if (marker === 0xff) at++
     else if (isSkipped(marker)) at += 2 + data.getUint16(at + 2)
     else throw odd()
   }
 }
 
-/** Its height is negative where its first line is the upper one. */
+/** The height is negative if the lines are stored from top to bottom. */
 const readBmp = (data: DataView): PictureHeader => ({
   kind: 'bmp',
   width: data.getInt32(18, true),
@@ -93,32 +93,35 @@ const read = (data: DataView) => {
   if (startsWith(data, 0, 'GIF8')) return readGif(data)
   if (startsWith(data, 0, 'RIFF') && startsWith(data, 8, 'WEBPVP8')) return readWebp(data)
   if (data.getUint16(0) === 0xffd8) return readJpeg(data)
-  // older forms have a shorter header
+  // older formats, which aren't supported, have a shorter header
   if (startsWith(data, 0, 'BM') && data.getUint32(14, true) >= 40) return readBmp(data)
   return undefined
 }
 
-/** Nothing for what isn't a picture of these kinds, or is cut off before its size. */
+/** Returns undefined if the file is no picture of these kinds, or is cut off before its size. */
 export const readPictureHeader = (bytes: Uint8Array): PictureHeader | undefined => {
   try {
     const header = read(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength))
     return header && header.width > 0 && header.height > 0 ? header : undefined
   } catch {
-    // the bytes end where the header should go on
+    // the file ends within the header
     return undefined
   }
 }
 
-/** What the largest cameras make. */
+/** The largest cameras make pictures of this size. */
 const mostPixels = 110_000_000
-/** Several pictures of one that moves are in memory at once. No core makes larger ones for sending either. */
+/**
+ * Animated pictures have a lower limit, because several of their frames are in memory at once. Pictures that others send are
+ * never larger either.
+ */
 const mostPixelsMoving = 24_000_000
 
-/** A picture that the person has chosen, which may claim any size. */
+/** Whether a picture that the person has chosen is small enough to be decoded. */
 export const canBeDecoded = ({ width, height, mayMove }: PictureHeader) =>
   width * height <= (mayMove ? mostPixelsMoving : mostPixels)
 
-/** A picture from somebody else that can be decoded without harm. */
+/** Whether a picture from another person can be decoded without filling the memory. */
 export const isHarmlessPicture = (bytes: Uint8Array) => {
   const header = readPictureHeader(bytes)
   return header !== undefined && header.width * header.height <= mostPixelsMoving

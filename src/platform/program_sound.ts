@@ -1,4 +1,4 @@
-/** What other programs play, as a track like that of a microphone. */
+/** Records the sound of other programs as an audio track, like that of a microphone. */
 import { callHost } from './host'
 import { beginProgramSound, endProgramSound, listPlayingPrograms, programSound } from './host_operations'
 
@@ -6,7 +6,7 @@ const samplesASecond = 48_000
 /** Two channels of 16 bits. */
 const bytesInFrame = 4
 
-/** Nothing where nobody can know, which isn't the same as no program. */
+/** Undefined if the system can't tell, and an empty list if no program plays sound. */
 export const playingPrograms = () => callHost(listPlayingPrograms, {})
 
 const pass = async (recording: number, track: MediaStreamAudioTrackGenerator) => {
@@ -25,13 +25,15 @@ const pass = async (recording: number, track: MediaStreamAudioTrackGenerator) =>
       }
     }
   } catch {
-    // a stopped track takes nothing more
+    // writing to a stopped track fails
   }
   track.stop()
   await callHost(endProgramSound, { recording }).catch(() => {})
 }
 
-/** Records one program, or all but Velwyn; stopping the track ends it. Nothing where this system doesn't let it. */
+/**
+ * Records one program, or all but Velwyn, until the track is stopped. Resolves with undefined if the system doesn't allow it.
+ */
 export const recordPrograms = async (programId?: number): Promise<MediaStreamTrack | undefined> => {
   const recording = await callHost(beginProgramSound, { programId })
   if (recording === undefined) return undefined

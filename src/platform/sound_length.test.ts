@@ -3,29 +3,29 @@ import { soundLengthMs } from './sound_length'
 
 const bytes = (text: string) => Uint8Array.from(text, (letter) => letter.charCodeAt(0))
 
-/** A number as so many bytes, the lowest first. */
+/** Writes a number as `length` bytes, the lowest first. */
 const number = (value: number, length: number) =>
   Array.from({ length }, (_, i) => String.fromCharCode(Math.floor(value / 256 ** i) % 256)).join('')
 
 interface Wav {
-  /** What the file says of its length, where that isn't true. */
+  /** The length in the header, if it isn't the real one. */
   readonly says?: number
   readonly rate?: number
   readonly after?: string
 }
 
-/** 16 bits for each of two ears. */
+/** Stereo, 16 bits. */
 const wav = (content: number, { says = content, rate = 48_000, after = '' }: Wav = {}) =>
   `RIFF${number(0, 4)}WAVELIST${number(3, 4)}abc\0fmt ${number(16, 4)}${number(1, 2)}${number(2, 2)}${number(rate, 4)}` +
   `${number(192_000, 4)}${number(4, 2)}${number(16, 2)}data${number(says, 4)}${'\0'.repeat(content)}${after}`
 
-/** A page of packets with one byte each, which says how long it plays. */
+/** An Ogg page of packets with one byte each. Its header claims that the sound ends after `samples`. */
 const oggPage = (samples: number, packets: string, flags = 0) =>
   `OggS\0${number(flags, 1)}${number(samples, 8)}${number(0, 12)}${number(packets.length, 1)}${'\x01'.repeat(packets.length)}${packets}`
 
 const opusHead = `OpusHead\x01\x02${number(312, 2)}${number(0, 7)}`
 const oggHead = `OggS\0\x02${number(0, 20)}\x01${number(opusHead.length, 1)}${opusHead}${oggPage(0, 'T')}`
-/** Of 20 ms. */
+/** Packets of 20 ms each. */
 const packets = (count: number) => 'x'.repeat(count)
 
 test.each([

@@ -1,11 +1,11 @@
 /**
- * How long a sound plays, added up from its own bytes. What a file says of its length counts for nothing: a small one can
- * hold hours. Only Ogg Opus and WAV are known; for anything else, and for what is odd, there is no answer.
+ * Computes how long a sound really plays. The length in a file's header isn't trusted, because a small file can play for hours.
+ * Only Ogg Opus and WAV are supported; for other and for malformed files the result is undefined.
  */
 
 const latin1 = new TextDecoder('latin1')
 
-/** People play them to a whole voice channel. */
+/** The longest sound for a soundboard, which everybody in a voice channel hears. */
 export const longestSoundMs = 5000
 
 const samplesAMs = 48
@@ -13,7 +13,7 @@ const longestPacket = 120 * samplesAMs
 const longPieces = [10, 20, 40, 60]
 const shortPieces = [2.5, 5, 10, 20]
 
-/** A packet of Opus begins with how long its pieces are and how many it has. */
+/** The first bytes of an Opus packet say how long its frames are, and how many it has. */
 const samplesIn = (data: DataView, packet: number) => {
   const first = data.getUint8(packet)
   const mode = first >> 3
@@ -22,7 +22,9 @@ const samplesIn = (data: DataView, packet: number) => {
   return pieceMs * samplesAMs * pieces
 }
 
-/** Anything beside or after its one stream would be played too, as would pages that lie within others. */
+/**
+ * Returns undefined if the file has anything but one stream, or pages within other pages, because players would play those too.
+ */
 const oggOpusLength = (letters: string, data: DataView) => {
   let [samples, packets, pages, named] = [0, 0, 0, 0]
   let isWhole = true
@@ -34,7 +36,7 @@ const oggOpusLength = (letters: string, data: DataView) => {
     const parts = new Uint8Array(data.buffer, data.byteOffset + at + 27, data.getUint8(at + 26))
     at += 27 + parts.length
     for (const length of parts) {
-      // the first two packets tell about the sound
+      // the first two packets are headers
       if (isWhole && ++packets > 2 && length > 0) samples += samplesIn(data, at)
       isWhole = length < 255
       at += length
@@ -42,7 +44,7 @@ const oggOpusLength = (letters: string, data: DataView) => {
   }
   const head = 27 + data.getUint8(26)
   if (!letters.startsWith('OpusHead', head) || letters.split('OggS').length - 1 !== pages) return undefined
-  // the file says how much of the last packet counts
+  // the last packet may be cut: then the file's own length counts
   const isCut = named < samples && named > samples - longestPacket
   return Math.max(0, (isCut ? named : samples) - data.getUint16(head + 10, true)) / samplesAMs
 }
@@ -55,7 +57,7 @@ const wavLength = (letters: string, data: DataView) => {
     if (name === 'fmt ') {
       const isExtended = data.getUint16(at + 8, true) === 0xfffe
       const format = data.getUint16(at + (isExtended ? 32 : 8), true)
-      // samples as they are, whole numbers or fractions
+      // only uncompressed samples, as integers or floating-point numbers
       if (bytesASecond > 0 || (format !== 1 && format !== 3)) return undefined
       const bits = (isExtended && data.getUint16(at + 26, true)) || data.getUint16(at + 22, true)
       bytesASecond = data.getUint32(at + 12, true) * data.getUint16(at + 10, true) * Math.ceil(bits / 8)
@@ -63,7 +65,7 @@ const wavLength = (letters: string, data: DataView) => {
     if (name === 'data') {
       const rest = letters.length - at - 8
       const length = size === 0 ? rest : Math.min(size, rest)
-      // more of it would be played too
+      // a second block of data would be played too
       const isAll = !letters.includes('data', at + 8 + length)
       return isAll && bytesASecond > 0 ? (length / bytesASecond) * 1000 : undefined
     }
@@ -79,7 +81,7 @@ export const soundLengthMs = (bytes: Uint8Array): number | undefined => {
     if (letters.startsWith('OggS')) return oggOpusLength(letters, data)
     if (letters.startsWith('RIFF') && letters.startsWith('WAVE', 8)) return wavLength(letters, data)
   } catch {
-    // the file ends where it should go on
+    // the file is cut off
   }
   return undefined
 }

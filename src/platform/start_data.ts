@@ -1,20 +1,20 @@
-/** What the host hands to the page before its scripts run. */
+/** Data that the host passes to the page before its scripts run. */
 
 export interface StartData {
   /** The `VELWYN_` variables of the process that was started. */
   readonly environment: Readonly<Record<string, string>>
   readonly dataDirectory: string
   readonly accountStored: boolean
-  /** Where data of an earlier form went at this start. */
+  /** The folder to which data of an older format was moved at this start. */
   readonly setAsideIn?: string
-  /** Address of this machine's home node. */
+  /** The address of this machine's home node. */
   readonly builtInHomeServer: string
-  /** Where it says why it didn't start. */
+  /** The log file of the home node, if that didn't start. */
   readonly homeNodeLog?: string
   readonly version: string
-  /** The two files that are read before the core opens, as they are; absent when missing. */
+  /** The content of the two files that are needed before the core opens. A missing file is absent. */
   readonly files: Readonly<Partial<Record<StartFile, string>>>
-  /** Lets the theme's style sheets pass the content security policy. */
+  /** Allows the theme's style sheets in the content security policy. */
   readonly styleNonce: string
 }
 
@@ -32,16 +32,16 @@ const withoutHost: StartData = {
   styleNonce: '',
 }
 
-/** The host writes it into the page as a block of JSON; a page without one, as in tests of views, has none of it. */
+/** The host writes the data into the page as a block of JSON. Tests of views have no such block, and get empty data. */
 export const startData = (): StartData => {
   read ??= JSON.parse(document.getElementById('start-data')?.textContent?.trim() || 'null') ?? withoutHost
   return read ?? withoutHost
 }
 
-/** Lets a test start as if the host had handed over `data`. */
+/** For tests: replaces the data of the host. */
 export const setStartData = (data: Partial<StartData>) => {
   read = { ...withoutHost, ...data }
 }
 
-/** A `VELWYN_` variable; undefined when it is absent, "" when it is present and empty. */
+/** The value of a `VELWYN_` variable: undefined if it isn't set, "" if it is set and empty. */
 export const environmentValue = (name: string): string | undefined => startData().environment[name]

@@ -1,9 +1,9 @@
 /**
- * Moving pictures go by a number between the core and the views, since only bytes pass there: this map leads from it to what
- * a `<video>` shows. Whoever makes one releases it.
+ * Video streams for the views. Core and views can only exchange bytes, so they name a stream by a number, its texture. This map
+ * has the stream for each number. Whoever creates a texture has to release it.
  */
 
-/** What this device itself films. */
+/** Pictures of this device itself: its camera, or the screen that it shares. */
 export type OwnPicture = 'camera' | 'stream'
 
 interface Texture {
@@ -11,7 +11,7 @@ interface Texture {
   readonly shows: OwnPicture | undefined
 }
 
-/** Told to a texture when it shows something else: a `<video>` doesn't notice by itself. */
+/** The event for a texture that gets another track, since a `<video>` doesn't notice that by itself. */
 const refilled = 'refilled'
 
 const textures = new Map<number, Texture>()
@@ -24,7 +24,10 @@ const fill = ({ media }: Texture, track: MediaStreamTrack | undefined) => {
   media.dispatchEvent(new Event(refilled))
 }
 
-/** One for the core to put somebody's picture into, or one that shows what this device films, whatever that is by then. */
+/**
+ * Creates a texture. Without `shows` the core fills it with another person's stream. Otherwise it always shows what this
+ * device's camera or shared screen shows.
+ */
 export const createTexture = (shows?: OwnPicture) => {
   const texture = { media: new MediaStream(), shows }
   if (shows) fill(texture, own.get(shows))
@@ -32,7 +35,7 @@ export const createTexture = (shows?: OwnPicture) => {
   return latest
 }
 
-/** Has a `<video>` show a texture, whatever that shows by then; the answer ends it. */
+/** Shows a texture in a `<video>`, also after it gets another track. Returns a function that ends this. */
 export const showTexture = (id: number, video: HTMLVideoElement) => {
   const media = textures.get(id)?.media
   const attach = () => {
@@ -57,7 +60,7 @@ export const showOwn = (picture: OwnPicture, track: MediaStreamTrack | undefined
   for (const texture of textures.values()) if (texture.shows === picture) fill(texture, track)
 }
 
-/** Whoever made the picture goes on with it. */
+/** Only removes the texture. The track isn't stopped. */
 export const releaseTexture = (id: number) => {
   const texture = textures.get(id)
   if (texture) fill(texture, undefined)

@@ -1,4 +1,4 @@
-/** Whether an address leads nowhere but to the machine that opens it. */
+/** Whether an address is a local one, which means the machine that opens it. */
 const ownNames = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 export const isOnThisMachine = (address: string) => URL.canParse(address) && ownNames.has(new URL(address).hostname)

@@ -1,6 +1,6 @@
 /**
- * The one website that may ask people to sign in with their account: `VELWYN_WEB_LOGIN_SITE`, such as
- * https://velwyn.example. Where none is set, nobody can be signed in anywhere.
+ * The one website that may ask people to sign in with their account: `VELWYN_WEB_LOGIN_SITE`, such as https://velwyn.example.
+ * If it isn't set, nobody can sign in to a website.
  */
 import { environmentValue } from './start_data'
 import { isOnThisMachine } from './this_machine'
@@ -8,7 +8,10 @@ import { isOnThisMachine } from './this_machine'
 /** The part of the site that people sign in to. */
 export const webLoginBase = '/feedback'
 
-/** The site as its links and signatures name it. On its way over http others could read who signs in. */
+/**
+ * The origin of the site, as in its links and in signatures. Undefined for http, over which others could read who signs in,
+ * unless the site is on this machine.
+ */
 export const webLoginSiteOf = (setting = '') => {
   const site = URL.canParse(setting) ? new URL(setting) : undefined
   const isPrivate = site?.protocol === 'https:' || (site?.protocol === 'http:' && isOnThisMachine(setting))

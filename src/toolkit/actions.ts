@@ -1,24 +1,27 @@
-/** Something a person can do, as a value: toolbars, menus, dialogs, shortcuts and tests read the same list. */
+/**
+ * Something that a person can do, such as an entry of a menu or a toolbar. Toolbars, menus, dialogs, shortcuts and tests use
+ * the same lists of actions.
+ */
 import type { ReactNode } from 'react'
 
 export interface Action {
-  /** Names its control for tests, as `data-key`. */
+  /** The `data-key` of its button or entry, by which tests find it. */
   readonly key: string
   readonly label: string
-  /** As large as suits the place where the action stands. */
+  /** The menu or toolbar decides how large the icon is. */
   readonly icon?: ReactNode
   readonly run: () => void
   readonly disabled?: boolean
-  /** One of several of which one is in force. */
+  /** Set if the action is one of several choices: true for the current one. */
   readonly checked?: boolean
-  /** Can't be undone or hits somebody. */
+  /** The action can't be undone, or is directed against a person. */
   readonly danger?: boolean
-  /** A second, smaller line. */
+  /** A second, smaller line below the label. */
   readonly detail?: string
-  /** Begins a new group in a menu. */
+  /** A menu shows a line above this entry. */
   readonly startsGroup?: boolean
 }
 
-/** Those that apply: `actionsOf(canManage && { key: 'rename', … }, …)`. */
+/** Leaves out the actions that don't apply: `actionsOf(canManage && { key: 'rename', … }, …)`. */
 export const actionsOf = (...actions: readonly (Action | false | undefined)[]): readonly Action[] =>
   actions.filter((action) => !!action)

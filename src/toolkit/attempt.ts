@@ -1,9 +1,15 @@
-/** Runs what a person asked for where no view waits for it: a failure is told in a notice. */
+/**
+ * Runs something that a person has asked for, and shows a notice if it fails. For actions without a dialog or view that could
+ * show the error.
+ */
 import { useState } from 'react'
 import { errorText } from '../l10n/errors'
 import { showNotice } from './launchers'
 
-/** `failed` words the failure; without it the error speaks for itself. Answers whether it worked. */
+/**
+ * `failed` makes the notice's text from the error; without it the error itself is shown. Resolves with whether the work
+ * succeeded.
+ */
 export const attempt = async (work: () => Promise<unknown>, failed = (error: string) => error) => {
   try {
     await work()
@@ -14,7 +20,7 @@ export const attempt = async (work: () => Promise<unknown>, failed = (error: str
   }
 }
 
-/** For a control that does one thing at a time: whether it is at it, and how it begins. */
+/** For a button that must not start its work twice: `busy` is true while the work runs. */
 export const useAttempt = () => {
   const [busy, setBusy] = useState(false)
   const run = async (...what: Parameters<typeof attempt>) => {

@@ -1,4 +1,7 @@
-/** How rows are dragged: by a pointer alone. The keyboard moves them in a way of its own, and rows say what they are. */
+/**
+ * Settings for dragging rows with the mouse or a finger. The library's keyboard control and its texts for screen readers are
+ * left out: the rows have their own.
+ */
 import { Accessibility, PointerActivationConstraints, PointerSensor, StyleInjector } from '@dnd-kit/dom'
 import type { DragDropProvider } from '@dnd-kit/react'
 import type { ComponentProps } from 'react'
@@ -6,7 +9,7 @@ import { startData } from '../platform/start_data'
 
 const { Delay, Distance } = PointerActivationConstraints
 
-// a finger scrolls first; a mouse has to move before a click becomes a drag
+// a finger has to rest before it drags, since it may want to scroll; a mouse has to move, since it may only click
 const pointer = PointerSensor.configure({
   activationConstraints: ({ pointerType }) =>
     pointerType === 'touch' ? [new Delay({ value: 250, tolerance: 5 })] : [new Distance({ value: 6 })],

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Fetched } from './fetched'
 
-/** A core that answers when the test says so. */
+/** A core whose answers the test gives one by one, in any order. */
 const slowCore = () => {
   const questions: { answer: (value: string) => void; fail: (error: Error) => void }[] = []
   const fetched = new Fetched(() => new Promise<string>((answer, fail) => questions.push({ answer, fail })))

@@ -1,29 +1,33 @@
 /**
- * What a view asks the core for, such as a list, a log or the hits of a search: it waits, fails or answers. Of several
- * questions the last one counts, whichever answer comes first. `WhenFetched` draws it.
+ * Data that a view asks the core for, such as a list, a log or the hits of a search, with its state: waiting, failed or
+ * answered. If it is asked for several times, only the latest request counts, whichever answer comes first. `WhenFetched` draws
+ * it.
  */
 import { observable, observableRef, runInAction } from 'mobx'
 import { errorText } from '../l10n/errors'
 
 export class Fetched<T> {
-  /** The last answer; it stays while the same is asked anew. */
+  /** The last answer. It stays during the next request. */
   @observableRef accessor value: T | undefined = undefined
   @observable accessor waiting = false
   @observable accessor error: string | undefined = undefined
   #asked = 0
-  /** Older questions no longer count. */
+  /** The number of the newest request that has an answer, or that somebody waits for. Answers of older requests are ignored. */
   #since = 0
 
   /**
-   * `ask` is given the last answer, for questions such as "what has changed?". `failed` words a failure; without it the
-   * error speaks for itself.
+   * `ask` gets the last answer, for requests such as "what has changed since?". `failed` makes the text to show from an error;
+   * without it the error itself is shown.
    */
   constructor(
     private readonly ask: (known: T | undefined) => Promise<T>,
     private readonly failed = (error: string) => error,
   ) {}
 
-  /** Asks for somebody who waits. Answers nothing when it fails or a later question has taken its place. */
+  /**
+   * Fetches for a person who waits: `waiting` and `error` show the state. Resolves with undefined if it fails, or if a later
+   * request has replaced this one.
+   */
   async load() {
     const asked = ++this.#asked
     this.#since = asked
@@ -44,13 +48,13 @@ export class Fetched<T> {
     }
   }
 
-  /** Asks again because something may have changed. Without an answer what was known stays, and nobody is told. */
+  /** Fetches again because something may have changed. If that fails, the last answer stays, and no error is shown. */
   async refresh() {
     const asked = ++this.#asked
     try {
       this.#take(asked, await this.ask(this.value))
     } catch {
-      // whoever refreshes does it again before long
+      // callers refresh again soon
     }
   }
 

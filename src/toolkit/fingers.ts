@@ -1,7 +1,7 @@
-/** Fingers on something that one of them moves and two of them zoom; the wheel zooms it too. */
+/** Moving and zooming something with one or two fingers, and zooming it with the wheel. */
 import { distance, type Point, pointOf } from './point'
 
-/** A hand that holds still moves this much. */
+/** A finger that holds still may move by this many pixels. */
 export const tremble = 4
 
 export class Fingers {
@@ -19,7 +19,10 @@ export class Fingers {
     this.#places.delete(finger)
   }
 
-  /** What a finger does that has moved; nothing before it has gone some way, unless they are `moving` it already. */
+  /**
+   * Returns how far a finger's movement moves and zooms the content. Undefined until the finger has moved more than a tremble,
+   * unless the fingers are `moving` the content already.
+   */
   drag(finger: number, at: Point, moving: boolean) {
     const start = this.#places.get(finger)
     if (!start || (!moving && distance(start, at) < tremble)) return undefined
@@ -37,7 +40,10 @@ export class Fingers {
   }
 }
 
-/** Zooms with the wheel until the answer is called. React's own wheel events can't keep the window from zooming. */
+/**
+ * Calls `zoom` when the wheel turns. Returns a function that ends this. React's own wheel events can't be used, because they
+ * can't prevent the window from zooming.
+ */
 export const followWheel = (element: HTMLElement | null, zoom: (factor: number, at: Point) => void) => {
   const turn = (event: WheelEvent) => {
     event.preventDefault()

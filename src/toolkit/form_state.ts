@@ -1,4 +1,4 @@
-/** What the state of a form stands on: its button shows that it is busy, and a failure shows where it was asked for. */
+/** Base class for the state of a form: it knows whether the form is busy, and the error of the last attempt. */
 import { observable } from 'mobx'
 import { errorText } from '../l10n/errors'
 import { useViewState, ViewState } from './view_state'
@@ -16,7 +16,10 @@ export abstract class FormState extends ViewState {
     this.error = undefined
   }
 
-  /** Does one thing at a time; `failed` words a failure. Answers whether it worked. */
+  /**
+   * Runs something unless the form is busy already. `failed` makes the text to show from an error. Resolves with whether the
+   * work succeeded.
+   */
   async run(work: () => Promise<unknown>, failed = (error: string) => error) {
     if (this.busy) return false
     this.busy = true
@@ -46,6 +49,6 @@ class Answer<T, R> extends FormState {
   }
 }
 
-/** For a dialog that asks for something: it stays until that is saved, and says why it can't be. */
+/** For a dialog that saves an answer: it stays open until the answer is saved, and shows the error if that fails. */
 export const useAnswer = <T, R>(save: (answer: T) => Promise<R>, close: (saved: R) => void) =>
   useViewState(() => new Answer(save, close))

@@ -1,4 +1,4 @@
-/** Buttons in a grid: one press of Tab passes them all, arrow keys move between them. */
+/** Moves between the buttons of a grid with the arrow keys. The Tab key stops at the grid only once. */
 import type { KeyboardEvent } from 'react'
 
 const isElement = (cell: Element): cell is HTMLElement => 'focus' in cell

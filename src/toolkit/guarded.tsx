@@ -1,6 +1,6 @@
 /**
- * What can't be drawn takes nothing else with it: nobody's message or name empties the window of those who see it. In its place
- * stands that something went wrong.
+ * Catches errors while its content is drawn, and shows an error message in its place. Otherwise a single message or name that
+ * can't be drawn would empty the whole window.
  */
 import { Component, type ReactNode } from 'react'
 import { errorText } from '../l10n/errors'

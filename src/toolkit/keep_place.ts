@@ -1,7 +1,10 @@
-/** What the keyboard stands on may go away, as a button does with the row that it removes: it goes on from what came next. */
+/**
+ * Keeps the keyboard's focus when the focused element is removed, as a button is with the row that it deletes: the next element
+ * then gets the focus.
+ */
 const stops = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
 
-/** Fits `ref`. */
+/** For the `ref` of the element around. */
 export const keepPlace = (around: HTMLElement | null) => {
   if (!around) return
   let others: readonly HTMLElement[] = []

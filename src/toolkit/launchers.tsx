@@ -1,6 +1,6 @@
 /**
- * Opens what lies above the screen: dialogs, sheets from the bottom edge, short notices and banners. A dialog or sheet
- * answers a promise with the value it was closed with, or with nothing.
+ * Opens layers above the window's content: dialogs, sheets at the bottom edge, short notices and banners. Opening a dialog or
+ * sheet returns a promise of the value that it is closed with, or of undefined.
  */
 import Button from '@mui/material/Button'
 import Dialog from '@mui/material/Dialog'
@@ -24,40 +24,40 @@ import { useViewState } from './view_state'
 type Close<T> = (value?: T) => void
 
 interface DialogOptions {
-  /** It keeps its own size instead of becoming a page on small screens. */
+  /** On small screens the dialog keeps its size instead of becoming a full page. */
   readonly floating?: boolean
-  /** What a screen reader calls it, where no title stands in it. */
+  /** The name for screen readers, if the dialog has no title. */
   readonly label?: string
-  /** For what needs more room than a form. */
+  /** The dialog may be wider than a form. */
   readonly wide?: boolean
-  /** A page of its own on large screens too. */
+  /** The dialog is a full page on large screens too. */
   readonly full?: boolean
-  /** Neither a tap beside it nor Escape closes it: what it shows or holds would be lost. */
+  /** Neither a tap beside the dialog nor Escape closes it, because its content would be lost. */
   readonly stays?: boolean
 }
 
 interface LayerOptions {
-  /** Whoever looks at it doesn't read what lies below. */
+  /** The layer covers the content below, which therefore doesn't count as read. */
   readonly covers?: boolean
-  /** What it shows or holds would be lost with it. */
+  /** The layer's content would be lost if it were closed by mistake. */
   readonly stays?: boolean
 }
 
 class Layer {
-  /** One that closes stays until it has left the screen. */
+  /** False while the layer closes. It is removed when its animation has ended. */
   @observable accessor open = true
-  /** What is written in it. */
+  /** The text fields in the layer. */
   readonly typed = new TypedText()
 
   constructor(
     readonly id: number,
     readonly options: LayerOptions,
     readonly draw: (open: boolean, gone: () => void) => ReactNode,
-    /** Closes it without an answer. */
+    /** Closes the layer without an answer. */
     readonly dismiss: () => void,
-    /** Whoever waits for an answer gets nothing. */
+    /** Resolves the layer's promise with undefined. */
     readonly answerNothing: () => void,
-    /** What had the focus before. */
+    /** The element that had the focus when the layer was opened. */
     readonly opener: Element | null,
   ) {}
 
@@ -74,11 +74,11 @@ interface Notice<T> {
 
 interface Told {
   readonly text: string
-  /** What the person can do about it. */
+  /** A button in the notice, such as "Undo". */
   readonly action?: Action
 }
 
-/** What lies above one window. */
+/** The layers above one window. */
 export class Layers {
   @observableShallow accessor layers: Layer[] = []
   @observableRef accessor notice: Notice<Told> | undefined = undefined
@@ -93,7 +93,7 @@ class Pages {
 
 const pages = new Pages()
 
-/** From now on this stands at the top of every page that covers the screen. Answers what takes it away. */
+/** Shows `head` at the top of every dialog that is a full page. Returns a function that removes it. */
 export const showOnPages = (head: ReactNode) => {
   pages.head = head
   return () => {
@@ -103,33 +103,36 @@ export const showOnPages = (head: ReactNode) => {
 
 let shown = aboveMainWindow
 
-/** From now on everything opens above this window: the one in which the person is at work. */
+/** Has new layers open above this window, because the person is using it now. */
 export const openAbove = (window = aboveMainWindow) => {
   shown = window
 }
 
-/** A dialog, sheet or menu waits for an answer. */
+/** Whether a dialog, sheet or menu is open. */
 export const isAnythingOpen = () => shown.layers.some(({ open }) => open)
 
-/** Something lies above the main window that whoever looks at it reads instead. */
+/** Whether a dialog or sheet covers the main window, so that the person doesn't see new messages there. */
 export const isCovered = () => aboveMainWindow.layers.some(({ open, options }) => open && options.covers)
 
-/** Something above a window would be lost with its dialog. */
+/** Whether a layer above a window has unsaved content. */
 export const holdsUnsaved = (above = aboveMainWindow) => above.layers.some((layer) => layer.open && layer.holdsUnsaved)
 
-// the browser asks before a dialog with something unsaved goes with the page
+// the browser asks the person before it closes a page with unsaved content
 window.addEventListener('beforeunload', (event) => {
   if (holdsUnsaved()) event.preventDefault()
 })
 
-/** Closes all dialogs, sheets and menus, as each of them would without an answer. */
+/** Closes all dialogs, sheets and menus without an answer, the newest first. */
 export const dismissLayers = (above = aboveMainWindow) => {
   for (const layer of above.layers.toReversed()) if (layer.open) layer.dismiss()
 }
 
 let lastId = 0
 
-/** A button that waits for the answer takes no focus; it has it again as soon as it can. */
+/**
+ * A button that is disabled while its dialog is open can't get the focus when the dialog closes. This gives it the focus as
+ * soon as it is enabled.
+ */
 const giveBackFocus = (opener: Element | null) => {
   if (!(opener instanceof HTMLElement) || !opener.matches(':disabled')) return
   const leftAt = document.activeElement
@@ -137,19 +140,19 @@ const giveBackFocus = (opener: Element | null) => {
     if (opener.matches(':disabled')) return
     enabled.disconnect()
     const { activeElement } = document
-    // else the person has gone on elsewhere
+    // otherwise the person has moved the focus in the meantime
     if (activeElement === leftAt || activeElement?.contains(opener)) opener.focus()
   })
   enabled.observe(opener, { attributes: true, attributeFilter: ['disabled'] })
 }
 
-/** The button was pressed once more before its layer was there to take the focus. */
+/** Whether the button was pressed a second time before its layer had opened and taken the focus. */
 const isPressedTwice = (opener: Element | null) =>
   opener?.matches('button') && shown.layers.some((layer) => layer.open && layer.opener === opener)
 
 /**
- * Puts up a layer until it is closed. `draw` gets the function that closes it, whether it is still open, and what to call
- * when it has left the screen.
+ * Opens a layer. `draw` gets a function that closes it, whether it is still open, and a function to call when it has left the
+ * screen.
  */
 export const launch = <T,>(
   draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode,
@@ -162,7 +165,8 @@ export const launch = <T,>(
       return
     }
     const close: Close<T> = (value) => {
-      // a layer gives the focus back where it was: whoever waits for the answer may then take it elsewhere
+      // closes the layer before the promise resolves: closing returns the focus to where it was, and the caller may then move
+      // it
       flushSync(() => {
         layer.open = false
       })
@@ -194,15 +198,18 @@ const AroundView = createContext<Layer | undefined>(undefined)
 
 const nothing = () => {}
 
-/** Closes the dialog around a view as its own button does. */
+/** Returns a function that closes the dialog around a view without an answer. */
 export const useDismiss = () => useContext(AroundView)?.dismiss ?? nothing
 
-/** For a dialog that stays open when it has saved what was written: from then on it closes as if nothing had been. */
+/**
+ * For a dialog that stays open after saving. Returns a function that marks the texts in its fields as saved: the dialog then
+ * closes without protecting them.
+ */
 export const useKeepTyped = () => useContext(AroundView)?.typed.keep ?? nothing
 
 /**
- * For a dialog that takes long to write: these fields of its state stay over restarts, until it is sent or closed. `key` says
- * what is written there, and where, so that it comes back in no other place.
+ * For a dialog with long texts: stores these fields of its state, so that they survive a restart until the dialog is sent or
+ * closed. `key` names what is written and where, so that the texts appear only there.
  */
 export const useStored = <S extends object>(state: S, key: string, names: readonly (keyof S)[]) => {
   const layer = useContext(AroundView)
@@ -215,7 +222,7 @@ export const useStored = <S extends object>(state: S, key: string, names: readon
 
 const IsPage = createContext(false)
 
-/** The dialog around a view is a page of its own. */
+/** Whether the dialog around a view is a full page. */
 export const useIsPage = () => useContext(IsPage)
 
 interface LayerProps {
@@ -231,7 +238,7 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
     <Dialog
       open={open}
       ref={layer?.typed.watch}
-      // a tap beside it or Escape may be a mistake, and would throw away what was written
+      // a tap beside the dialog or Escape may be a mistake, and unsaved text would be lost
       onClose={() => layer?.holdsUnsaved || layer?.dismiss()}
       fullScreen={page}
       maxWidth={false}
@@ -251,7 +258,7 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
   )
 })
 
-/** A sheet stands on the bottom edge and is at most 90 % high. The label is read aloud. */
+/** Opens a sheet at the bottom edge. `label` is its name for screen readers. */
 export const showSheet = <T,>(render: (close: Close<T>) => ReactNode, label?: string) =>
   launch<T>(
     (close, open, gone) => (
@@ -269,12 +276,12 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode, label?: st
     { covers: true },
   )
 
-/** A short notice, there for as long as it takes to read it; a new one takes the place of the one that is shown. */
+/** Shows a short notice for as long as it takes to read it. A new notice replaces the current one. */
 export const showNotice = (text: string, action?: Action) => {
   shown.notice = { id: ++lastId, content: { text, action }, seconds: Math.max(action ? 8 : 4, text.length / 15) }
 }
 
-/** The same at the top, with a view of its own. Answers what takes it away, and no other that came after it. */
+/** Shows a view as a banner for a few seconds. Returns a function that removes it, unless a newer banner has replaced it. */
 export const showBanner = (banner: ReactElement) => {
   const above = shown
   const id = ++lastId
@@ -288,7 +295,7 @@ export const closeBanner = (above = shown) => {
   above.banner = undefined
 }
 
-/** Takes everything down at once, as when the account goes; whoever waits for an answer gets nothing. */
+/** Removes all layers without animation, as when the account is removed. Their promises resolve with undefined. */
 export const closeLayers = (above = aboveMainWindow) => {
   const { layers } = above
   runInAction(() => {
@@ -299,7 +306,7 @@ export const closeLayers = (above = aboveMainWindow) => {
   for (const layer of layers) layer.answerNothing()
 }
 
-/** What notices and banners have in common. */
+/** The common settings of notices and banners. */
 const barOf = (seconds: number, close: () => void) =>
   ({
     anchorOrigin: { vertical: 'top', horizontal: 'center' },
@@ -310,7 +317,7 @@ const barOf = (seconds: number, close: () => void) =>
     },
   }) as const
 
-/** Drawn once in each window, above everything else. */
+/** Draws all layers of a window. Each window has one. */
 export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above?: Layers }) => {
   const { layers, notice, banner } = above
   const closeNotice = () => {
@@ -346,7 +353,7 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
           key={banner.id}
           open
           {...barOf(banner.seconds, () => closeBanner(above))}
-          // in the corner, under the headers, it covers no title and no button of theirs
+          // in the corner below the headers, where it covers neither titles nor buttons
           anchorOrigin={{ vertical: 'top', horizontal: 'right' }}
           className={style.banner}
         >

@@ -1,4 +1,4 @@
-/** The two tests by which everything adapts to the window. */
+/** The size of the window, and the two conditions by which all views adapt to it. */
 import { action, autorun, computed, observable } from 'mobx'
 
 class Layout {
@@ -15,12 +15,12 @@ class Layout {
     )
   }
 
-  /** Panels become drawers. */
+  /** In narrow windows, panels become drawers. */
   @computed get isNarrow() {
     return this.width < 720 || (this.height < 500 && this.width < 1100)
   }
 
-  /** Dialogs become full pages. */
+  /** In compact windows, dialogs become full pages. */
   @computed get isCompact() {
     return this.width < 600 || this.height < 500
   }

@@ -1,6 +1,6 @@
 /**
- * Makes a list one stop of the Tab key: inside, the arrow keys go from row to row. Rows carry `data-row` and can't be
- * reached with Tab themselves.
+ * Keyboard control for lists: the Tab key stops at a list only once, and the arrow keys move between its rows. Rows have the
+ * attribute `data-row`, and can't be reached with Tab themselves.
  */
 import type { FocusEvent, KeyboardEvent } from 'react'
 
@@ -23,7 +23,7 @@ const nextRow = (rows: readonly HTMLElement[], key: string) => {
 export const listKeys = {
   tabIndex: 0,
 
-  /** Whoever comes with Tab arrives at the open row, or at the first one. */
+  /** If the list gets the focus by the Tab key, passes it on to the open row, or else to the first one. */
   onFocus({ currentTarget: list, target }: FocusEvent<HTMLElement>) {
     if (target !== list || !list.matches(':focus-visible')) return
     const open = list.querySelector<HTMLElement>('[data-row][aria-current]')
@@ -35,7 +35,7 @@ export const listKeys = {
     const { currentTarget: list, key, shiftKey, altKey } = event
     if (altKey) return
     if (key === 'Tab' && shiftKey) {
-      // the way back leads past the list itself, which would send the focus here again
+      // Shift+Tab would focus the list itself, and `onFocus` would send the focus back to the row
       list.tabIndex = -1
       setTimeout(() => {
         list.tabIndex = 0

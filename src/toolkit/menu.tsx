@@ -1,4 +1,4 @@
-/** Shows actions to choose from: as a menu, and as a list in a dialog or sheet. */
+/** Shows actions to choose from, as a menu or as a list in a dialog or sheet. */
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import ListItemIcon from '@mui/material/ListItemIcon'
 import ListItemText from '@mui/material/ListItemText'
@@ -34,14 +34,14 @@ const entriesOf = (actions: readonly Action[], choose: (action: Action) => void)
     </MenuItem>
   ))
 
-/** Whether somebody asks for a menu with the keyboard. */
+/** Whether a key press opens a context menu. */
 export const isMenuKey = ({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) =>
   key === 'ContextMenu' || (key === 'F10' && shiftKey)
 
 interface ActionListProps extends MenuListProps {
   readonly actions: readonly Action[]
   readonly choose: (action: Action) => void
-  /** An item of another kind that stands before them, such as a slider. */
+  /** An item of another kind above the actions, such as a slider. */
   readonly first?: ReactNode
 }
 
@@ -53,8 +53,8 @@ export const ActionList = ({ actions, choose, first, ...list }: ActionListProps)
 )
 
 /**
- * Runs the chosen action: of a menu at a point of the window or below an element, on narrow screens of a sheet. The label
- * stands above the actions, and so does an item of another kind.
+ * Opens a menu at a point of the window or below an element, or a sheet on narrow screens, and runs the chosen action. The
+ * label and the item `first` are shown above the actions.
  */
 export const showMenu = async (
   at: Point | Element,

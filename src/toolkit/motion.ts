@@ -1,4 +1,4 @@
-/** How long things take to open and close, in milliseconds; nothing moves for people who asked for that. */
+/** How long dialogs, menus and sheets take to open and close, in milliseconds. It is 0 for people who don't want animations. */
 import { observable } from 'mobx'
 
 const systemAsks = window.matchMedia('(prefers-reduced-motion: reduce)')
@@ -7,14 +7,14 @@ let personAsks = false
 
 const reduced = observable.box(systemAsks.matches)
 
-/** Set from the appearance settings. */
+/** Called with the setting of the application. The system's own setting counts too. */
 export const setReduceMotion = (reduce: boolean) => {
   personAsks = reduce
   reduced.set(personAsks || systemAsks.matches)
   document.documentElement.toggleAttribute('data-still', reduced.get())
 }
 
-/** Observers follow it. */
+/** Observable: views that read this are drawn again when it changes. */
 export const motionReduced = () => reduced.get()
 
 systemAsks.addEventListener('change', () => setReduceMotion(personAsks))

@@ -1,4 +1,4 @@
-/** A point of the window, where a pointer is or something opens. */
+/** A point of the window, such as the position of the pointer or of a menu. */
 import type { MouseEvent } from 'react'
 
 export interface Point {
@@ -13,7 +13,7 @@ export const pointOf = ({ clientX: x, clientY: y }: { readonly clientX: number; 
 
 export const distance = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y)
 
-/** For `onContextMenu`: opens something at the pointer in place of the browser's own menu. */
+/** For `onContextMenu`: opens something at the pointer instead of the browser's own menu. */
 export const atPointer = (open: (at: Point) => void) => (event: MouseEvent) => {
   event.preventDefault()
   open(pointOf(event))

@@ -1,10 +1,10 @@
-/** What somebody is writing is stored soon after each change, and at once when the page goes. */
+/** Stores a text that is being written: a moment after each change, and immediately when the page closes. */
 import type { ViewState } from './view_state'
 
-/** So much of the writing is lost at most when the program breaks off. */
+/** Milliseconds from a change until it is stored. A crash loses no more than that. */
 const storeAfter = 400
 
-/** Answers what stores it now, if it waits for that. */
+/** Calls `store` with the value of `read` after each change. Returns a function that stores a waiting change immediately. */
 export const storeSoon = <T>(owner: ViewState, read: () => T, store: (value: T) => unknown) => {
   let stopWaiting: (() => void) | undefined
   const storeNow = () => {

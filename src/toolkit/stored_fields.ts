@@ -1,18 +1,18 @@
-/** Fields of a dialog's state that stay over restarts, until somebody sends them or closes the dialog. */
+/** Stores fields of a dialog's state, so that they survive a restart until the dialog is sent or closed. */
 import { observable } from 'mobx'
 import { recall, remember, valuesIn } from '../core_bridge/memory'
 import { storeSoon } from './store_soon'
 import { ViewState } from './view_state'
 
 export class StoredFields<S extends object> extends ViewState {
-  /** What stood there at first, or was saved last. */
+  /** The fields' values when the dialog opened, or when it last saved them. */
   @observable private accessor saved: string
   readonly #key: string
   #storeNow = () => {}
 
   constructor(
     private readonly state: S,
-    /** Says what is written there, and where. */
+    /** Names what is written and where, so that the texts appear only there. */
     key: string,
     private readonly names: readonly (keyof S)[],
     private readonly isOpen: () => boolean,
@@ -25,7 +25,7 @@ export class StoredFields<S extends object> extends ViewState {
   override async start() {
     const values = valuesIn(await recall(this.#key))
     if (this.ended) return
-    // whoever was faster has begun anew
+    // not if the person has typed something before the stored values were loaded
     if (!this.isChanged)
       for (const name of this.names) if (name in values) this.state[name] = values[String(name)] as never
     this.#storeNow = storeSoon(

@@ -1,6 +1,7 @@
 /**
- * The one tooltip of a window. It shows the `data-tip` of whatever a pointer rests on or the keyboard reaches, so that a row
- * of a long list pays nothing for it. `data-tip-side` is for lists along the left edge.
+ * The tooltip of a window: there is only one, so that the rows of long lists need none of their own. It shows the `data-tip` of
+ * the element under the pointer or with the keyboard's focus, and with `data-tip-side` beside the element, for lists at the
+ * left edge.
  */
 import { Owner } from '../platform/owner'
 import style from './tooltip.module.css'
@@ -20,10 +21,10 @@ const put = (tooltip: HTMLElement, target: Element, beside: boolean) => {
   tooltip.style.translate = `${x}px ${y}px`
 }
 
-/** Follows pointer and keyboard in the tooltip's own document; the answer ends it. */
+/** Shows the tooltip as pointer and focus move in its document. Returns a function that ends this. */
 const follow = (tooltip: HTMLElement) => {
   const page = tooltip.ownerDocument
-  // a second window has classes of its own
+  // each window has its own class `Element`, and `instanceof` fails with that of another window
   const { Element } = page.defaultView ?? window
   const owner = new Owner()
   let target: HTMLElement | null = null
@@ -60,7 +61,7 @@ const follow = (tooltip: HTMLElement) => {
   return () => owner.dispose()
 }
 
-/** Nobody is read the same twice: what has a tip has a name, too. */
+/** Hidden from screen readers: every element with a tip also has a name, which would be read twice. */
 export const Tooltip = () => (
   <div
     aria-hidden

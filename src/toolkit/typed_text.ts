@@ -1,6 +1,6 @@
 /**
- * Notices what people write in the fields of a dialog, until it is as it was. What they search for, addresses that lead
- * somewhere, and a PIN or passphrase aren't worth keeping.
+ * Finds out whether the fields of a dialog have unsaved text. Fields for searches, for addresses to open, and for passwords
+ * don't count.
  */
 import type { StoredFields } from './stored_fields'
 
@@ -8,12 +8,12 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 
 export class TypedText {
   readonly #before = new Map<Field, string>()
-  /** Those that stay over restarts. */
+  /** The dialog's fields that are stored over restarts. */
   stored: Pick<StoredFields<object>, 'isChanged' | 'keep'> | undefined
 
-  /** The element around the fields; fits `ref`. */
+  /** For the `ref` of the element around the fields. */
   readonly watch = (around: HTMLElement | null) => {
-    // a second window has classes of its own
+    // each window has its own classes, and `instanceof` fails with those of another window
     const { HTMLInputElement, HTMLTextAreaElement } = around?.ownerDocument.defaultView ?? window
     const holdsText = (target: EventTarget | null): target is Field =>
       target instanceof HTMLTextAreaElement ||
@@ -25,7 +25,7 @@ export class TypedText {
     })
   }
 
-  /** What stands in the fields now is saved. */
+  /** Marks the present texts as saved. */
   readonly keep = () => {
     this.#before.clear()
     this.stored?.keep()

@@ -1,4 +1,4 @@
-/** The room that an element has, for what is placed by numbers; nothing before it stands on the screen. */
+/** Measures an element, for content that is positioned by numbers. The size is undefined until the element is on the screen. */
 import { useCallback, useState } from 'react'
 
 export interface Size {

@@ -1,22 +1,22 @@
-/** What a view's state stands on: it owns what it starts, and ends it with its view. */
+/** Base class for the state of a view. It owns timers, listeners and the like, and ends them when the view is removed. */
 import { compareShallow, configure, reaction } from 'mobx'
 import { useEffect, useState } from 'react'
 import { Owner } from '../platform/owner'
 
-// states are changed by plain assignments; an action is only for several changes that must show at once
+// states are changed by plain assignments. `runInAction` is only for several changes that must be shown together.
 configure({ enforceActions: 'never' })
 
 export abstract class ViewState extends Owner {
   /** Runs once, when the view is on the screen. */
   start() {}
 
-  /** Acts whenever what `read` gives has changed. */
+  /** Calls `act` whenever the result of `read` has changed. */
   react<T>(read: () => T, act: (value: T) => void, { fireImmediately = false } = {}) {
     return this.own(reaction(read, act, { fireImmediately, equals: compareShallow }))
   }
 }
 
-/** Makes the state with the view's first drawing and disposes it when the view goes. */
+/** Creates the state when the view is first drawn, and disposes it when the view is removed. */
 export const useViewState = <S extends ViewState>(create: () => S): S => {
   const [state] = useState(create)
   useEffect(() => {

@@ -1,8 +1,11 @@
-/** Whether the person is writing at this moment. What comes by itself waits for them, and never takes their keys. */
+/**
+ * Whether the person is typing at the moment. Dialogs and views that open by themselves wait until they aren't, so that they
+ * don't take the keyboard away.
+ */
 import { observable } from 'mobx'
 import { isInField } from '../platform/text_fields'
 
-/** Nobody thinks much longer in mid-sentence. */
+/** If no key is pressed for this long, the person has stopped typing. */
 const pauseMs = 3000
 
 class Writing {
@@ -18,7 +21,7 @@ class Writing {
         this.isNow = false
       }, pauseMs)
     }
-    // before any field takes the key for itself
+    // capture: some fields stop the event
     window.addEventListener('keydown', follow, { capture: true })
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Shows something that can be looked at closely: it zooms with the wheel, two fingers or the keys + and -, and moves by
- * dragging or with the arrow keys.
+ * Shows content that can be zoomed with the wheel, two fingers or the keys + and -, and moved by dragging or with the arrow
+ * keys.
  */
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect } from 'react'
 import { Fingers, followWheel } from './fingers'
@@ -14,18 +14,18 @@ const keyStep = 60
 
 const clamp = (value: number, most: number) => Math.max(-most, Math.min(most, value))
 
-/** It changes with every move of a finger and so writes to the one element that shows it. */
+/** Not observable: it changes with every movement of a finger, and so writes directly to the element's style. */
 class ZoomState extends ViewState {
   surface: HTMLElement | null = null
   content: HTMLElement | null = null
-  /** The fingers now touch, or have last touched, to move it rather than to press. */
+  /** The present or last touch moves the content, so it doesn't count as a press. */
   dragged = false
   #scale = 1
   #x = 0
   #y = 0
   readonly #fingers = new Fingers()
 
-  /** What is at that point of the window stays there. */
+  /** Zooms around a point of the window: the content under it stays there. */
   zoom(factor: number, at?: Point) {
     if (!this.surface) return
     const { left, top, width, height } = this.surface.getBoundingClientRect()
@@ -58,7 +58,7 @@ class ZoomState extends ViewState {
     this.#fingers.release(finger)
   }
 
-  /** Its edges can't be moved into the surface. */
+  /** Moves the content, but never so far that its edges would leave a gap. */
   #moveTo(x: number, y: number) {
     if (!this.surface || !this.content) return
     const { clientWidth, clientHeight } = this.surface
@@ -77,7 +77,7 @@ const arrows: Readonly<Record<string, readonly [x: number, y: number]>> = {
 
 interface ZoomSurfaceProps {
   readonly children: ReactNode
-  /** A press that neither moved nor zoomed. */
+  /** Called for a press that neither moved nor zoomed the content. */
   readonly onPress?: () => void
 }
 
@@ -94,12 +94,12 @@ export const ZoomSurface = ({ children, onPress }: ZoomSurfaceProps) => {
   }
   const release = ({ pointerId }: PointerEvent) => state.release(pointerId)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: what it shows says what it is; the keys only look closer
+    // biome-ignore lint/a11y/noStaticElementInteractions: the content has its own role and name; the keys only zoom and move
     <div
       ref={(element) => {
         state.surface = element
       }}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys need a place to go to
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the element needs the focus to get the keys
       tabIndex={0}
       className={style.surface}
       onKeyDown={pressKey}

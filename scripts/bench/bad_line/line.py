@@ -1,13 +1,11 @@
-"""A bad line, for any kernel that has TUN devices: line.py NUMBER DELAY_MS LOSS_PERCENT KBIT_A_SECOND (0 for no limit).
-
-Whatever is sent to 10.9.NUMBER.2 passes it and arrives at 10.9.NUMBER.1, on this same machine, as if the other had sent it: addresses
-change places, which leaves every checksum right.
-"""
+"""Simulates a bad connection with a TUN device: line.py NUMBER DELAY_MS LOSS_PERCENT KBIT_A_SECOND (0 for no limit). Packets
+to 10.9.NUMBER.2 are delayed or dropped, and then arrive at 10.9.NUMBER.1 on this machine, as if the other address had
+sent them. Source and target address are swapped for that, which leaves all checksums right."""
 import collections, fcntl, os, random, select, struct, sys, time
 
 number = sys.argv[1]
 delay, loss, rate = float(sys.argv[2]) / 1000, float(sys.argv[3]) / 100, float(sys.argv[4]) * 125
-# what a usual router holds back before it drops
+# seconds: a longer queue drops packets, as a usual router does
 longest_queue = 0.5
 
 device = os.open("/dev/net/tun", os.O_RDWR)
@@ -16,7 +14,7 @@ fcntl.ioctl(device, TUNSETIFF, struct.pack("16sH22x", f"line{number}".encode(), 
 os.system(f"ip addr add 10.9.{number}.1/24 dev line{number} && ip link set line{number} up")
 print("ready", flush=True)
 
-# towards the node, and back
+# one for each direction: to the node, and back
 free_at = [0.0, 0.0]
 passing = [collections.deque(), collections.deque()]
 while True:
@@ -25,7 +23,7 @@ while True:
     now = time.monotonic()
     if readable:
         packet = os.read(device, 65536)
-        # IPv4 alone, without options; the node's ports are the low ones
+        # only IPv4 without options; the side with the lower port is the node
         if packet[0] == 0x45:
             from_port, to_port = struct.unpack("!HH", packet[20:24])
             way = 0 if to_port < from_port else 1

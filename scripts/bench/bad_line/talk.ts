@@ -1,6 +1,6 @@
 /**
- * Two people talk by a node with a port for voice, two others by one without, each on a line of their own. Prints which share
- * of the packets came too late, for both pairs.
+ * Two people talk through a node that has a UDP port for voice, and two others through a node without one. Each has a bad
+ * connection of their own. Prints the share of packets that came too late, for both pairs.
  */
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
@@ -27,7 +27,7 @@ spawnSync('ip', ['link', 'set', 'lo', 'up'])
 const lines = await Promise.all([1, 2, 3, 4].map(startLine))
 const { open, close } = await serve('bad_line_page', 'talk')
 
-/** Lines take whatever has the lower port for the node. */
+/** `port` has to be lower than those of the pages: by that `line.py` knows the node. */
 const measure = async (port: number, people: readonly number[], voicePort?: VoicePort) => {
   const audience = new Routes()
   const flows = people.map((from) => ({ from, stream: Stream.voice, to: people.filter((other) => other !== from) }))

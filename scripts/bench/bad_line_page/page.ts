@@ -1,16 +1,16 @@
-/** People talk to each other by a node, each on a line of their own. */
+/** People talk to each other through a node, each on a bad connection of their own. */
 import { Latency } from '../../../core/page/media/latency'
 import { MediaLink } from '../../../core/page/media/media_link'
 import { Stream } from '../../../core/protocol/media'
 
-/** What can be made up for without a pause that people hear. */
+/** How late a packet may come without an audible gap. */
 const bufferMs = 60
-/** Packets until the line is known. */
+/** The first packets don't count, since the links are still measuring the connection. */
 const settling = 500
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/** Which share of the packets, 50 a second as a voice makes them, couldn't be played in time. */
+/** Returns the share of packets that came too late to be played. People send 50 a second, as for a voice. */
 const talkOn = async (port: number, lines: readonly number[], seconds: number) => {
   const sentAt: number[] = []
   const people = lines.map((line) => {

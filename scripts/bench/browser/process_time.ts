@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 
-/** Seconds of processor time that a page needs for some work. */
+/** Returns the processor time, in seconds, that a page needs for some work. */
 export const processTimeOf = async (page: Page, work: () => Promise<unknown>) => {
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })

@@ -1,4 +1,7 @@
-/** Builds a page of its own for a measurement and opens it in fresh windows, so that none pays for another. */
+/**
+ * Builds the page of a measurement and opens it, each time in a new browser, so that one measurement doesn't slow down the
+ * next.
+ */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,7 +13,7 @@ import { findBrowser } from '../../../host/browser'
 /** `ready` is the global function that the page sets when it can be measured. */
 export const serve = async (folder: string, ready: string) => {
   const outDir = mkdtempSync(join(tmpdir(), 'velwyn-bench-'))
-  // whoever runs this may have chosen the libraries' slow, checking form
+  // the environment may ask for the development version of the libraries, which is slow
   process.env.NODE_ENV = 'production'
   const site: InlineConfig = {
     configFile: false,

@@ -1,4 +1,4 @@
-/** The real message list and chat, over a core that only remembers, with what is measured on them. */
+/** The application's message list and chat with a fake core, and the functions that measure them. */
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import type { LineView } from '../../../src/core_bridge/core'
@@ -24,7 +24,7 @@ const list = (rows: readonly LineView[], key: string) => (
   <MessageList key={key} rows={rows} context={context} label="general" onLeave={() => {}} />
 )
 
-/** Resolves when what was changed before is on the screen. */
+/** Resolves when the changes made before are on the screen. */
 const painted = () =>
   new Promise<void>((resolve) => {
     requestAnimationFrame(() => {
@@ -49,8 +49,8 @@ const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 
 const all = lines(100_000)
 
 /**
- * Switching to a long channel, and drawing the rows that it shows then as mere HTML. A chat asks for the newest hundred
- * messages, and for more when somebody looks for them.
+ * Times switching to a long channel, and for comparison drawing the same visible rows as plain HTML. The chat loads the newest
+ * hundred messages first, and more only when the person scrolls.
  */
 const switchChannels = async (loaded: number) => {
   const long = all.slice(-loaded)
@@ -80,7 +80,7 @@ const switchChannels = async (loaded: number) => {
   return { switched: middle(switched), plain: middle(plain) }
 }
 
-/** The share of frames that came late while something was done in each. */
+/** Calls `act` in each frame, and returns the share of frames that came late. */
 const lateWhile = async (act: () => void, isOver: (frames: number) => boolean) => {
   let late = 0
   let frames = 0
@@ -95,7 +95,7 @@ const lateWhile = async (act: () => void, isOver: (frames: number) => boolean) =
   return late / frames
 }
 
-/** Scrolls through a channel as fast as a wheel does. */
+/** Scrolls through a channel at the speed of a mouse wheel. */
 const scroll = async () => {
   const root = createRoot(host)
   root.render(list(lines(5000), 'scrolled'))
@@ -122,7 +122,7 @@ const usedMemory = async () => {
   return performance.memory.usedJSHeapSize
 }
 
-/** Memory before and after so many messages came into an open chat, some at a time. */
+/** The used memory before and after `count` messages arrive in an open chat, some at a time. */
 const arrive = async (count: number) => {
   const atOnce = 20
   let shown = lines(100)

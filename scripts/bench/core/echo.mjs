@@ -1,4 +1,4 @@
-/** The least that a node could do with a message: it writes it to the disk and sends it on. */
+/** The least work that a node could do for a message: write it to the disk and send it on. */
 import { closeSync, fdatasyncSync, openSync, unlinkSync, writeSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { WebSocketServer } from 'ws'

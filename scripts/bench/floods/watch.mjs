@@ -1,6 +1,6 @@
 /**
- * Somebody who opens a node's page again and again, in a thread of its own: the longest wait for it is the node's longest
- * pause. Beside that it reads how much memory the node has.
+ * Opens a node's web page again and again, in a thread of its own. The longest wait for it is the node's longest pause. Also
+ * reads how much memory the node uses.
  */
 import { readFileSync } from 'node:fs'
 import { get } from 'node:http'
@@ -27,7 +27,7 @@ for (;;) {
   while (!(await isAnswered())) await wait(5)
   const [, pages] = readFileSync(`/proc/${pid}/statm`, 'utf8').split(' ')
   seen = { pause: Math.max(seen.pause, performance.now() - start), memory: Math.max(seen.memory, Number(pages)) }
-  // a pause isn't over before somebody is answered
+  // answers only after a finished request: before that a pause may still be going on
   if (isAsked) {
     parentPort.postMessage(seen)
     seen = { pause: 0, memory: 0 }

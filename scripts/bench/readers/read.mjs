@@ -1,4 +1,4 @@
-/** Reads what comes on some sockets, in a thread of its own: only the node's side is to be measured. */
+/** Receives on several sockets, in a thread of its own, so that only the node's side is measured. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { WebSocket } from 'ws'
 

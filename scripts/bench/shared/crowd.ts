@@ -1,4 +1,4 @@
-/** Many members, put into a community as if they had joined one by one. */
+/** Adds many members to a community by writing the node's rows directly, as if they had joined. */
 import { randomBytes, Signer } from '../../../core/model/keys'
 import { accountIdOf, Profile, signProfile, withContent } from '../../../core/model/profile'
 import { member, membership, profile } from '../../../core/model/rows'

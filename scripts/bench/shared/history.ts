@@ -1,4 +1,4 @@
-/** Many messages in a community's channels, put there as if somebody had written them one by one. */
+/** Adds many messages to a community's channels by writing the node's rows directly, as if somebody had sent them. */
 import { channelScope } from '../../../core/model/kind'
 import { Content, channel, message, textContent } from '../../../core/model/rows'
 import { emptyOf, encode } from '../../../src/core_bridge/wire'
@@ -22,7 +22,7 @@ export const writeMany = async (node: TestNode, joinAddress: string, count: numb
     if (!place) throw new Error('no channel to write in')
     return writer.seal(place, encode(Content, textContent(textOf(i))))
   }
-  // it brings the key of an encrypted channel along
+  // the first message is really sent: with it the node gets the key of an encrypted channel
   await writer.write(await write(0))
   const writings: Awaited<ReturnType<typeof write>>[] = []
   while (writings.length < count) {

@@ -1,4 +1,4 @@
-/** What all measurements need: each figure has a line of its own, beside its goal. */
+/** Shared by all measurements: prints each figure on a line of its own, beside its goal. */
 import { messageOf } from '../../../src/core_bridge/native_core'
 
 export const median = (times: readonly number[]) => [...times].sort((a, b) => a - b)[times.length >> 1] ?? 0
@@ -9,7 +9,7 @@ export const timed = async (work: () => Promise<unknown>) => {
   return performance.now() - start
 }
 
-/** Says what is about to take a while, for whoever waits. */
+/** Prints what is about to take a while. */
 export const doing = (what: string) => console.log(`… ${what}`)
 
 interface Goal {
@@ -30,12 +30,12 @@ export const atLeast = (least: number, unit = '×'): Goal => ({
   isMet: (figure) => figure >= least,
 })
 
-/** With what stands behind a figure, for whoever wonders about it. */
+/** `behind` explains the figure, such as with its time in milliseconds. */
 type Figure = number | readonly [figure: number, behind: string]
 
 const width = 88
 
-/** Prints a figure. What fails costs no other line. */
+/** Measures and prints a figure. If that fails, its line shows the error, and the measurements after it still run. */
 export const measure = async (what: string, goal: Goal, work: () => Figure | Promise<Figure>) => {
   doing(what)
   const start = `  ${what} `.padEnd(width, '·')

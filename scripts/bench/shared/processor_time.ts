@@ -1,4 +1,4 @@
-/** How long a process has worked, in milliseconds, on systems that tell it. */
+/** The processor time that a process has used, in milliseconds. Only on Linux. */
 import { readdirSync, readFileSync } from 'node:fs'
 
 export const processorTimeOf = (pid: number) => {

@@ -1,6 +1,6 @@
 /**
- * Two people in a talk, in a thread of their own: one speaks without a pause, and the other notes the longest time in which
- * nothing came.
+ * Two people in a voice channel, in a thread of their own. One speaks without a pause, and the other notes the longest time
+ * without a packet.
  */
 import { parentPort, workerData } from 'node:worker_threads'
 import { WebSocket } from 'ws'
@@ -20,7 +20,7 @@ const packet = (stream, number, length) => {
 let number = 0
 setInterval(() => {
   if (speaker.readyState === WebSocket.OPEN) speaker.send(packet(voice, ++number, 120))
-  // whoever says nothing for long is given up
+  // the node closes connections that send nothing for long
   if (hearer.readyState === WebSocket.OPEN && number % 100 === 0) hearer.send(packet(echo, number, 0))
 }, betweenPacketsMs)
 

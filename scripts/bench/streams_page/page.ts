@@ -1,4 +1,4 @@
-/** Films a moving picture for so many watchers, who come one after the other. */
+/** Streams a moving picture to a number of watchers, who join one after the other. */
 import { Filming } from '../../../core/page/media/filming'
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))

@@ -1,4 +1,4 @@
-/** Plays a picture of 1080 lines 60 times a second, and has a camera put into its corner if that is asked for. */
+/** Plays a picture of 1080 lines 60 times a second. With the studio, a camera is put into its corner. */
 import { Composer, layer } from '../../../core/page/media/composer'
 import { whole } from '../../../core/page/media/framing'
 
@@ -39,7 +39,7 @@ const count = (track: MediaStreamVideoTrack) => {
   return counted
 }
 
-/** The page's longest pause while it has nothing to do but that. */
+/** The longest time for which the page is blocked. */
 const longestPause = async (ms: number) => {
   const until = performance.now() + ms
   let longest = 0

@@ -1,4 +1,4 @@
-/** A real free table with as many pieces as asked for, to drag one of them. */
+/** The application's free table, with as many pieces as asked for. One of them is dragged. */
 import { createRoot } from 'react-dom/client'
 import { FakeGames } from '../../../src/games/local/fake_games'
 import { emptyDoc } from '../../../src/games/model/documents'

@@ -1,4 +1,4 @@
-/** Hears so many people at once. */
+/** Plays the voices of a number of people at the same time. */
 import type { Bytes } from '../../../core/model/keys'
 import { Speakers } from '../../../core/page/media/speakers'
 import { Speaking } from '../../../core/page/media/speaking'
@@ -8,7 +8,7 @@ import { Tone } from '../../../tests/tones'
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/** A second of speech, more or less. */
+/** Records about a second of sound as encoded packets. */
 const record = async () => {
   const tone = new Tone(300)
   const packets: Bytes[] = []

@@ -1,22 +1,22 @@
-/** The account: making it, opening it with its recovery words, and deleting it. */
+/** The account: creating it, opening it with its recovery words, and deleting it. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, record, text, unused, type Value } from '../wire'
 
 export const BlockerView = record('BlockerView', {
-  unused1: unused(text), // not read: the reason is the shown text
+  unused1: unused(text), // not read: the views show `reason`
   reason: text, // what keeps the account from being deleted, one line
 })
 export type BlockerView = Value<typeof BlockerView>
 
-/** Where this device keeps its key; a file is less safe. */
+/** Where this device stores its key. A file is less safe. */
 export const KeyStorage = oneOf('keychain', 'file')
 
 export const AccountView = record('AccountView', {
-  id: text, // the account's id
+  id: text,
   name: text, // display name; when empty the id is shown
   serverAddress: text, // address of the home server
   keyStorage: KeyStorage,
-  wordsShown: bool, // the recovery words were shown already and are not fetched after opening
+  wordsShown: bool, // the user has seen the recovery words: the application doesn't show them again by itself
 })
 export type AccountView = Value<typeof AccountView>
 
@@ -28,19 +28,22 @@ export type RestoreView = Value<typeof RestoreView>
 
 export const accountInfo = asyncOperation(2, {}, AccountView)
 export const confirmRecoveryWords = asyncOperation(55, {}, nothing)
-/** Answers the addresses of nodes that didn't take part: what they have of the account stays there. */
+/** Returns the addresses of nodes that were asked to delete the account but didn't: they still have its data. */
 export const deleteAccount = asyncOperation(65, { dataDirectory: text }, list(text))
 export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)
 export const parseWords = syncOperation(193, { scannedText: text }, list(text), { fails: true })
 export const recoveryWords = asyncOperation(222, {}, list(text))
-/** The present home server of the words' account where that is another one, else empty. */
+/** Returns the home server of the account that the words belong to; empty if that is `serverAddress` itself. */
 export const findHome = asyncOperation(430, { serverAddress: text, recoveryWords: text }, text)
-/** Takes the words of the open account once more, when the home server has lost what opens them. Empty: the person gives none. */
+/**
+ * Enters the recovery words again, after the home server has lost the secret that opens the stored ones. Empty if the user
+ * declines.
+ */
 export const giveWords = asyncOperation(431, { recoveryWords: text }, nothing)
-/** The open account comes to live at the named server, and its other devices follow. */
+/** Makes another server the home of the open account. Its other devices follow. */
 export const moveAccount = asyncOperation(432, { serverAddress: text }, nothing)
-/** The account lives at the named home server from then on. */
+/** Opens the account on this device, and makes `serverAddress` its home server. */
 export const restoreAccount = asyncOperation(
   237,
   { dataDirectory: text, serverAddress: text, recoveryWords: text },

@@ -1,4 +1,4 @@
-/** A line for each feature. */
+/** All operations and records, one line for each feature. */
 export * from './account'
 export * from './away'
 export * from './bots'

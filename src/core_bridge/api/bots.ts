@@ -1,4 +1,4 @@
-/** Bots: from blocks, as webhooks and as programs; their commands and buttons. */
+/** Bots made of blocks, webhooks and bots that are programs, with their commands and buttons. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
@@ -6,12 +6,12 @@ export const BotKind = oneOf('node', 'webhook', 'external', 'api')
 export type BotKind = Value<typeof BotKind>
 
 export const BotView = record('BotView', {
-  id: text, // own id of the bot
-  name: text, // name
+  id: text,
+  name: text,
   kind: BotKind,
   running: bool, // bot from blocks: it is switched on
   error: text, // bot from blocks: why it is paused; empty: no error
-  connected: bool, // it is up: the api bot's program, or the bot from blocks
+  connected: bool, // the api bot's program is connected, or the bot from blocks runs
   rules: text, // bot from blocks: its rule text
   unused8: unused(optional(text)),
   webhookChannel: text, // webhook: name of the channel it posts into
@@ -26,7 +26,7 @@ export const BotView = record('BotView', {
 export type BotView = Value<typeof BotView>
 
 export const ApiBotSecretsView = record('ApiBotSecretsView', {
-  botId: text, // the bot's id
+  botId: text,
   token: text, // access token of the bot's program
   signingSecret: text, // secret that signs the bot's events
   address: text, // address to which the bot's program talks
@@ -34,26 +34,26 @@ export const ApiBotSecretsView = record('ApiBotSecretsView', {
 export type ApiBotSecretsView = Value<typeof ApiBotSecretsView>
 
 export const ExternalBotView = record('ExternalBotView', {
-  botId: text, // the bot's id
+  botId: text,
   credential: text, // the bot's credential, shown once
 })
 export type ExternalBotView = Value<typeof ExternalBotView>
 
 export const WebhookView = record('WebhookView', {
-  botId: text, // the webhook's id
+  botId: text,
   url: text, // the webhook's address, shown once
 })
 export type WebhookView = Value<typeof WebhookView>
 
 export const ChannelChoice = record('ChannelChoice', {
-  channelId: text, // the channel
-  name: text, // the channel's name
+  channelId: text,
+  name: text,
   allowed: bool, // the bot may read the channel
 })
 export type ChannelChoice = Value<typeof ChannelChoice>
 
 export const TemplateView = record('TemplateView', {
-  id: text, // own id of the ready-made bot, such as "welcome"
+  id: text, // such as "welcome"
   name: text, // name when the id has no localised one
   description: text, // description when the id has no localised one
   rules: text, // its rule text
@@ -69,7 +69,7 @@ export type TestRunView = Value<typeof TestRunView>
 
 export const ProblemView = record('ProblemView', {
   line: u32, // line of the rule text: block index plus 3
-  message: text, // the problem
+  message: text,
 })
 export type ProblemView = Value<typeof ProblemView>
 
@@ -96,7 +96,7 @@ export const CommandView = record('CommandView', {
 export type CommandView = Value<typeof CommandView>
 
 export const ButtonView = record('ButtonView', {
-  id: text, // own id of the button
+  id: text,
   label: text, // the button's text
 })
 export type ButtonView = Value<typeof ButtonView>

@@ -1,4 +1,4 @@
-/** Calling people: ringing, answering, and what a call leaves in the conversation. */
+/** Calls in conversations: ringing, answering, and the messages that a call leaves there. */
 import { asyncOperation, syncOperation } from '../operations'
 import { nothing, text, u32 } from '../wire'
 

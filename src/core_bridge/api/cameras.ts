@@ -1,4 +1,4 @@
-/** The own camera in a call. */
+/** The user's camera in a call. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, nothing, oneOf, record, text, u32, u64, unused, type Value } from '../wire'
 
@@ -6,14 +6,14 @@ export const CallCameraView = record('CallCameraView', {
   active: bool, // the call offers the camera
   allowed: bool, // the user may turn the camera on in this channel
   reason: text, // another reason against turning it on; empty: none
-  on: bool, // the camera is on
+  on: bool,
   facing: oneOf('front', 'back'),
   height: u32, // picture height being sent
   fps: u32, // frames per second being sent
   encoder: text, // codec's name; empty: no tooltip
   encoderDetail: text, // encoder in use
   viewers: u32, // number of people who see the camera
-  nobodyWatching: bool, // note: nobody watches, so nothing is sent
+  nobodyWatching: bool, // nobody watches, so no video is sent
   problem: text, // problem of the camera, shown translated; empty: none
   unused13: unused(u32), // not read, only compared for changes
   unused14: unused(u32), // not read, only compared for changes

@@ -1,19 +1,18 @@
-/** Channels and the categories they stand in. */
+/** Channels, and the categories that group them. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
 export const CategoryView = record('CategoryView', {
-  categoryId: u32, // own id of the category
-  name: text, // name
+  categoryId: u32,
+  name: text,
 })
 export type CategoryView = Value<typeof CategoryView>
 
-/** What a channel is for. */
 export const ChannelKind = oneOf('text', 'forum', 'announcement')
 export type ChannelKind = Value<typeof ChannelKind>
 
 export const ChannelView = record('ChannelView', {
-  channelId: text, // own id of the channel
+  channelId: text,
   name: text, // name without "#"
   encrypted: bool, // end-to-end encrypted; false: open, the server can read it
   isPrivate: bool, // only some roles see it
@@ -24,7 +23,7 @@ export const ChannelView = record('ChannelView', {
   canManage: bool, // the user may manage the channel
   unreadCount: u32, // number of unread messages
   mentionCount: u32, // number of unread mentions; above 0 replaces the unread count on the badge
-  isVoice: bool, // voice channel
+  isVoice: bool,
   topic: text, // topic; may be empty
   categoryId: optional(u32), // its category; absent: none
   pinCount: u32, // number of pinned messages
@@ -37,7 +36,7 @@ export const ChannelView = record('ChannelView', {
   unused22: unused(bool),
   serverCanRead: bool, // a bot on the server reads the encrypted channel
   kind: ChannelKind, // means nothing for voice channels
-  callingThread: text, // message in whose thread something waits for the user; empty: none
+  callingThread: text, // id of the thread with the oldest unread mention or reply; empty: none
   canMentionEveryone: bool, // the user may mention @everyone
 })
 export type ChannelView = Value<typeof ChannelView>

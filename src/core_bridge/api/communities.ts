@@ -5,16 +5,16 @@ import { CategoryView, ChannelView } from './channels'
 import { DeclinedView } from './conversations'
 import { PermsView } from './roles'
 
-/** Conversations are small communities of their own. */
+/** A conversation is a small community too. */
 export const CommunityKind = oneOf('community', 'direct', 'group')
 export type CommunityKind = Value<typeof CommunityKind>
 
 export const CommunityView = record('CommunityView', {
-  communityId: text, // own id of the community or conversation
+  communityId: text, // id of the community or conversation
   name: text, // display name
   initials: text, // short text on its rail tile when it has no picture
   serverAddress: text, // address of the server that holds it
-  memberCount: u32, // number of members
+  memberCount: u32,
   canManage: bool, // the user may manage the community, its channels and its categories
   channels: list(ChannelView), // its channels in display order
   kind: CommunityKind,

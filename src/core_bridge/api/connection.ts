@@ -1,4 +1,4 @@
-/** The life of the connections, and how quick they are. */
+/** The state of the connections, and their latency. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, list, nothing, optional, record, text, u32, unused, type Value } from '../wire'
 

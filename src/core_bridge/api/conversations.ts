@@ -2,7 +2,9 @@
 import { asyncOperation } from '../operations'
 import { list, nothing, oneOf, record, text, unused, type Value } from '../wire'
 
-/** Why somebody who was asked into a conversation doesn't come: a bot that takes no messages or is busy, a deleted account. */
+/**
+ * Why an invited person or bot isn't in a conversation: the bot takes no direct messages or is busy, or the account is deleted.
+ */
 export const DeclineReason = oneOf('', 'no_dms', 'busy', 'deleted')
 
 export const DeclinedView = record('DeclinedView', {
@@ -13,7 +15,7 @@ export const DeclinedView = record('DeclinedView', {
 export type DeclinedView = Value<typeof DeclinedView>
 
 export const ConversationView = record('ConversationView', {
-  conversationId: text, // own id of the conversation, opened like a community
+  conversationId: text, // works as a `communityId` too
   unused2: unused(text),
 })
 export type ConversationView = Value<typeof ConversationView>

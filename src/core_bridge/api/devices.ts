@@ -1,21 +1,21 @@
-/** The account's devices: linking a new one, taking its history along, removing one. */
+/** The account's devices: linking a new one, copying the message history to it, removing one. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, record, text, u32, u64, type Value } from '../wire'
 import { RestoreView } from './account'
 
 export const DeviceView = record('DeviceView', {
-  id: text, // own id of the device
-  name: text, // name
+  id: text,
+  name: text,
   isThisDevice: bool, // the application runs on it
-  addedAt: u64, // when it came to the account, milliseconds since 1970
+  addedAt: u64, // when it was added to the account, milliseconds since 1970
 })
 export type DeviceView = Value<typeof DeviceView>
 
 export const HistoryOfferView = record('HistoryOfferView', {
   available: bool, // the history can be sent to the new device
-  messageCount: u64, // number of messages
+  messageCount: u64,
   messageBytes: u64, // size of the messages in bytes
-  fileBytes: u64, // size in bytes of the files that can go along
+  fileBytes: u64, // size in bytes of the files that can be sent too
 })
 export type HistoryOfferView = Value<typeof HistoryOfferView>
 

@@ -4,7 +4,7 @@ import { bool, list, nothing, optional, record, text, u32, type Value } from '..
 
 export const ListingView = record('ListingView', {
   node: text, // address of the server that holds the community
-  id: text, // own id of the listing
+  id: text,
   name: text, // the community's name
   description: text, // description; may be empty
   tags: list(text), // tags without "#"

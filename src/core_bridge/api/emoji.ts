@@ -1,13 +1,12 @@
-/** A community's own emoji and stickers. */
+/** A community's own emoji, stickers and sounds. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, bytes, list, nothing, oneOf, record, text, u32, type Value } from '../wire'
 
-/** What a community can have of its own. */
 export const EmojiKind = oneOf('emoji', 'sticker', 'sound')
 export type EmojiKind = Value<typeof EmojiKind>
 
 export const EmojiItemView = record('EmojiItemView', {
-  id: text, // own id of the item
+  id: text,
   kind: EmojiKind,
   name: text, // name, written between colons in messages
   animated: bool, // the picture is animated
@@ -25,7 +24,7 @@ export type CommunityEmojiView = Value<typeof CommunityEmojiView>
 
 export const StickerView = record('StickerView', {
   id: text, // the sticker's item id
-  name: text, // the sticker's name
+  name: text,
 })
 export type StickerView = Value<typeof StickerView>
 

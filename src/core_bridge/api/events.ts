@@ -3,12 +3,12 @@ import { asyncOperation } from '../operations'
 import { bool, bytes, i64, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 
 export const EventItemView = record('EventItemView', {
-  id: text, // the event's id
-  title: text, // title
+  id: text,
+  title: text,
   description: text, // description, may be empty
   place: text, // where it is held when not in a voice channel
   channelId: text, // its voice channel; empty: held elsewhere
-  channelName: text, // that channel's name
+  channelName: text,
   start: u64, // start, milliseconds since 1970
   end: u64, // end, milliseconds since 1970; 0: none
   interested: u32, // number of interested people
@@ -43,7 +43,7 @@ export const saveEvent = asyncOperation(
     end: optional(i64),
     cover: optional(bytes),
     coverRemoved: bool,
-    known: optional(EventItemView), // as it was when somebody began to edit it
+    known: optional(EventItemView), // the event before the user edited it: shows what others have changed since
   },
   text,
 )

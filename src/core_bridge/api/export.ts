@@ -1,4 +1,4 @@
-/** Taking one's own data along as files. */
+/** Exports the user's data to an archive file. */
 import { asyncOperation, syncOperation } from '../operations'
 import { oneOf, record, text, u32, type Value } from '../wire'
 

@@ -1,4 +1,7 @@
-/** What changed: feeds with a token of the last answer, read marks, new messages, the event stream. */
+/**
+ * Feeds: the application sends the token of the last answer, and gets the whole list again only if something has changed. Also
+ * read marks, new messages and the event stream.
+ */
 import { asyncOperation, streamOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 import { CommunityView } from './communities'
@@ -32,19 +35,22 @@ export type ModerationUpdate = Value<typeof ModerationUpdate>
 
 export const NewMessageView = record('NewMessageView', {
   communityId: text, // community or conversation of the message
-  channelId: text, // channel of the message
+  channelId: text,
   communityName: text, // community's name, shown as the notification's sub-text
   channelName: text, // channel's name, in the notification title after the author
-  authorName: text, // name of the author
+  authorName: text,
   text: text, // message text with markup
   mentionsMe: bool, // the message mentions the user
   direct: bool, // it was sent in a direct or group conversation
-  missedCall: bool, // it tells of a missed call; notifications show a fixed text instead
-  threadId: text, // message whose thread it was written into; empty in the main list
+  missedCall: bool, // a notice of a missed call; notifications show a fixed text instead
+  threadId: text, // id of the thread; empty: written in the channel itself
 })
 export type NewMessageView = Value<typeof NewMessageView>
 
-/** Why nobody reads here what was written before. */
+/**
+ * Whether a channel has older messages that can't be read here: none, those from before the user could read the channel, or
+ * those from before this device was added.
+ */
 export const Earlier = oneOf('nothing', 'before_person', 'before_device')
 export type Earlier = Value<typeof Earlier>
 

@@ -2,12 +2,12 @@
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
-/** By which a file is shown. */
+/** Decides how a file is shown. */
 export const FileKind = oneOf('file', 'image', 'video', 'audio', 'pdf', 'text', 'archive')
 export type FileKind = Value<typeof FileKind>
 
 export const FileView = record('FileView', {
-  name: text, // file name
+  name: text,
   size: u64, // size in bytes
   unused3: unused(text),
   kind: FileKind,

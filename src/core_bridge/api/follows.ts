@@ -4,9 +4,9 @@ import { bool, list, nothing, record, text, u32, type Value } from '../wire'
 
 export const FollowTargetView = record('FollowTargetView', {
   communityId: text, // community that can receive the announcements
-  communityName: text, // its name
+  communityName: text,
   channelId: text, // channel that can receive the announcements
-  channelName: text, // its name
+  channelName: text,
 })
 export type FollowTargetView = Value<typeof FollowTargetView>
 
@@ -17,12 +17,12 @@ export const FollowersView = record('FollowersView', {
 export type FollowersView = Value<typeof FollowersView>
 
 export const FollowingView = record('FollowingView', {
-  id: text, // own id of the follow
-  channelId: text, // own channel that receives the announcements
-  channelName: text, // that channel's name
+  id: text,
+  channelId: text, // this community's channel that receives the announcements
+  channelName: text,
   title: text, // name of the followed channel; may be empty
-  followedBy: text, // name of who set up the follow
-  hasEnded: bool, // the followed channel gives out nothing more
+  followedBy: text, // name of the person who set up the follow
+  hasEnded: bool, // the followed channel sends no more announcements
 })
 export type FollowingView = Value<typeof FollowingView>
 

@@ -1,24 +1,24 @@
-/** Forums: posts under tags, each with its thread. */
+/** Forums: posts with tags, each with a thread of replies. */
 import { asyncOperation } from '../operations'
 import { list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 
 export const ForumPostView = record('ForumPostView', {
-  id: text, // own id of the post
+  id: text,
   title: text, // title; may be empty
   text: text, // preview of the text; may be empty
-  kind: text, // what it is besides its text, such as "picture"; empty: the person can't read the post
+  kind: text, // what the post has besides text, such as "picture"; empty: the user can't read it
   author: text, // the author's name
   tags: list(u32), // ids of the post's tags
   replies: u32, // number of replies
   created: u64, // time of creation, milliseconds since 1970; not read
   lastActivity: u64, // time of the last activity, milliseconds since 1970
-  callCount: u32, // number of unread messages there that call the user
+  callCount: u32, // number of unread mentions of the user, and replies to them, in the post's thread
 })
 export type ForumPostView = Value<typeof ForumPostView>
 
 export const ForumTagView = record('ForumTagView', {
-  id: u32, // own id of the tag
-  name: text, // name
+  id: u32,
+  name: text,
 })
 export type ForumTagView = Value<typeof ForumTagView>
 
@@ -35,7 +35,7 @@ export const postForumThread = asyncOperation(
 )
 export const setForumTags = asyncOperation(
   272,
-  // the whole set, new tags without an id; "known" are the tags as they were when somebody began to edit them
+  // `tagIds` and `tagNames` list all tags, new ones without an id. `known` has the tags from before the user edited them.
   {
     communityId: text,
     channelId: text,

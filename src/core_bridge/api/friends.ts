@@ -1,8 +1,8 @@
-/** Friends, and those who want to be. */
+/** Friends and friend requests. */
 import { asyncOperation } from '../operations'
 import { list, nothing, oneOf, record, text, unused, type Value } from '../wire'
 
-/** A request comes in from the other person or went out to them; or the user doesn't want to hear from them. */
+/** `incoming` is a friend request from the other person, `outgoing` one to them. */
 export const Relation = oneOf('none', 'friend', 'incoming', 'outgoing', 'blocked')
 export type Relation = Value<typeof Relation>
 

@@ -1,4 +1,4 @@
-/** Game tables, documents and saves. */
+/** Games: tables in a channel, documents of the game builder, and saved games. */
 import { asyncOperation, streamOperation, syncOperation } from '../operations'
 import { bool, bytes, list, nothing, optional, record, text, u32, type Value } from '../wire'
 

@@ -3,7 +3,7 @@ import { asyncOperation } from '../operations'
 import { bool, bytes, list, nothing, optional, record, text, u32, type Value } from '../wire'
 
 export const GifItemView = record('GifItemView', {
-  id: text, // own id of the GIF
+  id: text,
   title: text, // title, shown as tooltip
   address: text, // address of the GIF itself
   preview: text, // address of the small preview
@@ -19,7 +19,7 @@ export const GifPage = record('GifPage', {
 export type GifPage = Value<typeof GifPage>
 
 export const GifView = record('GifView', {
-  address: text, // address of the GIF
+  address: text,
   width: u32, // width in pixels
   height: u32, // height in pixels
   title: text, // title, shown as tooltip

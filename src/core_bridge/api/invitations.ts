@@ -1,17 +1,17 @@
-/** Ways into communities and conversations: invitations and links. */
+/** Invitations and links to communities and conversations. */
 import { asyncOperation } from '../operations'
 import { bool, list, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 import { CommunityKind } from './communities'
 
 export const InviteView = record('InviteView', {
   id: u32, // the invitation's number, used to accept it
-  inviterId: text, // the inviter's id
-  inviterName: text, // the inviter's name
+  inviterId: text,
+  inviterName: text,
   serverAddress: text, // address of the server that holds the community
   kind: CommunityKind,
-  present: text, // names of some who are there already; may be empty
+  present: text, // names of some of its members; may be empty
   until: u64, // when the invitation ends, milliseconds since 1970
-  serverReads: bool, // a bot on the server is in the conversation
+  serverReads: bool, // the conversation has a bot that runs on the server, which can therefore read it
 })
 export type InviteView = Value<typeof InviteView>
 

@@ -1,22 +1,22 @@
-/** Links in messages and what their pages say of themselves. */
+/** Links in messages, and previews of the pages they lead to. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bytes, optional, record, text, u32, type Value } from '../wire'
 
 export const LinkCardView = record('LinkCardView', {
-  address: text, // the link's address
+  address: text,
   title: text, // the page's title
   description: text, // the page's description
-  siteName: text, // the site's name
+  siteName: text,
   pictureWidth: u32, // width of the picture in pixels; 0: no picture
   pictureHeight: u32, // height of the picture in pixels
 })
 export type LinkCardView = Value<typeof LinkCardView>
 
 export const LinkPreviewView = record('LinkPreviewView', {
-  address: text, // the link's address
+  address: text,
   title: text, // the page's title
   description: text, // the page's description
-  siteName: text, // the site's name
+  siteName: text,
   picture: bytes, // the preview picture; empty: none
   pictureWidth: u32, // width of the picture in pixels
   pictureHeight: u32, // height of the picture in pixels

@@ -2,19 +2,19 @@
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
-/** Empty for a person, else which kind of bot they are. */
+/** Empty for a person, else the kind of bot. */
 export const MemberKind = oneOf('', 'node', 'webhook', 'api', 'external')
 export type MemberKind = Value<typeof MemberKind>
 
 export const MemberView = record('MemberView', {
-  userId: text, // the person's id
+  userId: text,
   name: text, // display name
   unused3: unused(text),
   unused4: unused(text),
   unused5: unused(bool),
   rankLabel: text, // "Owner", the label of another rank, or empty
-  roleIds: list(u32), // ids of the member's roles
-  rankHidden: bool, // the label is the owner's, whom a heading names: it is not shown under the name
+  roleIds: list(u32),
+  rankHidden: bool, // the member is the owner: the list has a heading for that, and doesn't show the label
   isSelf: bool, // the member is the user
   nameColor: optional(u32), // colour of the name, 0xRRGGBB; absent: default
   canKick: bool, // the user may kick the member

@@ -1,4 +1,4 @@
-/** Messages as they are shown, and writing them: the outbox, edits, replies, reactions, typing. */
+/** Messages as they are shown, and everything to write them: the outbox, edits, replies, reactions, typing. */
 
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, bytes, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
@@ -13,7 +13,7 @@ import { VoiceMessageView } from './voice_notes'
 
 export const MentionView = record('MentionView', {
   userId: text, // the mentioned person's id, as in the text's mention token
-  name: text, // name shown for it
+  name: text,
 })
 export type MentionView = Value<typeof MentionView>
 
@@ -29,7 +29,7 @@ export type ReactionView = Value<typeof ReactionView>
 export const ReplyView = record('ReplyView', {
   messageId: text, // id of the message replied to
   authorId: text, // its author's id; may be empty
-  authorName: text, // its author's name
+  authorName: text,
   authorColor: optional(u32), // colour of its author's name, 0xRRGGBB; absent: derived from authorId
   text: text, // its text with markup; the quote shows the first line
   kind: oneOf('text', 'deleted', 'missing', 'picture', 'gif', 'poll', 'voice', 'file', 'sticker'), // what it shows
@@ -38,11 +38,11 @@ export type ReplyView = Value<typeof ReplyView>
 
 export const LineView = record('LineView', {
   unused1: unused(u64),
-  authorId: text, // the author's id
+  authorId: text,
   authorName: text, // the author's name; may be empty for a copied announcement
   authorColor: optional(u32), // colour of the author's name, 0xRRGGBB; absent: derived from authorId
   text: text, // message text with markup; may be empty
-  unreadable: bool, // it can't be opened on this device: that something was said is all there is
+  unreadable: bool, // this device can't decrypt the message, so it has no content
   mine: bool, // the user wrote the message
   mentionsMe: bool, // the message mentions the user: its row is tinted
   mentions: list(MentionView), // people mentioned in the text
@@ -51,8 +51,8 @@ export const LineView = record('LineView', {
   sentAt: u64, // time of sending, milliseconds since 1970
   image: optional(ImageView), // attached picture
   files: list(FileView), // attached files
-  poll: optional(PollView), // poll
-  gif: optional(GifView), // GIF
+  poll: optional(PollView),
+  gif: optional(GifView),
   replyCount: u32, // number of replies in the message's thread
   unused18: unused(u64),
   edited: bool, // the message was edited
@@ -60,21 +60,21 @@ export const LineView = record('LineView', {
   withdrawn: bool, // the message was deleted: a notice replaces its content
   canEdit: bool, // the user may edit it
   canDelete: bool, // the user may delete it
-  reactions: list(ReactionView), // reactions
+  reactions: list(ReactionView),
   reply: optional(ReplyView), // the message it replies to
   linkCard: optional(LinkCardView), // preview card of a link in the text
   pinned: bool, // the message is pinned
   canPin: bool, // the user may pin and unpin it
   hidden: bool, // the community's filter hides the content: a notice is shown
-  missedCall: bool, // the line tells of a missed call
+  missedCall: bool, // the line is a notice of a missed call
   voice: optional(VoiceMessageView), // voice message
   botKind: MemberKind,
   buttons: list(ButtonView), // buttons that a bot attached
   fromFollowedChannel: bool, // copied from a followed announcement channel; the author may be unresolved
-  newcomers: text, // names of those who came between its writing and its sending
+  newcomers: text, // people who joined after it was written and before it was sent, and so can read it
   tagIds: list(u32), // ids of a forum post's tags; not read
   sticker: optional(StickerView), // community sticker
-  authorIsGone: bool, // the author isn't among the members any more, who are all there is to see of those who speak
+  authorIsGone: bool, // the author isn't a member of the community: the name is marked
 })
 export type LineView = Value<typeof LineView>
 
@@ -94,7 +94,7 @@ export const QueuedView = record('QueuedView', {
 })
 export type QueuedView = Value<typeof QueuedView>
 
-/** What goes with a text that is being written. */
+/** The attachments of a text that the user hasn't sent yet. */
 export const DraftView = record('DraftView', {
   replyTo: optional(LineView), // message it answers
   pictures: list(bytes), // attached pictures

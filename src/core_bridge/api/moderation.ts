@@ -5,7 +5,7 @@ import { bool, list, nothing, oneOf, optional, record, text, u32, u64, unused, t
 export const BanView = record('BanView', {
   memberId: text, // the banned person's id
   name: text, // the banned person's name
-  bannedBy: text, // name of who made the ban
+  bannedBy: text, // name of the moderator
   bannedAt: u64, // time of the ban, milliseconds since 1970
 })
 export type BanView = Value<typeof BanView>
@@ -51,13 +51,13 @@ export type LoggedAction = Value<typeof LoggedAction>
 
 export const ModLogEntryView = record('ModLogEntryView', {
   action: LoggedAction,
-  actor: text, // name of who did it
+  actor: text, // name of the moderator
   member: text, // name of the member concerned
   channel: text, // name of the channel concerned
   role: text, // name of the role concerned; for "channel_kind" the new kind
   number: u32, // seconds or on/off (1/0), depending on the action
   at: u64, // time of the action, milliseconds since 1970
-  reason: text, // the moderator's reason, of a timeout; may be empty
+  reason: text, // the moderator's reason for a timeout; may be empty
 })
 export type ModLogEntryView = Value<typeof ModLogEntryView>
 

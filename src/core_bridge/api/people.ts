@@ -1,4 +1,4 @@
-/** Whom the user doesn't want to hear from, and reports. */
+/** Blocking and reporting people. */
 import { asyncOperation } from '../operations'
 import { bool, list, nothing, optional, text } from '../wire'
 

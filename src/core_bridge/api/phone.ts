@@ -1,4 +1,4 @@
-/** Sharing what a phone shows. */
+/** Sharing the screen and the cameras of a phone. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 

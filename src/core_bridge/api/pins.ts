@@ -5,10 +5,10 @@ import { LineView } from './messages'
 
 export const PinView = record('PinView', {
   messageId: text, // the pinned message
-  pinnedBy: text, // name of who pinned it
+  pinnedBy: text, // name of the person who pinned it
   pinnedAt: u64, // time of pinning, milliseconds since 1970
   line: optional(LineView), // the message itself; absent: no longer available
-  threadId: text, // the thread in which it stands; empty: in the channel itself
+  threadId: text, // id of the thread; empty: written in the channel itself
 })
 export type PinView = Value<typeof PinView>
 

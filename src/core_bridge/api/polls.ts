@@ -3,14 +3,14 @@ import { asyncOperation } from '../operations'
 import { bool, bytes, list, nothing, record, text, u32, type Value } from '../wire'
 
 export const PollOptionView = record('PollOptionView', {
-  text: text, // the option's text
-  voteCount: u32, // votes for the option
+  text: text,
+  voteCount: u32,
   chosen: bool, // the user chose it
 })
 export type PollOptionView = Value<typeof PollOptionView>
 
 export const PollView = record('PollView', {
-  question: text, // the question
+  question: text,
   multiple: bool, // more than one option may be chosen
   options: list(PollOptionView), // the options; votes name them by index
   voteCount: u32, // number of votes shown under the poll

@@ -1,13 +1,13 @@
-/** Who is there, and what the user shows of being there. */
+/** Who is online, and the status that the user has chosen. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, type Value } from '../wire'
 
-/** What somebody is shown as; nobody sees who is invisible. */
+/** Other people see an invisible person as offline. */
 export const Status = oneOf('online', 'idle', 'dnd', 'invisible')
 export type Status = Value<typeof Status>
 
 export const StatusView = record('StatusView', {
-  userId: text, // the person's id
+  userId: text,
   status: Status,
 })
 export type StatusView = Value<typeof StatusView>

@@ -1,4 +1,4 @@
-/** What people are shown as: name, picture, banner, about. */
+/** Profiles: name, picture, banner and about text. */
 import { asyncOperation } from '../operations'
 import { bool, bytes, list, optional, record, text, u32, u64, unused, type Value } from '../wire'
 import { Relation } from './friends'
@@ -6,7 +6,7 @@ import { Status } from './presence'
 import { Verification } from './security'
 
 export const RoleChipView = record('RoleChipView', {
-  name: text, // the role's name
+  name: text,
   color: optional(u32), // the role's colour 0xRRGGBB; absent: none
 })
 export type RoleChipView = Value<typeof RoleChipView>

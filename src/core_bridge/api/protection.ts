@@ -1,4 +1,4 @@
-/** Word filters, and protection from strangers who come in crowds. */
+/** Word filters, and protection against spam and sudden crowds of strangers. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 

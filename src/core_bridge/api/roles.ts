@@ -1,4 +1,4 @@
-/** Roles, their permissions, and what channels make of them. */
+/** Roles, their permissions, and the overwrites of them in single channels. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
@@ -21,14 +21,14 @@ export const PermsView = record('PermsView', {
 export type PermsView = Value<typeof PermsView>
 
 export const RoleView = record('RoleView', {
-  roleId: u32, // own id of the role; 0 is "everyone"
-  name: text, // name
+  roleId: u32, // 0 is "everyone"
+  name: text,
   unused3: unused(u32),
   perms: PermsView, // the role's permissions
   color: optional(u32), // colour 0xRRGGBB; absent: none
   editable: bool, // the user may edit the role
   canGive: bool, // the user may give the role to the member asked about, and take it back
-  reliedOn: PermsView, // what the user may do through this role alone, and so can't take from it
+  reliedOn: PermsView, // permissions that the user has through this role alone: they can't remove them from it
 })
 export type RoleView = Value<typeof RoleView>
 
@@ -45,7 +45,7 @@ export const ChannelPermView = record('ChannelPermView', {
 })
 export type ChannelPermView = Value<typeof ChannelPermView>
 
-/** Whom an overwrite of permissions is for. */
+/** Whose permissions an overwrite changes in a channel. */
 export const OverwriteKind = oneOf('role', 'member')
 export type OverwriteKind = Value<typeof OverwriteKind>
 
@@ -57,7 +57,7 @@ export const OverwriteView = record('OverwriteView', {
   allow: u32, // mask of allowed permissions
   deny: u32, // mask of denied permissions
   editable: bool, // the user may change this overwrite
-  reliedOn: u32, // permission bits that the user would lose too, and so can't deny here
+  reliedOn: u32, // permission bits that the user would lose too, and therefore can't deny here
 })
 export type OverwriteView = Value<typeof OverwriteView>
 

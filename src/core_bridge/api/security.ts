@@ -1,8 +1,8 @@
-/** The lock of the application, and checking who somebody really is. */
+/** The PIN or passphrase that locks the application, and the safety codes that verify people. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, nothing, oneOf, record, text, type Value } from '../wire'
 
-/** Whether the user has compared safety codes with somebody, whose keys may have changed since. */
+/** Whether the user has compared safety codes with a person. `changed`: that person's keys are others since. */
 export const Verification = oneOf('no', 'verified', 'changed')
 export type Verification = Value<typeof Verification>
 

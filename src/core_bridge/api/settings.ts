@@ -1,4 +1,4 @@
-/** The settings store: texts under keys, kept by the core. */
+/** Settings: texts that the core stores by key. */
 import { asyncOperation } from '../operations'
 import { nothing, text } from '../wire'
 

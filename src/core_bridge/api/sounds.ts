@@ -1,4 +1,4 @@
-/** Sound cues, and the soundboard of a call. */
+/** Sounds of the application itself, such as for a new message, and the soundboard of a call. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, list, nothing, oneOf, record, text, u32, type Value } from '../wire'
 import { EmojiItemView } from './emoji'

@@ -1,4 +1,4 @@
-/** What the application tells and asks when it starts. */
+/** Called when the application starts, and when its language changes. */
 import { syncOperation } from '../operations'
 import { nothing, text } from '../wire'
 

@@ -1,4 +1,4 @@
-/** The room that messages and files take, on this device and on a community's server. */
+/** How much storage messages and files take, on this device and on a community's server. */
 import { asyncOperation } from '../operations'
 import { bool, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 

@@ -1,4 +1,4 @@
-/** Streams: sources, going live, watching, the mixer. */
+/** Streams: choosing a source, going live, watching, and the volume mixer. */
 import { asyncOperation, syncOperation } from '../operations'
 import {
   bool,
@@ -17,13 +17,13 @@ import {
   type Value,
 } from '../wire'
 
-/** What is heard of a shared screen. */
+/** The sound that a shared screen is sent with. */
 export const StreamSound = oneOf('off', 'app', 'desktop')
 export type StreamSound = Value<typeof StreamSound>
 
 export const StreamView = record('StreamView', {
-  id: u32, // own id of the stream
-  userId: text, // the person who streams
+  id: u32,
+  userId: text,
   name: text, // the person's name
   viewers: u32, // number of people who watch it
   ended: bool, // the stream has ended
@@ -49,7 +49,7 @@ export const StreamStatusView = record('StreamStatusView', {
   canShare: bool, // this device can share in the call
   watchProblem: text, // why streams can't be watched now; empty: they can
   live: bool, // the user's own stream is live
-  liveMs: u64, // how long it is live, in milliseconds
+  liveMs: u64, // how long it has been live, in milliseconds
   viewers: u32, // number of people who watch it
   fps: u32, // its frames per second
   height: u32, // its picture height in pixels
@@ -61,7 +61,7 @@ export const StreamStatusView = record('StreamStatusView', {
   unused14: unused(bool), // not read, only compared for changes
   audio: StreamSound,
   withMicrophone: bool, // it carries the user's microphone
-  unused17: unused(bool), // the screens know why nobody hears the person, and say that
+  unused17: unused(bool), // not read: the views find out by themselves why others can't hear the user
 })
 export type StreamStatusView = Value<typeof StreamStatusView>
 
@@ -75,7 +75,7 @@ export const StreamChoiceView = record('StreamChoiceView', {
 export type StreamChoiceView = Value<typeof StreamChoiceView>
 
 export const MixerRowView = record('MixerRowView', {
-  rowId: text, // own id of the sound source; "mic" is the microphone
+  rowId: text, // "mic" is the microphone
   levelDb: f64, // current level in decibels
   volume: f64, // volume, 0.0 to 1.0
   muted: bool, // the source is muted
@@ -83,16 +83,16 @@ export const MixerRowView = record('MixerRowView', {
 export type MixerRowView = Value<typeof MixerRowView>
 
 export const PlayingProgramView = record('PlayingProgramView', {
-  programId: u32, // own id of the program
-  name: text, // the program's name
+  programId: u32,
+  name: text,
 })
 export type PlayingProgramView = Value<typeof PlayingProgramView>
 
 export const StreamSourceView = record('StreamSourceView', {
-  sourceId: text, // own id of the source, beginning "screen:", "window:" or "portal:"
+  sourceId: text, // begins with "screen:", "window:" or "portal:"
   kind: oneOf('screen', 'window'),
   title: text, // the window's title
-  screenNumber: u32, // number of the screen
+  screenNumber: u32,
   width: u32, // the screen's width in pixels
   height: u32, // the screen's height in pixels
   isGame: bool, // the window belongs to a game

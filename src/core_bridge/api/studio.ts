@@ -1,4 +1,4 @@
-/** The studio: setups, camera, framing, hotkeys. */
+/** The studio, in which the user prepares a stream: setups, camera, framing, hotkeys. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, i64, list, nothing, oneOf, record, text, u32, u64, unused, type Value } from '../wire'
 
@@ -23,8 +23,8 @@ export const PlaceView = record('PlaceView', {
 export type PlaceView = Value<typeof PlaceView>
 
 export const SetupView = record('SetupView', {
-  setupId: text, // own id of the setup
-  name: text, // name
+  setupId: text,
+  name: text,
   description: text, // what it shares, such as a window's title; may be empty
   screenNumber: u32, // number of the shared screen when there is no description; 0: none
   withCamera: bool, // it includes the camera
@@ -41,7 +41,7 @@ export const StudioView = record('StudioView', {
   cameraWidth: u32, // width of the chosen camera mode
   cameraHeight: u32, // height of the chosen camera mode
   unused8: unused(u32), // not read; kept unchanged in copies
-  hotkeys: list(HotkeyView), // the studio's hotkeys
+  hotkeys: list(HotkeyView),
   usesDesktopShortcuts: bool, // the desktop manages the keys: one button replaces the list
 })
 export type StudioView = Value<typeof StudioView>
@@ -64,8 +64,8 @@ export const CamModeView = record('CamModeView', {
 export type CamModeView = Value<typeof CamModeView>
 
 export const CameraView = record('CameraView', {
-  cameraId: text, // own id of the camera
-  name: text, // name
+  cameraId: text,
+  name: text,
   modes: list(CamModeView), // its capture modes
 })
 export type CameraView = Value<typeof CameraView>
@@ -85,11 +85,11 @@ export const StudioStatusView = record('StudioStatusView', {
   unused12: unused(u64),
   unused13: unused(u64),
   bitrateKbit: u64, // bit rate of the live stream in kbit/s
-  framing: FramingView, // the framing in force
-  cropX: f64, // left edge of the crop in force, fraction of the source
-  cropY: f64, // top edge of the crop in force, fraction of the source
-  cropWidth: f64, // width of the crop in force, fraction of the source
-  cropHeight: f64, // height of the crop in force, fraction of the source
+  framing: FramingView, // the framing that is used now
+  cropX: f64, // left edge of the current crop, fraction of the source
+  cropY: f64, // top edge of the current crop, fraction of the source
+  cropWidth: f64, // width of the current crop, fraction of the source
+  cropHeight: f64, // height of the current crop, fraction of the source
   previewCropX: f64, // crop's left edge on the preview, fraction of its width
   previewCropY: f64, // crop's top edge on the preview, fraction of its height
   previewCropWidth: f64, // crop's width on the preview, fraction of its width

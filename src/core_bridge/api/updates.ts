@@ -6,13 +6,13 @@ export const UpdateView = record('UpdateView', {
   version: text, // the new version
   notes: text, // release notes; may be empty
   unused3: unused(bool),
-  downloadPlace: text, // where to get the update, shown with active links
+  downloadPlace: text, // text that says where to get the update; its links can be clicked
 })
 export type UpdateView = Value<typeof UpdateView>
 
 export const InstallStep = record('InstallStep', {
   program: text, // program to start
-  programArguments: list(text), // its arguments
+  programArguments: list(text),
 })
 export type InstallStep = Value<typeof InstallStep>
 

@@ -1,10 +1,10 @@
-/** Being in a voice channel or a call, and moderation there. */
+/** Voice channels and calls: joining, who is there, and moderation. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, list, nothing, optional, record, text, u8, u32, unused, type Value } from '../wire'
 
 export const VoicePersonView = record('VoicePersonView', {
-  userId: text, // the person's id
-  name: text, // name
+  userId: text,
+  name: text,
   muted: bool, // muted their own microphone
   deafened: bool, // deafened their own sound
   speaking: bool, // is speaking now
@@ -24,7 +24,7 @@ export type VoicePersonView = Value<typeof VoicePersonView>
 export const VoiceStatusView = record('VoiceStatusView', {
   inVoice: bool, // the user is in a voice channel or a call
   communityId: text, // community or conversation of that channel
-  channelId: text, // the voice channel
+  channelId: text,
   people: list(VoicePersonView), // the people in it, the user included
   selfMuted: bool, // the user muted the microphone
   deafened: bool, // the user deafened the sound
@@ -32,7 +32,7 @@ export const VoiceStatusView = record('VoiceStatusView', {
   unused8: unused(bool), // not read; true while a join is under way
   problem: text, // problem text, shown translated; empty: none
   endReason: text, // error text when voice ended; empty: it did not end
-  connecting: bool, // the connection is being made
+  connecting: bool, // the application is connecting to the channel
   afk: bool, // the user was moved to the away channel
   silentMs: u32, // milliseconds since the user's own voice was last heard
   serverMuted: bool, // muted by a moderator
@@ -43,13 +43,13 @@ export const VoiceStatusView = record('VoiceStatusView', {
 export type VoiceStatusView = Value<typeof VoiceStatusView>
 
 export const VoiceRoomView = record('VoiceRoomView', {
-  channelId: text, // the voice channel
-  people: list(VoicePersonView), // the people in it
+  channelId: text,
+  people: list(VoicePersonView),
 })
 export type VoiceRoomView = Value<typeof VoiceRoomView>
 
 export const VoiceLevelView = record('VoiceLevelView', {
-  userId: text, // the person's id
+  userId: text,
   level: f64, // loudness, 0.0 silent to 1.0 loudest
 })
 export type VoiceLevelView = Value<typeof VoiceLevelView>

@@ -21,7 +21,7 @@ export const VoicePlayView = record('VoicePlayView', {
 export type VoicePlayView = Value<typeof VoicePlayView>
 
 export const VoiceRecordingStatusView = record('VoiceRecordingStatusView', {
-  active: bool, // a recording runs
+  active: bool, // recording is under way
   elapsedMs: u32, // milliseconds recorded so far
   levels: list(f64), // levels so far, oldest first
   level: f64, // current level

@@ -1,4 +1,4 @@
-/** Microphone, speakers, keys and their tests. */
+/** Settings of microphone, speakers and hotkeys, and their tests. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, list, nothing, oneOf, optional, record, text, u32, unused, type Value } from '../wire'
 
@@ -18,7 +18,7 @@ export const VoiceSettingsView = record('VoiceSettingsView', {
   pushToTalk: bool, // push-to-talk is on
   pttKey: text, // push-to-talk key; empty: none
   pttKeyLabel: text, // shown name of the push-to-talk key
-  pttReleaseMs: u32, // how long sending goes on after release, in milliseconds
+  pttReleaseMs: u32, // how long the microphone stays on after the key is released, in milliseconds
   muteKey: text, // key that toggles mute; "portal:toggle-mute": held by the desktop
   muteKeyLabel: text, // shown name of the mute key
   deafenKey: text, // key that toggles deafen; "portal:toggle-deafen": held by the desktop
@@ -35,8 +35,8 @@ export const VoiceSettingsView = record('VoiceSettingsView', {
 export type VoiceSettingsView = Value<typeof VoiceSettingsView>
 
 export const VoiceDeviceView = record('VoiceDeviceView', {
-  id: text, // own id of the device
-  name: text, // name
+  id: text,
+  name: text,
 })
 export type VoiceDeviceView = Value<typeof VoiceDeviceView>
 
