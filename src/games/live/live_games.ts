@@ -1,6 +1,6 @@
 /**
- * Games with other people: the core runs the tables that were started here and knows those of others. It hints at what has
- * changed; this side reads it again and fetches the pictures that it shows.
+ * Games with other people. The core runs the tables that were started on this device, and knows those of others. It sends a
+ * hint when a table or room has changed; this class then reads it again, and fetches the pictures that it shows.
  */
 import * as core from '../../core_bridge/core'
 import { messageOf } from '../../core_bridge/native_core'
@@ -29,13 +29,13 @@ const askAgainAfter = 30_000
 const placeOf = ({ community, channel }: RoomKey) => ({ communityId: community, channelId: channel })
 const tableOf = ({ id, room }: TableKey) => ({ ...placeOf(room), tableId: id })
 
-/** The pictures that an object can show without another change of the table. */
+/** The pictures of an object: its front and its back, or all cards of a hand. */
 const picturesOf = ({ kind }: Obj) => {
   const shown = kind.t === 'hand' ? kind.cards : [imageOf(kind), 'back' in kind ? kind.back : undefined]
   return shown.filter((reference) => reference?.startsWith('asset:'))
 }
 
-/** "asset:" with the picture's name, and the columns, rows and cell of a card sheet. */
+/** Splits a reference: "asset:", the picture's name, and for a card sheet its columns, its rows and the cell. */
 const readReference = (reference: string) => {
   const [name = '', cols = 1, rows = 1, index = 0] = reference.slice('asset:'.length).split('/')
   return { name, cols: Number(cols), rows: Number(rows), index: Number(index) }
@@ -53,10 +53,10 @@ export class LiveGames extends Owner implements GameController {
   readonly #tableAudience = new Subscribers<TableView>()
   readonly #noticeAudience = new Subscribers<string>()
   readonly #rooms = new Map<string, RoomView>()
-  /** A table that the core doesn't know is there without a view. */
+  /** `view` is undefined if the core doesn't know the table. */
   readonly #tables = new Map<string, { readonly key: TableKey; readonly view: TableView | undefined }>()
   readonly #pictures = new Map<string, GamePicture>()
-  /** Whole pictures by their names, asked for once. */
+  /** Names of whole pictures that were requested, so that each is fetched only once. */
   readonly #asked = new Set<string>()
   readonly #availability = new Map<string, Promise<boolean>>()
 
@@ -233,7 +233,7 @@ export class LiveGames extends Owner implements GameController {
     }
   }
 
-  /** One that can't be had is asked for again when the table is next read. */
+  /** If a picture can't be fetched, it is requested again when the table is next read. */
   async #fetch(key: TableKey, name: string) {
     if (this.#asked.has(name)) return
     this.#asked.add(name)

@@ -1,6 +1,6 @@
 /**
- * Games without other people: every table lives in this page, the others there are simulated, and nothing is kept. The
- * environment variable VELWYN_FAKE_GAMES chooses it.
+ * Games against simulated players, for trying out the screens without a node. Every table runs in this page, and nothing is
+ * stored. Used if the environment variable VELWYN_FAKE_GAMES is 1.
  */
 import { Subscribers } from '../model/audience'
 import type { GameController, Listener, Stop } from '../model/controller'
@@ -134,7 +134,7 @@ export class FakeGames implements GameController {
     return this.#openGame(this.#newKey(room), game)
   }
 
-  /** Saves of local tables hold nothing: a deck of cards it is. */
+  /** Saved files of local tables are empty, so this opens a deck of cards. */
   async loadSave(room: RoomKey, _bytes: Uint8Array) {
     return this.openTable(this.#newKey(room), 'freeCards')
   }
@@ -199,7 +199,7 @@ export class FakeGames implements GameController {
     this.#roomAudience.end()
   }
 
-  /** A window of its own has its own tables: it sets up the one that it was opened for. */
+  /** Also called by a game's own window: it has another `FakeGames`, which doesn't know the table that the window shows. */
   openTable(key: TableKey, kind: GameKind) {
     const game = [...builtInGames, ...this.#myGames].find((known) => known.kind === kind)
     return this.#openGame(key, game ?? { id: '', name: '', kind })

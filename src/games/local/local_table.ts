@@ -1,4 +1,4 @@
-/** A table that this program runs for one person and the simulated players who sit with them. */
+/** A table that runs in this page, with one person and simulated players. */
 import { CoreError } from '../../core_bridge/native_core'
 import type { TableKey, TableSummary } from '../model/games'
 import type { GameIntent } from '../model/intents'
@@ -74,7 +74,7 @@ export class LocalTable {
     this.announce(this.key)
   }
 
-  /** Nobody is told of a refusal here: the table stays as it was. */
+  /** Ignores refused moves: the table stays as it was. */
   #try(slot: number, intent: GameIntent, seen: number) {
     try {
       this.#table.act(slot, intent, seen)
@@ -83,7 +83,7 @@ export class LocalTable {
     }
   }
 
-  /** Everybody else looks at the table anew and thinks. */
+  /** After each change, every simulated player decides again what to do. */
   #wakePlayers() {
     const think = thinking[this.setting.kind]
     if (!think) return

@@ -1,4 +1,4 @@
-/** The games that a local controller starts with. */
+/** The games that `FakeGames` starts with. */
 import { type BuilderDoc, type BuilderPiece, emptyDoc } from '../model/documents'
 import type { GameInfo } from '../model/games'
 import { tokenColor } from '../model/objects'

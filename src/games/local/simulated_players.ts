@@ -1,4 +1,6 @@
-/** People who sit at local tables. They know what a person in their seat would see, and play badly but by the rules. */
+/**
+ * The simulated players of local tables. They see only what a person in their seat would see, and play badly but by the rules.
+ */
 import type { GameKind } from '../model/games'
 import type { GameIntent } from '../model/intents'
 import type { Random } from '../model/random'
@@ -6,13 +8,12 @@ import { mySeatIndex, type Player, type TableView } from '../model/table_view'
 
 const names = ['Mira', 'Jonas', 'Priya', 'Tomás', 'Elif'] as const
 
-/** The simulated player of that number, 0 to 4. */
 export const botPlayer = (index: 0 | 1 | 2 | 3 | 4): Player => {
   const name = names[index]
   return { slot: index + 2, account: name.toLowerCase(), name }
 }
 
-/** What they do next; nothing while it isn't their turn. */
+/** A player's next move; undefined if it isn't their turn. */
 type Think = (view: TableView, random: Random) => GameIntent | undefined
 
 const oneOf = <T>(choices: readonly T[], random: Random): T | undefined => choices[random.below(choices.length)]
@@ -57,7 +58,7 @@ const playBackgammon: Think = (view, random) => {
   return move && { t: 'bgmove', from: move[0], to: move[1] }
 }
 
-/** At other tables they only sit. */
+/** In games that aren't listed here, simulated players only sit at the table. */
 export const thinking: Partial<Record<GameKind, Think>> = {
   holdem: playPoker,
   omaha: playPoker,

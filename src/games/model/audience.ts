@@ -1,4 +1,7 @@
-/** Those who listen for one table or room, by its text. They hear of a change once the call that made it has returned. */
+/**
+ * Listeners for tables or rooms, by `tableText` or `roomText`. They are called after the call that made the change has
+ * returned.
+ */
 import type { Listener, Stop } from './controller'
 
 export class Subscribers<T = void> {

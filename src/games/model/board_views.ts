@@ -1,4 +1,4 @@
-/** Tables of chess, checkers and backgammon. Who has the turn finds their moves in `legal`, everybody else nothing. */
+/** Tables of chess, checkers and backgammon as one person sees them. `legal` has moves only for the player whose turn it is. */
 import { CoreError } from '../../core_bridge/native_core'
 import { byName, byNumber, flag, list, optional, shape, text, type Value, whole } from './json'
 
@@ -10,9 +10,9 @@ export const ChessView = shape({
   whiteToMove: flag(true),
   lastFrom: optional(text()),
   lastTo: optional(text()),
-  legal: byName(list(text())), // square to the squares it may go to
+  legal: byName(list(text())), // square to the squares that its piece may go to
   san: list(text(), 10_000),
-  whiteMs: whole(), // as they stood when the running clock started
+  whiteMs: whole(), // both clocks as they stood when the running one started
   blackMs: whole(),
   runningSince: optional(whole()),
   white: whole(0), // seats
@@ -20,8 +20,8 @@ export const ChessView = shape({
   result,
   check: flag(),
   drawOffered: flag(),
-  drawOfferedBy: whole(), // the seat, while it is
-  takesBack: flag(), // moves can be taken back here
+  drawOfferedBy: whole(), // the seat that offered it, if `drawOffered`
+  takesBack: flag(), // whether this table allows taking moves back
   minutes: whole(),
   increment: whole(),
 })
@@ -54,7 +54,7 @@ export const BackgammonView = shape({
   whiteToMove: flag(true),
   rolled: flag(),
   cube: whole(1),
-  cubeOwner: optional(whole()), // a seat; absent while it lies in the middle
+  cubeOwner: optional(whole()), // a seat; undefined while the cube lies in the middle
   legal: list({
     read(value: unknown): readonly [from: number, to: number] {
       const [from, to] = fromTo.read(value)

@@ -1,54 +1,57 @@
-/** The one way from a screen to tables, rooms and games, whether they are played with others or against this program. */
+/**
+ * What screens need of tables, rooms and games. `LiveGames` implements it for games with other people, `FakeGames` for games
+ * against simulated players.
+ */
 import type { BuilderDoc } from './documents'
 import type { GameInfo, RoomKey, RoomView, TableKey } from './games'
 import type { GameIntent } from './intents'
 import type { GamePicture } from './objects'
 import type { TableView } from './table_view'
 
-/** Told of everything that comes later, never within the call that caused it. */
+/** Called after the call that made the change has returned, never during it. */
 export type Listener<T> = (value: T) => void
-/** Ends what was begun. */
+/** Removes the listener. */
 export type Stop = () => void
 
-/** What fails does so with a text for `errorText`. */
+/** If a call fails, `errorText` can show the error. */
 export interface GameController {
-  /** The games that everybody has, in the order to show them. */
+  /** The built-in games, in the order to show them. */
   catalogue(): readonly GameInfo[]
-  /** The games kept on this device. */
+  /** The games that are stored on this device. */
   myGames(): Promise<readonly GameInfo[]>
   importGame(fileName: string, bytes: Uint8Array): Promise<GameInfo>
-  /** From this device; tables where it is played go on. */
+  /** Removes a game from this device. Tables where it is being played go on. */
   removeGame(id: string): Promise<void>
 
   newDoc(): Promise<BuilderDoc>
   loadDoc(id: string): Promise<BuilderDoc>
-  /** Answers the document as it was stored, with its id and size. */
+  /** Returns the document as it was stored, with its id and size. */
   saveDoc(doc: BuilderDoc): Promise<BuilderDoc>
   exportDoc(doc: BuilderDoc): Promise<Uint8Array>
-  /** Opens a table for trying a document as it is stored. */
+  /** Opens a table where the person tries out a stored document alone. */
   tryDoc(room: RoomKey, doc: BuilderDoc): Promise<TableKey>
 
   start(room: RoomKey, game: GameInfo): Promise<TableKey>
   loadSave(room: RoomKey, bytes: Uint8Array): Promise<TableKey>
   saveTable(key: TableKey): Promise<Uint8Array>
-  /** Takes a free seat, or only watches. */
+  /** Takes a free seat. With `watch`, or if no seat is free, the person only watches. */
   join(key: TableKey, watch?: boolean): Promise<void>
   leave(key: TableKey): Promise<void>
 
-  /** `seen` is the `seq` of the view that the person acted on. A refusal reaches the table's notices. */
+  /** `seen` is the `seq` of the view that the person acted on. If the table refuses, `notices` says why. */
   act(key: TableKey, intent: GameIntent, seen: number): void
   table(key: TableKey): TableView | undefined
   tableUpdates(key: TableKey, listener: Listener<TableView>): Stop
-  /** Short messages for whoever looks at the table. */
+  /** Short messages to show at a table, such as why a move was refused. */
   notices(key: TableKey, listener: Listener<string>): Stop
-  /** What a picture reference at this table leads to, once it is here. */
+  /** The picture that a reference stands for; undefined until it was fetched. */
   picture(key: TableKey, reference: string): GamePicture | undefined
 
   room(room: RoomKey): RoomView
   roomUpdates(room: RoomKey, listener: Listener<RoomView>): Stop
   watchRoom(room: RoomKey): Promise<void>
   unwatchRoom(room: RoomKey): Promise<void>
-  /** Whether games can be played in that community; false when that can't be found out. */
+  /** Whether games can be played in that community; also false if its node can't be asked. */
   available(community: string): Promise<boolean>
 
   dispose(): void

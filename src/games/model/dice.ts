@@ -1,4 +1,4 @@
-/** Formulas that people type to roll dice: 1d20+5, 4d6kh3. */
+/** Reads and rolls dice formulas such as 1d20+5 or 4d6kh3. */
 import type { Random } from './random'
 
 interface DiceTerm {
@@ -12,7 +12,7 @@ interface DiceTerm {
 
 interface DiceResult {
   readonly rolls: readonly number[]
-  readonly dropped: readonly boolean[] // beside each roll: it doesn't count
+  readonly dropped: readonly boolean[] // for each roll, whether it was dropped and doesn't count
   readonly modifier: number
   readonly total: number
 }
@@ -20,7 +20,7 @@ interface DiceResult {
 const termPattern = /([+-]?)(?:(\d*)d(\d+)(?:(kh|kl|dh|dl|k)(\d+))?|(\d+))/y
 const mostDice = 200
 
-/** Nothing when the text isn't a formula. */
+/** Undefined if the text isn't a formula. */
 export const parseDiceFormula = (formula: string): readonly DiceTerm[] | undefined => {
   const text = formula.replaceAll(' ', '').toLowerCase()
   const terms: DiceTerm[] = []

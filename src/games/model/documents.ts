@@ -1,17 +1,19 @@
-/** A game that somebody made in the builder: its pictures, the pieces cut from them, and the table it starts with. */
+/**
+ * A game that somebody made in the builder: its pictures, the pieces cut from them, and the objects on its table at the start.
+ */
 import type { GameAssetBytes } from '../../core_bridge/api/games'
 import { filledText, flag, list, place, requiredText, shape, text, type Value, whole, word } from './json'
 import { type GamePicture, imageOf, type Kind, objectList, wholePicture } from './objects'
 
 const sentAsset = shape({
   id: requiredText,
-  name: text(), // of its file
+  name: text(), // of the picture's file
   width: whole(), // pixels
   height: whole(),
 })
 export type BuilderAsset = Value<typeof sentAsset> & { readonly bytes: Uint8Array }
 
-/** A card sheet is cut into this many columns and rows at most. */
+/** The most columns, and the most rows, that a card sheet can be cut into. */
 export const mostCuts = 20
 export const mostCopies = 400
 export const mostPlayers = 10
@@ -37,7 +39,7 @@ export type PieceKind = BuilderPiece['kind']
 const SeatSpot = shape({ x: place, y: place, color: whole(0xff3ddc97) })
 
 const parts = {
-  id: text(), // empty until it was saved
+  id: text(), // empty until it is saved for the first time
   name: text(),
   author: text(),
   description: text(),
@@ -49,15 +51,15 @@ const parts = {
 }
 const SentDoc = shape({
   ...parts,
-  assets: list(sentAsset), // without their bytes, which travel beside the document
-  bytes: { read: whole().read, write: () => undefined }, // size of its package, known to whoever stores it
+  assets: list(sentAsset), // without their bytes, which are sent beside the document
+  bytes: { read: whole().read, write: () => undefined }, // size of its package; the core sends it, and never reads it
 })
 
 export type BuilderDoc = Omit<Value<typeof SentDoc>, 'assets'> & { readonly assets: readonly BuilderAsset[] }
 
 export const encodeDoc = SentDoc.write
 
-/** A picture without bytes is left out; pieces that name it are drawn without one. */
+/** Leaves out pictures whose bytes are missing. Pieces that use them are drawn without a picture. */
 export const decodeDoc = (sent: unknown, bytesById: ReadonlyMap<string, Uint8Array>): BuilderDoc => {
   const doc = SentDoc.read(sent)
   const assets = doc.assets.flatMap((asset) => {
@@ -92,7 +94,7 @@ export const emptyDoc: BuilderDoc = {
   bytes: 0,
 }
 
-/** The picture that "piece:" with a piece, a cell of its sheet or "#back" means in this game. */
+/** The picture for a reference: "piece:" and the piece's id, then possibly "#" and a cell of its sheet, or "#back". */
 export const pieceImage = (doc: BuilderDoc, reference: string): GamePicture | undefined => {
   if (!reference.startsWith('piece:')) return undefined
   const [id = '', ...rest] = reference.slice('piece:'.length).split('#')
@@ -104,18 +106,18 @@ export const pieceImage = (doc: BuilderDoc, reference: string): GamePicture | un
   if (part === undefined || part === 'back') return wholePicture(asset.bytes)
   const { cols, rows } = piece
   const cell = /^\d{1,9}$/.test(part) ? Number(part) : 0
-  // copies of a single card have a number each, and one picture
+  // copies of a single card are numbered, but share one picture
   return { bytes: asset.bytes, cols, rows, index: cell % (cols * rows) }
 }
 
-/** The piece that an object shows. */
+/** The piece that an object was made from. */
 export const pieceOf = (doc: BuilderDoc, kind: Kind) => {
   const reference = (kind.t === 'deck' ? kind.back : imageOf(kind)) ?? ''
   const [id = ''] = reference.slice('piece:'.length).split('#')
   return reference.startsWith('piece:') ? findPiece(doc, id) : undefined
 }
 
-/** How a thing of the document lies on the table when a game starts: decks have their cards, shuffled only then. */
+/** What an object becomes when a game starts. In a document decks are empty; here they get their cards. */
 export const startingKind = (doc: BuilderDoc, kind: Kind): Kind => {
   const piece = pieceOf(doc, kind)
   if (!piece) return kind
@@ -125,6 +127,6 @@ export const startingKind = (doc: BuilderDoc, kind: Kind): Kind => {
     return { ...kind, cards, back: `piece:${id}#back`, up: !faceDown }
   }
   if (kind.t !== 'token') return kind
-  // where a picture is missing, the piece's colour and the first letters of its name stand for it
+  // without a picture, a token shows the piece's colour and the first letters of its name
   return { ...kind, color: asset ? kind.color : color, label: kind.label || name }
 }

@@ -1,7 +1,7 @@
-/** The games there are, the rooms where people play them, and the lists in which both are found. */
+/** The kinds of games, the built-in games, and the rooms and tables where people play. */
 import { filledText, flag, list, readText, requiredText, shape, text, type Value, whole, word } from './json'
 
-/** The kinds of tables with the names that JSON and window arguments know them by. */
+/** The names of the kinds of tables in JSON and in the arguments of windows. */
 const wireNames = {
   holdem: 'holdem',
   omaha: 'omaha',
@@ -38,7 +38,7 @@ export interface TableKey {
   readonly room: RoomKey
 }
 
-/** Keys of maps: rooms and tables are equal by what they say. */
+/** Keys for maps, since two objects for the same room or table aren't equal. */
 export const roomText = ({ community, channel }: RoomKey) => `${community}:${channel}`
 export const tableText = ({ id, room }: TableKey) => `${roomText(room)}:${id}`
 
@@ -48,13 +48,13 @@ export const GameInfo = shape({
   id: requiredText,
   name: text(),
   kind: kindForm,
-  category: word(['cards', 'board', 'rpg'], 'board'), // its tab in the start dialog, which hides role-play
+  category: word(['cards', 'board', 'rpg'], 'board'), // its tab in the start dialog; games of "rpg" aren't offered there
   minPlayers: whole(1, 1, mostSeats),
   maxPlayers: whole(2, 1, mostSeats),
   bytes: whole(), // size of its package; 0 when unknown
   sharedBy: filledText,
   mine: flag(),
-  icon: text(), // "castle", "puzzle", "dragon" or empty: the icon then follows the kind
+  icon: text(), // "castle", "puzzle" or "dragon"; if empty, the kind decides
 })
 export type GameInfo = Value<typeof GameInfo>
 export type GameCategory = GameInfo['category']
@@ -83,7 +83,7 @@ export const builtInGames: readonly GameInfo[] = [
   builtIn('free_dice', 'Dice tray', 'freeDice', 'board', 1, 10),
 ]
 
-/** One line of a room's list. */
+/** A table in the list of its room. */
 export interface TableSummary {
   readonly key: TableKey
   readonly name: string
@@ -91,7 +91,7 @@ export interface TableSummary {
   readonly players: number
   readonly maxPlayers: number
   readonly hostName: string
-  readonly joined: boolean // you sit or watch there
+  readonly joined: boolean // this person sits or watches there
 }
 
 export interface RoomView {

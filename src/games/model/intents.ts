@@ -1,9 +1,9 @@
-/** What a person wants to do at a table. The table decides whether it happens. */
+/** What a person asks a table to do. The table decides whether it is allowed. */
 import { CoreError, type Refusal } from '../../core_bridge/native_core'
 import { type Form, filledText, flag, list, place, shape, tagged, text, type Value, whole } from './json'
 import { cellSet, Layer } from './objects'
 
-/** A word that must be known: no other is done in place of what somebody asked. */
+/** One of these words. Any other is refused, since a default would do something that nobody asked for. */
 const oneOf = <W extends string>(words: readonly W[], refusal: (asked: string) => Refusal): Form<W> => ({
   read(value) {
     const known = words.find((one) => one === value)
@@ -32,7 +32,7 @@ const at = { x: place, y: place }
 
 const intents = {
   // cards, dice and pieces of free tables
-  move: shape({ id, ...at, done: flag() }), // not done while the drag goes on
+  move: shape({ id, ...at, done: flag() }), // false while the object is still being dragged
   flip: shape({ id }),
   rotate: shape({ id, rot: whole() }), // the new rotation
   lock: shape({ id, locked: flag() }),
@@ -47,27 +47,27 @@ const intents = {
 
   poker: shape({
     move: oneOf(pokerMoves, (asked) => `not a poker move: ${asked}`),
-    amount: whole(), // of a bet or raise: what your whole bet on this street becomes
+    amount: whole(), // for a bet or raise: what the player's whole bet on this street becomes
   }),
   chess: shape({ from: text(), to: text(), promotion: filledText }),
   chessask: shape({ request: chessRequest }),
   checkers: shape({ path: list(whole(), 64) }), // the squares visited, the first one included
-  bgmove: shape({ from: whole(), to: whole() }), // 24 is the bar, -1 off the board
+  bgmove: shape({ from: whole(), to: whole() }), // 24 is the bar, -1 is off the board
   bgask: shape({ request: backgammonRequest }),
 
-  again: shape({}), // another game with the same people, once one is over
+  again: shape({}), // starts another game with the same people, after one has ended
 
   // role-play
   ping: shape({ cell: whole() }),
-  hp: shape({ index: whole(), hp: whole() }), // of a row of the initiative
+  hp: shape({ index: whole(), hp: whole() }), // `index` is a row of the initiative
   next: shape({}),
   fog: shape({ cells: cellSet, reveal: flag() }),
   layer: shape({ id, layer: Layer }),
-  formula: shape({ formula: text(), label: text(), secret: flag() }), // seen by the game master alone
+  formula: shape({ formula: text(), label: text(), secret: flag() }), // if `secret`, only the game master sees the roll
 }
 
 const Intent = tagged(intents)
-/** Told apart by `t`: `{ t: 'flip', id }`. */
+/** `t` says which intent it is: `{ t: 'flip', id }`. */
 export type GameIntent = Value<typeof Intent>
 export type IntentOf<Tag extends GameIntent['t']> = Extract<GameIntent, { t: Tag }>
 

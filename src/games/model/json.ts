@@ -1,7 +1,7 @@
 /**
- * How values of the games travel as JSON, declared once for both ways. What arrives comes from other people and from
- * files: a missing member gives its default, numbers are brought into their bounds, and whatever has the wrong shape or
- * is too large fails the whole read.
+ * Forms that read and write values of games as JSON. The JSON comes from other people and from files, so it may be wrong: a
+ * missing member gets its default, numbers are brought into their bounds, and a value of the wrong shape or size makes the
+ * whole read fail.
  */
 import { CoreError } from '../../core_bridge/native_core'
 
@@ -14,7 +14,7 @@ export type Value<F> = F extends Form<infer T> ? T : never
 
 export const mostItems = 1000
 export const longestText = 1000
-/** Far beyond any count of chips or time in milliseconds, and still exact. */
+/** More than any number of chips or milliseconds, and still exact. */
 const largestNumber = 1e15
 
 const wrong = (what: string): never => {
@@ -35,7 +35,7 @@ export const whole = (otherwise = 0, least = -largestNumber, most = largestNumbe
   write: rounded,
 })
 
-/** Where something lies on a table. One piece far away would make the felt endless. */
+/** A coordinate on a table. It has bounds because a single piece far away would make the table endless. */
 export const place = whole(0, -5000, 5000)
 export const extent = (otherwise = 1) => whole(otherwise, 1, 5000)
 
@@ -48,13 +48,13 @@ export const text = (otherwise = ''): Form<string> => ({
   write: (value) => value,
 })
 
-/** Nothing works without it. */
+/** An id. If it is missing, the whole read fails. */
 export const requiredText: Form<string> = {
   read: (value) => (typeof value === 'string' ? text().read(value) : wrong('id')),
   write: (value) => value,
 }
 
-/** Where the default is on, only a clear `false` turns it off; otherwise only `true` turns it on. */
+/** If the default is on, only `false` turns it off. If it is off, only `true` turns it on. */
 export const flag = (otherwise = false): Form<boolean> => ({
   read: (value) => (otherwise ? value !== false : value === true),
   write: (value) => value,
@@ -66,25 +66,25 @@ export const word = <const W extends string>(words: readonly W[], otherwise: W):
   write: (value) => value,
 })
 
-/** Absent when missing or null, and written as null. */
+/** Undefined if missing or null; written as null. */
 export const optional = <T>(inner: Form<T>): Form<T | undefined> => ({
   read: (value) => (isMissing(value) ? undefined : inner.read(value)),
   write: (value) => (value === undefined ? null : inner.write(value)),
 })
 
-/** A text that is absent when empty, and written as an empty one. */
+/** Undefined if the text is empty; written as an empty text. */
 export const filledText: Form<string | undefined> = {
   read: (value) => text().read(value) || undefined,
   write: (value) => value ?? '',
 }
 
-/** A part of a record that is absent whenever something else than an object stands in its place. */
+/** Undefined if the value isn't an object. */
 export const ifObject = <T>(inner: Form<T>): Form<T | undefined> => ({
   read: (value) => (isObject(value) ? inner.read(value) : undefined),
   write: (value) => (value === undefined ? null : inner.write(value)),
 })
 
-/** Stays on this device: others read the same value always. */
+/** A member that is never sent. Reading gives this value. */
 export const notSent = <T>(value: T): Form<T> => ({ read: () => value, write: () => undefined })
 
 export const list = <T>(inner: Form<T>, most = mostItems): Form<readonly T[]> => ({
@@ -138,7 +138,10 @@ export const shape = <F extends Forms>(members: F): Form<Shape<F>> => {
 
 type Tagged<F> = { [Tag in keyof F]: { readonly t: Tag } & Value<F[Tag]> }[keyof F]
 
-/** One of several records, told apart by its member "t". Without a default, an unknown one fails the read. */
+/**
+ * One of several records; its member "t" says which. If that is unknown, the default is read, or the read fails if there is
+ * none.
+ */
 export const tagged = <F extends Forms>(kinds: F, otherwise?: keyof F & string): Form<Tagged<F>> => {
   const formOf = (tag: unknown) =>
     (typeof tag === 'string' && Object.hasOwn(kinds, tag) ? kinds[tag] : undefined) as Form<object> | undefined
@@ -153,7 +156,7 @@ export const tagged = <F extends Forms>(kinds: F, otherwise?: keyof F & string):
   }
 }
 
-/** The same value in another form for the program than for the wire. */
+/** A value that the program holds in another form than the one that is sent. */
 export const converted = <Sent, T>(inner: Form<Sent>, from: (sent: Sent) => T, to: (value: T) => Sent): Form<T> => ({
   read: (value) => from(inner.read(value)),
   write: (value) => inner.write(to(value)),

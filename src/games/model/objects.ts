@@ -1,7 +1,7 @@
 /**
- * What lies on free tables: cards, decks, hands, dice, pieces. A card is a text: "card:" with a rank of "23456789TJQKA"
- * and a suit of "CDHS", "card:JK" for a joker, "card:back" for one face down. A picture may stand in its place: "asset:"
- * with the id of one that the core keeps, or "piece:" with a piece of the game, then "#" and a cell of its sheet, or
+ * The objects on free tables: cards, decks, hands, dice and pieces. A card is a text: "card:" with a rank of "23456789TJQKA"
+ * and a suit of "CDHS", "card:JK" for a joker, "card:back" for a card that lies face down. It can also name a picture: "asset:"
+ * with the id of one that the core stores, or "piece:" with the id of a piece of the game, then "#" and a cell of its sheet, or
  * "#back".
  */
 import { CoreError } from '../../core_bridge/native_core'
@@ -24,10 +24,10 @@ import {
   word,
 } from './json'
 
-/** A card that somebody may not see is absent. */
+/** Cards that the person may not see are undefined. */
 export const cardList = list(optional(text()))
 
-/** Of one board, and of all on a table. Their fog may cover as many. */
+/** The most cells of one board, and of all boards of a table together. Fog has the same limits. */
 const mostCells = 10_000
 const mostCellsTogether = 4 * mostCells
 export const cellSet = setOf(whole(0, 0, mostCells - 1), mostCells)
@@ -51,8 +51,8 @@ const Grid: Form<Grid> = {
 
 const ZoneRule = tagged(
   {
-    snap: shape({ step: extent(10) }), // pieces end on a grid
-    pile: shape({ deck: whole() }), // cards go onto a deck
+    snap: shape({ step: extent(10) }), // pieces snap to a grid
+    pile: shape({ deck: whole() }), // cards that are dropped here go onto a deck
     area: shape({}),
   },
   'area',
@@ -63,13 +63,13 @@ export const tokenColor = 0xff6c5ce7
 const kinds = {
   card: shape({ face: optional(text()), back: text('card:back'), up: flag() }),
   deck: shape({ cards: cardList, back: text('card:back'), up: flag() }), // the last card is the top one
-  hand: shape({ owner: whole(), cards: cardList, shown: flag() }), // of a seat; shown to everybody or not
+  hand: shape({ owner: whole(), cards: cardList, shown: flag() }), // of a seat; everybody sees its cards if `shown`
   token: shape({
     image: text(),
     size: extent(40),
-    label: text(), // stands on it when there is no picture
+    label: text(), // drawn on the token if it has no picture
     color: whole(tokenColor, 0, 0xffffffff),
-    disc: notSent(true), // otherwise a rounded square
+    disc: notSent(true), // round; otherwise a rounded square
   }),
   board: shape({ image: text(), w: extent(), h: extent(), grid: ifObject(Grid) }),
   die: shape({ sides: whole(6, 2, 1000), value: whole(1) }),
@@ -81,12 +81,12 @@ const kinds = {
     label: text(),
     rule: { read: (value: unknown) => ZoneRule.read(value ?? {}), write: ZoneRule.write },
   }),
-  fog: shape({ board: whole(), hidden: cellSet }), // cells of that board
+  fog: shape({ board: whole(), hidden: cellSet }), // hidden cells of that board
   note: shape({ text: text() }),
 }
 
 const Kind = tagged(kinds, 'note')
-/** What an object is, told apart by `t`. */
+/** What an object is; `t` names its kind. */
 export type Kind = Value<typeof Kind>
 type KindOf<Tag> = Extract<Kind, { t: Tag }>
 export type DeckKind = KindOf<'deck'>
@@ -95,17 +95,17 @@ export type TokenKind = KindOf<'token'>
 export type BoardKind = KindOf<'board'>
 export type CounterKind = KindOf<'counter'>
 
-/** What only a game master sees lies on the layer "gm". */
+/** Only the game master sees objects on the layer "gm". */
 export const Layer = word(['all', 'gm'], 'all')
 export type Layer = Value<typeof Layer>
 
-/** One thing on a table, never changed but replaced by a copy: `{ ...object, x }`. */
+/** An object on a table. It never changes, but is replaced by a changed copy: `{ ...object, x }`. */
 export const Obj = shape({
   id: whole(),
   x: place, // of its centre
   y: place,
-  rot: whole(), // degrees about its centre
-  z: whole(), // higher lies on top
+  rot: whole(), // degrees, around its centre
+  z: whole(), // objects with a higher one lie on top
   locked: flag(),
   layer: Layer,
   kind: Kind,
@@ -118,7 +118,7 @@ const cellsOf = ({ kind }: Obj) => {
   return kind.t === 'board' && kind.grid ? kind.grid.cols * kind.grid.rows : 0
 }
 
-/** Every cell is drawn: many large boards would keep the page from anything else. */
+/** Refuses boards and fog with too many cells together. Each cell is drawn, so they would make the page hang. */
 export const objectList: typeof objects = {
   read(value) {
     const found = objects.read(value)
@@ -131,27 +131,26 @@ export const objectList: typeof objects = {
   write: objects.write,
 }
 
-/** By id, in the order in which they came to the table. */
+/** By id, in the order in which the objects came to the table. */
 export const objectMap = converted(
   objectList,
   (objects): ReadonlyMap<number, Obj> => new Map(objects.map((object) => [object.id, object])),
   (objects) => [...objects.values()],
 )
 
-/** An object of a certain kind. */
 export type ObjOf<Tag> = Obj & { readonly kind: KindOf<Tag> }
 export const isKind = <Tag extends Kind['t']>(object: Obj | undefined, tag: Tag): object is ObjOf<Tag> =>
   object?.kind.t === tag
 
 const heights = 2 ** 29
 
-/** Which of two objects is drawn over the other: whatever lies in a zone or on a board can be reached. */
+/** Objects with a higher value are drawn on top. Boards come lowest, then zones, so that everything on them can be reached. */
 export const heightOf = ({ z, kind }: Obj) => {
   const layer = kind.t === 'board' ? 0 : kind.t === 'zone' ? 1 : 2
   return layer * heights + Math.min(Math.max(z, 0), heights - 1)
 }
 
-/** The one card or picture that stands for an object. */
+/** The card or picture that an object shows. */
 export const imageOf = (kind: Kind): string | undefined => {
   switch (kind.t) {
     case 'card':
@@ -166,7 +165,7 @@ export const imageOf = (kind: Kind): string | undefined => {
   }
 }
 
-/** A picture that a reference led to, with the cell of the sheet that it shows. */
+/** A picture. If it is a sheet of several, `index` is the cell to show. */
 export interface GamePicture {
   readonly bytes: Uint8Array
   readonly cols: number

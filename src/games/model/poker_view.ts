@@ -1,4 +1,4 @@
-/** A poker table as one person may see it. A hidden card is absent from its place. */
+/** A poker table as one person sees it. Cards that are hidden from them are undefined. */
 import { pokerMoves } from './intents'
 import { byNumber, filledText, flag, ifObject, list, optional, shape, text, type Value, whole, word } from './json'
 import { cardList } from './objects'
@@ -24,8 +24,8 @@ export const handCategories = [
 
 export const HandRank = shape({
   category: word(handCategories, 'highCard'),
-  rank: text(), // the rank character that names the hand
-  kicker: filledText, // of pairs
+  rank: text(), // the character of the rank that names the hand
+  kicker: filledText, // only for pairs
 })
 export type HandRank = Value<typeof HandRank>
 
@@ -53,11 +53,11 @@ export type PokerLogKind = Value<typeof PokerLogKind>
 
 export const PokerLog = shape({
   kind: PokerLogKind,
-  slot: optional(whole()), // of whoever did it; two people may have the same name
-  name: text(), // empty for the cards of the board
+  slot: optional(whole()), // the player's; two people may have the same name
+  name: text(), // empty if cards were dealt to the board
   you: flag(),
   amount: whole(),
-  cards: list(text()), // that were dealt
+  cards: list(text()), // that were dealt to the board
 })
 export type PokerLog = Value<typeof PokerLog>
 
@@ -67,7 +67,7 @@ export const PokerView = shape({
   small: whole(),
   big: whole(),
   blindsRiseAt: optional(whole()), // times are milliseconds since 1970
-  button: whole(), // seats are their places in the table's list
+  button: whole(), // seats are numbered as in the table's list
   toAct: optional(whole()),
   turnEndsAt: optional(whole()),
   turnSeconds: whole(30),
@@ -75,8 +75,8 @@ export const PokerView = shape({
   pots: list(Pot),
   players: byNumber(PokerPlayer), // by seat
   street: PokerStreet,
-  toCall: whole(), // what you must add
-  minRaiseTo: whole(), // what your whole bet can become
+  toCall: whole(), // what this player has to add
+  minRaiseTo: whole(), // the least and most that this player's whole bet can become
   maxRaiseTo: whole(),
   log: list(PokerLog),
 })

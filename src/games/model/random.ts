@@ -1,4 +1,4 @@
-/** Where chance at a table comes from: live tables take it from the system, simulated ones repeat themselves. */
+/** Random numbers: real ones for live tables, repeatable ones for local tables and tests. */
 export interface Random {
   /** A whole number from 0 to `limit` - 1. */
   below(limit: number): number

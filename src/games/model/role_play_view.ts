@@ -1,4 +1,4 @@
-/** A role-play table: its map's cells, who acts when, and the dice rolled. */
+/** A role-play table as one person sees it: its map, whose turn it is, and the dice that were rolled. */
 import { flag, list, optional, shape, text, type Value, whole } from './json'
 
 export const InitiativeEntry = shape({
@@ -7,7 +7,7 @@ export const InitiativeEntry = shape({
   hp: whole(),
   maxHp: whole(),
   account: optional(text()),
-  token: optional(whole()), // its object
+  token: optional(whole()), // the id of its object
   monster: flag(),
   conditions: list(text()),
 })
@@ -18,25 +18,25 @@ export const DiceRoll = shape({
   label: text(),
   formula: text(),
   dice: list(whole()),
-  dropped: list(flag()), // beside each die: it doesn't count
+  dropped: list(flag()), // for each die, whether it was dropped and doesn't count
   modifier: whole(),
   total: whole(),
-  secret: flag(), // seen by the game master alone
+  secret: flag(), // only the game master sees the result
   gm: flag(), // rolled by the game master
 })
 export type DiceRoll = Value<typeof DiceRoll>
 
 export const DndView = shape({
-  board: whole(), // the object that is the map
+  board: whole(), // the id of the object that is the map
   campaign: text(),
   map: text(),
   feetPerCell: whole(5),
   youGm: flag(),
   gmName: text(),
   initiative: list(InitiativeEntry),
-  turn: whole(), // the acting row
+  turn: whole(), // the row whose turn it is
   round: whole(1),
   log: list(DiceRoll),
-  pings: list(whole()), // cells
+  pings: list(whole()), // the cells that people point at
 })
 export type DndView = Value<typeof DndView>

@@ -1,4 +1,4 @@
-/** The state of a table as one person may see it. Whoever runs the table makes it; screens only read it. */
+/** The state of a table as one person may see it. The device that runs the table creates it; screens only read it. */
 import { BackgammonView, CheckersView, ChessView } from './board_views'
 import { kindForm, mostSeats, type RoomKey, type TableKey } from './games'
 import { flag, ifObject, list, readText, shape, text, type Value, whole } from './json'
@@ -6,7 +6,7 @@ import { isKind, type Obj, type ObjOf, objectMap } from './objects'
 import { PokerView } from './poker_view'
 import { DndView } from './role_play_view'
 
-/** Somebody at a table. `slot` is their number there, whether they sit or watch. */
+/** Somebody who sits or watches at a table. `slot` is their number there. */
 export const Player = shape({ slot: whole(), account: text(), name: text() })
 export type Player = Value<typeof Player>
 
@@ -15,17 +15,17 @@ const sent = {
   kind: kindForm,
   host: whole(), // slots of the host and of the person whose view this is
   you: whole(),
-  seats: list(ifObject(Player), mostSeats), // in order; an empty seat is absent
-  gone: list(whole(), mostSeats), // slots of those who hold a seat and aren't there
+  seats: list(ifObject(Player), mostSeats), // in order; undefined if a seat is empty
+  gone: list(whole(), mostSeats), // slots of people who have gone but still have their seat
   watchers: list(Player, 1000),
   objects: objectMap,
   seq: whole(), // grows with every change
-  playedAt: whole(), // the one by which the game itself last went on
+  playedAt: whole(), // `seq` of the last move in the game itself
   encrypted: flag(true),
   hostAway: flag(),
-  over: flag(), // and whoever sits there can begin another game
+  over: flag(), // the game has ended, and its players can start another one
 
-  // of the table's own game; the others are absent
+  // only the member for the table's own game is set
   poker: ifObject(PokerView),
   chess: ifObject(ChessView),
   checkers: ifObject(CheckersView),
@@ -46,13 +46,13 @@ export const decodeTableView = (room: RoomKey, json: string, roomTitle: string):
   return { key: { id, room }, ...view, roomTitle }
 }
 
-/** The place of your seat; nothing for somebody who watches. */
+/** The number of this person's seat; undefined if they only watch. */
 export const mySeatIndex = ({ seats, you }: TableView) => {
   const seat = seats.findIndex((player) => player?.slot === you)
   return seat < 0 ? undefined : seat
 }
 
-/** Whoever holds the seat and isn't there loses it to the next who wants it. */
+/** Whether a player has gone. Their seat is given to the next person who wants one. */
 export const isGone = ({ gone }: TableView, player: Player | undefined) => !!player && gone.includes(player.slot)
 
 export const hasFreeSeat = (view: TableView) => view.seats.some((player) => !player || isGone(view, player))

@@ -1,6 +1,6 @@
 /**
- * Backgammon. White moves from point 23 down to 0, Black the other way; 24 is the bar of either, -1 is off the board. Any move
- * that one of the dice allows may be made.
+ * Backgammon. White moves from point 23 down to 0, Black from 0 up to 23. For both, 24 is the bar and -1 is off the board. A
+ * player may make any move that one of the dice allows, even if the other die can't be used afterwards.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import { backgammonBar, backgammonOff, highestCube } from '../model/board_views'
@@ -33,7 +33,7 @@ type Move = readonly [from: number, to: number]
 const whiteSeat = 0
 const blackSeat = 1
 const checkersEach = 15
-/** How long a roll that allows nothing is seen. */
+/** How long a roll is shown that allows no move. */
 const passTime = 900
 
 const laidOut = new Map([
@@ -55,7 +55,7 @@ export const backgammonStart: BackgammonBoard = {
   whiteToMove: true,
 }
 
-/** How far a place is from the end for whoever moves: 25 from the bar, 0 once off the board. */
+/** How many points a checker still has to move until it is off the board. */
 const wayLeft = (white: boolean, place: number) => {
   if (place === backgammonOff) return 0
   if (place === backgammonBar) return 25
@@ -86,7 +86,7 @@ export const backgammonMoves = (board: BackgammonBoard, dice: readonly number[])
   return moves.filter(([from, to], at) => moves.findIndex((other) => other[0] === from && other[1] === to) === at)
 }
 
-/** The die that a move uses up: the exact one, else the smallest that is enough. */
+/** The die that a move uses up: the exact one, or the smallest of those that are larger. */
 export const dieFor = ({ whiteToMove }: BackgammonBoard, dice: readonly number[], [from, to]: Move) => {
   const needed = wayLeft(whiteToMove, from) - wayLeft(whiteToMove, to)
   return Math.min(...dice.filter((die) => die >= needed))
@@ -147,7 +147,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
     this.state = { ...this.state, dice, rolled: true, rolledAt: this.now }
   }
 
-  /** There is no take or drop: the cube passes to the other side. */
+  /** Doubles the stakes and gives the cube to the opponent, who can't refuse. */
   #double(seat: number) {
     const { cube, cubeOwner = seat } = this.state
     if (cubeOwner !== seat || cube >= highestCube) throw new CoreError(moveNotAllowed)

@@ -1,4 +1,7 @@
-/** A game of two with a result. At the same table another one can follow, in which they change sides. */
+/**
+ * A game for two players that ends with a result. After it they can start another one at the same table, with the sides
+ * changed.
+ */
 import { GameTable } from './table'
 
 export abstract class BoardGame<State extends { readonly result?: string | undefined }> extends GameTable<State> {

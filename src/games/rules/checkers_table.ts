@@ -1,6 +1,6 @@
 /**
- * Checkers on 64 squares, numbered row by row. Black moves first and up the board, towards row 0. Who can take must, and
- * goes on taking while they can, but may choose among such ways.
+ * Checkers on 64 squares, numbered row by row. Black moves first, towards row 0. A player who can capture must capture, and
+ * must go on with the same piece while it can. If there are several ways to do so, they may choose.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import type { CheckersView } from '../model/board_views'
@@ -35,14 +35,17 @@ const directionsOf = (piece: string) =>
     [1, 1],
   ].filter(([down = 0]) => isKing(piece) || down < 0 === isBlack(piece))
 
-/** The square so many steps away; nothing beyond the edge. */
+/** The square that many steps away; undefined beyond the edge. */
 const step = (square: number, [down = 0, right = 0]: readonly number[], steps: number) => {
   const row = rowOf(square) + down * steps
   const column = (square & 7) + right * steps
   return row >= 0 && row < 8 && column >= 0 && column < 8 ? row * 8 + column : undefined
 }
 
-/** Every way to take from here that can't go on. Taken pieces stay until the move is over, so none is taken twice. */
+/**
+ * All ways to continue a capture to its end. Captured pieces stay on the board until the move is over; `taken` prevents that
+ * one is captured twice.
+ */
 const jumps = (pieces: Pieces, piece: string, path: Path, taken: readonly number[]): readonly Path[] => {
   const [start] = path
   const from = path.at(-1) ?? 0

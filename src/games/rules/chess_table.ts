@@ -1,4 +1,7 @@
-/** Chess with clocks. Of the draws only stalemate ends a game by itself, and time that runs out against a king alone. */
+/**
+ * Chess with clocks. Only two draws end a game by themselves: stalemate, and time that runs out while the opponent has nothing
+ * but a king.
+ */
 import { Chess, DEFAULT_POSITION, validateFen } from 'chess.js'
 import { CoreError } from '../../core_bridge/native_core'
 import type { ChessView } from '../model/board_views'
@@ -18,7 +21,7 @@ const position: Form<string> = {
 }
 
 const ChessState = shape({
-  positions: list(position, longestGame), // as FEN, the present one last
+  positions: list(position, longestGame), // as FEN; the last one is the present position
   san: list(text(), longestGame),
   lastFrom: optional(text()),
   lastTo: optional(text()),
@@ -57,7 +60,7 @@ export class ChessTable extends BoardGame<ChessState> {
     return positions.length === san.length + 1
   }
 
-  /** Whoever offers a draw takes nobody's move away. */
+  /** Only moves change the situation. If the opponent offers a draw just before a move, the move still counts. */
   protected override get situation() {
     return this.state.positions
   }
@@ -100,14 +103,14 @@ export class ChessTable extends BoardGame<ChessState> {
       lastFrom: from,
       lastTo: to,
       runningSince: undefined,
-      drawOfferedBy: drawOfferedBy === seat ? seat : undefined, // whoever plays on has declined
+      drawOfferedBy: drawOfferedBy === seat ? seat : undefined, // a player who moves declines the opponent's offer
     })
     if (position.isCheckmate()) this.#end(wins(seat))
     else if (position.isStalemate()) this.#end('1/2-1/2')
     this.peopleChanged()
   }
 
-  /** The clock stands until White has moved, and while whoever is to move isn't there. */
+  /** The clock runs after White's first move, and only while the player whose turn it is is there. */
   protected override peopleChanged() {
     const { san, runningSince } = this.state
     const runs = san.length > 0 && this.#onTurn !== undefined && this.isThere(this.#onTurn)
@@ -115,7 +118,7 @@ export class ChessTable extends BoardGame<ChessState> {
     if (!runs) this.#set({ ...this.#clocks(0), runningSince: undefined })
   }
 
-  /** As they stand when the clock of whoever is to move stops. */
+  /** The clock of the player whose turn it is, as it stands now. If it was running, it gets `more` milliseconds. */
   #clocks(more: number) {
     const { whiteMs, blackMs, runningSince } = this.state
     const change = runningSince === undefined ? 0 : more - (this.now - runningSince)
@@ -147,7 +150,7 @@ export class ChessTable extends BoardGame<ChessState> {
     throw new CoreError(moveNotAllowed)
   }
 
-  /** Back to where whoever asked was to move. */
+  /** Takes back one or two moves, so that it is the turn of the player who asked. */
   #takeBack(seat: number) {
     const { positions, san } = this.state
     const count = Math.min(san.length, seat === this.#onTurn ? 2 : 1)
@@ -190,7 +193,7 @@ export class ChessTable extends BoardGame<ChessState> {
     if (seat !== undefined && seat === this.#onTurn)
       for (const { from, to } of position.moves({ verbose: true })) {
         const targets = legal.get(from) ?? []
-        if (!targets.includes(to)) legal.set(from, [...targets, to]) // a promotion is one move with four ends
+        if (!targets.includes(to)) legal.set(from, [...targets, to]) // a promotion is listed once for each piece
       }
     const chess: ChessView = {
       ...state,

@@ -1,11 +1,14 @@
-/** A table set up from a document: its objects, with every deck filled from the piece on its back. */
+/** A table that is set up from a document of the builder. Decks get the cards of their pieces. */
 import { CoreError } from '../../core_bridge/native_core'
 import { emptyDoc, pieceOf, startingKind } from '../model/documents'
 import { isKind, type Kind, type Obj } from '../model/objects'
 import { shuffleList } from './cards'
 import { FreeTable, hasRoom, isHandId } from './free_table'
 
-/** The numbers of hands belong to the table; objects that have one get another, and so does what points to them. */
+/**
+ * Some ids are reserved for hands. Objects of the document that use them get other ids, and `pointing` updates what refers to
+ * them.
+ */
 const numbersFor = (objects: readonly Obj[]) => {
   let next = Math.max(0, ...objects.map(({ id }) => id))
   const numbers = new Map<number, number>()
@@ -42,7 +45,7 @@ export class CustomTable extends FreeTable {
         kind: startingKind(doc, pointing(object.kind, numberOf)),
       })),
     )
-    // before anything is dealt: a file may have thousands of decks
+    // checked before any card is dealt, since a file may have thousands of decks
     if (!hasRoom(this.state)) throw new CoreError('too large')
     for (const object of [...this.state.objects.values()]) {
       const piece = isKind(object, 'deck') && pieceOf(doc, object.kind)

@@ -27,7 +27,8 @@ test('crazy eights is dealt, and hands are seen by those who hold them alone', (
   expect(() => act({ t: 'draw', deck: 1, n: 1 }, 9)).toThrow('take a seat first')
   expect(() => act({ t: 'lock', id: 100, locked: false })).toThrow('no such entry')
 
-  // who comes later has a hand of their own; who leaves takes none along, and gets no other one by coming back
+  // the cards of a player who leaves go back into the deck; whoever takes the seat is dealt new ones, but nobody is dealt cards
+  // a second time by coming back
   table.leave(1)
   expect(kindOf(1)).toMatchObject({ cards: hidden(46) })
   table.join({ slot: 5, account: '5', name: '' })
@@ -79,12 +80,13 @@ test('whoever loads a saved game finds out nothing about the cards at the first 
     return { again, play, hand }
   }
 
-  // with everybody there the game goes on as it was
+  // if everybody is back, the game goes on as it was saved
   const together = load(1, 2)
   together.play({ t: 'draw', deck: 1, n: 1 })
   expect({ ...bosCards, cards: together.hand(1, 2) }).toEqual(bosCards)
 
-  // whoever draws the whole deck while Bo isn't there could tell by what is missing
+  // Ann could draw the whole deck while Bo is away, and would know his cards from those that are missing: so they were mixed
+  // first
   const alone = load(1)
   for (let card = 0; card < 41; card++) alone.play({ t: 'draw', deck: 1, n: 1 })
   alone.play({ t: 'tohand', card: 2 })
@@ -93,7 +95,7 @@ test('whoever loads a saved game finds out nothing about the cards at the first 
   expect(alone.hand(1, 2)).toHaveLength(5)
   expect({ ...bosCards, cards: alone.hand(1, 2) }).not.toEqual(bosCards)
 
-  // with somebody else there who knows the table, whoever is late finds their cards
+  // if a third player is back, who knows the table, Bo finds his own cards when he comes later
   table.join({ slot: 3, account: '3', name: '' })
   act({ t: 'draw', deck: 1, n: 1 }, 3)
   const ofThree = makeTable(trialSetting('freeCards', Array(table.seats.length)))
@@ -104,7 +106,7 @@ test('whoever loads a saved game finds out nothing about the cards at the first 
   ofThree.join({ slot: 2, account: '2', name: '' })
   expect(ofThree.viewFor(2).objects.get(101)?.kind).toEqual(bosCards)
 
-  // nor do the cards of who doesn't come lie together
+  // the cards of a player who doesn't come back don't lie together in the deck
   const without = load(1)
   without.again.leave(2)
   without.play({ t: 'flip', id: 1 })

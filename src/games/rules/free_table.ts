@@ -1,6 +1,6 @@
 /**
- * Tables without rules: cards, dice and pieces that lie where people put them. Every seat has a hand, an object of its own
- * that nobody moves; what a hand, a deck or a card face down hides leaves the table for nobody who may not see it.
+ * Tables without rules: cards, dice and pieces lie where people put them. Every seat has a hand, which is an object that can't
+ * be moved. Views contain no card that the person may not see: those in other hands, in decks and face down.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import { type GameIntent, type IntentOf, moveNotAllowed } from '../model/intents'
@@ -13,12 +13,12 @@ import { GameTable } from './table'
 const FreeState = shape({
   objects: objectMap,
   nextId: whole(1),
-  /** The cards with which everybody begins, by deck, and the slots of those who have had theirs. */
+  /** How many cards each player is dealt at the start, by deck, and the slots of the players who have got theirs. */
   startingHands: list(shape({ deck: whole(), cards: whole() })),
   served: list(whole()),
-  /** Decks that lie as the game's maker ordered them. */
+  /** Decks whose cards still lie in the order that the game's maker chose. */
   ordered: list(whole()),
-  /** Slots of those who sat there when the table was saved, and haven't been here since it was loaded. */
+  /** Slots of the players who sat there when the table was saved, and who haven't come back since it was loaded. */
   awaited: list(whole()),
 })
 type FreeState = Value<typeof FreeState>
@@ -44,7 +44,7 @@ export const laidOut = (id: number, x: number, y: number, z: number, kind: Kind)
 export const backOf = (card: Card) =>
   card?.startsWith('piece:') ? `piece:${card.slice('piece:'.length).split('#')[0]}#back` : 'card:back'
 
-/** A thing with something else in the place of each card that not everybody sees. */
+/** Replaces each card of an object that isn't visible to everybody. */
 const withHidden = (kind: Kind, replace: (card: Card) => Card): Kind => {
   switch (kind.t) {
     case 'card':
@@ -61,7 +61,10 @@ const withHidden = (kind: Kind, replace: (card: Card) => Card): Kind => {
   }
 }
 
-/** What everybody may see of an object: the same value as long as the object is, so that nothing unchanged is drawn again. */
+/**
+ * An object without the cards that aren't visible to everybody. The result is cached, so that unchanged objects aren't drawn
+ * again.
+ */
 const concealed = new WeakMap<Obj, Obj>()
 const conceal = (object: Obj) => {
   let known = concealed.get(object)
@@ -73,7 +76,7 @@ const conceal = (object: Obj) => {
   return known
 }
 
-/** Every card may come to lie on the table by itself. */
+/** Whether the table is below its limit of objects. Cards in decks and hands count too, since each may be put on the table. */
 export const hasRoom = ({ objects }: FreeState) => {
   let items = 0
   for (const { kind } of objects.values()) items += 1 + (kind.t === 'deck' || kind.t === 'hand' ? kind.cards.length : 0)
@@ -95,7 +98,7 @@ export class FreeTable extends GameTable<FreeState> {
     return hasRoom(state) && this.seats.every((_, seat) => isKind(state.objects.get(firstHand + seat), 'hand'))
   }
 
-  /** Whoever loads a file finds out nothing about the cards that come next here. */
+  /** Decks are shuffled for the file, so that nobody can load it to learn which cards come next at this table. */
   protected override get stateForFile(): FreeState {
     return { ...this.state, objects: this.#shuffledDecks() }
   }
@@ -108,15 +111,16 @@ export class FreeTable extends GameTable<FreeState> {
   protected override peopleChanged() {
     const { awaited } = this.state
     const isBack = (slot: number) => this.playing.some((player) => player.slot === slot)
-    // nobody looks at anything alone any more
+    // a second player of that table is there, so nobody can look at its hidden cards alone
     const isSeen = awaited.some((slot) => slot !== this.setting.host && isBack(slot))
     const still = isSeen ? [] : awaited.filter((slot) => this.seatOf(slot) !== undefined && !isBack(slot))
     if (still.length < awaited.length) this.state = { ...this.state, awaited: still }
   }
 
   /**
-   * Before somebody sees a hidden card. At a table that was loaded they could look at everything alone and then play on at
-   * the first one: until another one who sat there is back, others' cards are dealt anew, as many as they had.
+   * Called before somebody sees a hidden card. A person could load a saved table, look at all its cards alone, and then go on
+   * playing at the original one. So unless another of its players is back, this first mixes the hidden cards, without those of
+   * players who are there. Each hand keeps its number of cards.
    */
   #expectLook() {
     const { awaited } = this.state
@@ -134,7 +138,7 @@ export class FreeTable extends GameTable<FreeState> {
     return this.#mixed(({ id, kind }) => (kind.t === 'deck' && !this.state.ordered.includes(id) ? `${id}` : undefined))
   }
 
-  /** The objects with hidden cards in each other's places, within the piles that are named; others stay. */
+  /** Shuffles the hidden cards of each pile. `pileOf` names the pile of a card; cards without one stay where they are. */
   #mixed(pileOf: (object: Obj, card: Card) => string | undefined) {
     const piles = new Map<string, Card[]>()
     const exchange = (change: (pile: Card[], card: Card) => Card) =>
@@ -191,7 +195,7 @@ export class FreeTable extends GameTable<FreeState> {
     )
   }
 
-  /** Objects that were there from the start; later ones get numbers after theirs. */
+  /** Adds objects when the table is set up. Later objects get higher ids. */
   protected lay(objects: readonly Obj[]) {
     this.put(objects)
     this.state = { ...this.state, nextId: Math.max(this.state.nextId, ...objects.map(({ id }) => id + 1)) }
@@ -241,7 +245,7 @@ export class FreeTable extends GameTable<FreeState> {
     return deck.kind.cards.at(-1)
   }
 
-  /** Rounds of one card to everybody who sits there, as long as there are any. */
+  /** Deals one card to each player who is there, in several rounds, until the deck is empty. */
   protected deal(id: number, rounds: number) {
     for (let round = 0; round < rounds; round++) {
       this.seats.forEach((_, seat) => {
@@ -256,7 +260,7 @@ export class FreeTable extends GameTable<FreeState> {
     this.state = { ...this.state, startingHands, served: this.seats.flatMap((player) => player?.slot ?? []) }
   }
 
-  /** Whoever comes later finds their cards, too. Nobody gets others by leaving and coming back. */
+  /** A player who comes later is dealt the starting cards too, but not a second time after leaving and coming back. */
   protected override seatTaken(seat: number, { slot }: Player) {
     const { startingHands, served } = this.state
     if (served.includes(slot)) return
@@ -343,7 +347,7 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   #move({ id, x, y, done }: IntentOf<'move'>) {
-    // a card that comes onto an open deck is seen
+    // a card that is dropped on an open deck becomes visible
     if (done && isKind(this.state.objects.get(id), 'card')) this.#expectLook()
     const object = this.#find(id)
     if (object.locked) throw new CoreError(moveNotAllowed)
@@ -356,7 +360,7 @@ export class FreeTable extends GameTable<FreeState> {
     this.put([{ ...object, ...this.#snapped(x, y) }])
   }
 
-  /** The deck that a card released here goes onto: one that lies there, or one that a zone there collects into. */
+  /** The deck onto which a card goes that is dropped here: one that lies here, or the one of a zone that collects cards. */
   #deckAt(x: number, y: number) {
     for (const object of this.state.objects.values())
       if (isKind(object, 'deck') && Math.abs(object.x - x) < 30 && Math.abs(object.y - y) < 40) return object
@@ -367,7 +371,7 @@ export class FreeTable extends GameTable<FreeState> {
     return undefined
   }
 
-  /** To the middle of a cell, where a zone has any. */
+  /** If a zone with a grid is here, the middle of the cell; otherwise the same point. */
   #snapped(x: number, y: number) {
     for (const zone of this.#zonesAt(x, y)) {
       const { w, h, rule } = zone.kind
@@ -387,7 +391,7 @@ export class FreeTable extends GameTable<FreeState> {
     )
   }
 
-  /** Whoever sits down next finds an empty hand: the cards go into the deck that they came from, or stay on the table. */
+  /** Empties the hand for the next player. The cards go into a deck with the same back, or onto the table if there is none. */
   protected override seatLeft(seat: number) {
     const { cards } = this.#hand(seat).kind
     this.#setHand(seat, [])

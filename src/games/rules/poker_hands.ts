@@ -1,4 +1,6 @@
-/** Which poker hand beats which. A score is the hand's category and then the ranks that decide, the most important first. */
+/**
+ * Compares poker hands. A score starts with the hand's category, followed by the ranks that decide, the most important first.
+ */
 import { type HandRank, handCategories } from '../model/poker_view'
 import { ranks } from './cards'
 
@@ -15,12 +17,12 @@ export function* combinations<T>(items: readonly T[], count: number, start = 0):
       for (const rest of combinations(items, count - 1, at + 1)) yield [items[at] as T, ...rest]
 }
 
-/** Of exactly five cards. */
+/** The score of exactly five cards. */
 export const handScore = (cards: readonly string[]): Score => {
   const values = cards.map(rankOf).sort(highestFirst)
   const counts = new Map<number, number>()
   for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1)
-  // the ranks that the hand has most of come first
+  // the rank that occurs most often comes first
   const groups = [...counts].sort((one, other) => other[1] - one[1] || other[0] - one[0])
   const [most = 0, second = 0] = groups.map(([, count]) => count)
   const decisive = groups.map(([value]) => value)
@@ -48,7 +50,7 @@ export const compareScores = (one: Score, other: Score) => {
   return 0
 }
 
-/** Omaha hands are made of two cards of the hand and three of the board. */
+/** In Omaha, a hand has exactly two of the player's cards and three of the board. */
 function* hands(hole: readonly string[], board: readonly string[], omaha: boolean) {
   if (!omaha) yield* combinations([...hole, ...board], 5)
   else for (const own of combinations(hole, 2)) for (const shared of combinations(board, 3)) yield [...own, ...shared]
@@ -66,13 +68,13 @@ export const bestScore = (hole: readonly string[], board: readonly string[], oma
   return highest === next ? [1, highest] : [0, ...values]
 }
 
-/** Between pairs of the same rank the first kicker that isn't the same decides. */
+/** The rank that decides between pairs of the same rank: the first one that differs. */
 const kickerOf = (score: Score, rivals: readonly Score[]) => {
   const alike = rivals.filter(([category, rank]) => category === score[0] && rank === score[1])
   return score.find((value, at) => alike.some((rival) => rival[at] !== value)) ?? score[2]
 }
 
-/** `rivals` are the hands that it lies beside. */
+/** `rivals` are the hands at the showdown. They decide which kicker is named. */
 export const handRankOf = (score: Score, rivals: readonly Score[] = []): HandRank => {
   const [category = 0, rank = 0] = score
   const name = handCategories[category] ?? 'highCard'

@@ -15,9 +15,9 @@ const open = (people = 6, kind: 'holdem' | 'omaha' = 'holdem', seed = 7) => {
     if (!view) throw new Error('no poker')
     return view
   }
-  /** Whoever's turn it is. */
+  /** The player whose turn it is acts. */
   const act = (move: PokerMove, amount = 0) => trial.act({ t: 'poker', move, amount }, (poker().toAct ?? 0) + 1)
-  /** As if the hand had begun with these stacks. */
+  /** Starts a new hand in which the players have these stacks. */
   const stacks = (...chips: number[]) => {
     const saved = trial.table.save() as { game: { seats: object[] } }
     const seats = saved.game.seats.map((seat, at) => ({ ...seat, stack: chips[at], bet: 0, total: 0 }))
@@ -74,7 +74,7 @@ test('who thinks too long checks, or folds what must be paid', () => {
   expect(poker().players.get(0)?.hole).toHaveLength(2)
   expect(poker(1).players.get(2)?.hole).toEqual([undefined, undefined])
   vi.advanceTimersByTime(4000)
-  // in the next hand nobody has done anything yet but post
+  // at the start of the next hand, players have only posted their blinds
   expect([0, 1, 2].map((seat) => poker().players.get(seat)?.last?.move)).toEqual(['post', undefined, 'post'])
 })
 
@@ -126,7 +126,7 @@ test('who has gone is waited for no longer, gets no cards and keeps their chips'
   expect(poker(2).players.get(0)).toMatchObject({ hole: [], status: 'waiting', stack: 2000 })
   table.miss(2)
   vi.advanceTimersByTime(4000)
-  // one person alone waits, and has won nothing yet
+  // a player who is alone waits, and hasn't won the game
   expect(view(3)).toMatchObject({ over: false, gone: [1, 2], poker: { toAct: undefined } })
   table.join({ slot: 1, account: 'p0', name: 'p0' }, true)
   expect(poker().players.get(0)?.hole).toHaveLength(2)
@@ -156,7 +156,7 @@ test('a file tells no card, and gives everybody their bets back', () => {
   expect(() => table.reopen(altered)).toThrow('bad file reference')
   table.reopen(file)
   vi.advanceTimersByTime(0)
-  // nobody pays a blind before they are there
+  // players pay no blinds until they are back
   expect(chips()).toEqual([2000, 2000, 2000])
   for (const slot of [1, 2]) table.join({ slot, account: `p${slot - 1}`, name: '' })
   expect(poker()).toMatchObject({ hand: 38, street: 'preflop' })

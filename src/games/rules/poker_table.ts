@@ -1,6 +1,6 @@
 /**
- * Texas Hold'em without a limit, and Omaha with bets up to the pot. Hands follow each other by themselves as long as two seats
- * have chips; who doesn't act in time checks or folds.
+ * Texas Hold'em without a limit, and Omaha with bets up to the pot. The next hand starts by itself as long as two players have
+ * chips. A player whose time runs out checks, or folds if they would have to pay.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import { type GameIntent, moveNotAllowed, type PokerMove } from '../model/intents'
@@ -22,19 +22,20 @@ import { GameTable } from './table'
 const PokerSeat = shape({
   stack: whole(),
   bet: whole(), // on this street
-  total: whole(), // in this hand; stays in the pot when somebody leaves
+  total: whole(), // in this hand; stays in the pot if the player leaves
   status: PokerStatus,
   last: optional(PokerLast),
   hole: list(text()),
-  acted: flag(), // since the last raise
+  acted: flag(), // since the last raise or the start of the street
   idle: flag(), // their time ran out
 })
 type PokerSeat = Value<typeof PokerSeat>
 
 const PokerState = shape({
   seats: list(PokerSeat),
-  purses: byName(whole()), // chips of those who left, by account
-  // between "waiting" hands are neither played nor coming; "runOut" deals the board with nobody left to bet
+  purses: byName(whole()), // chips of players who have left, by account
+  // "waiting": no hand is played until more players are there; "runOut": nobody can bet any more, and the rest of the board is
+  // dealt
   phase: word(['waiting', 'betting', 'runOut', 'over'], 'waiting'),
   phaseEndsAt: whole(),
   toAct: whole(),
@@ -114,7 +115,7 @@ export class PokerTable extends GameTable<PokerState> {
   readonly #canAct = (seat: number) => this.#seat(seat).status === 'active'
   readonly #inHand = (seat: number) => ['active', 'allIn'].includes(this.#seat(seat).status)
 
-  /** Worked out once for each board: everybody at the table is told of them. */
+  /** The score of each player's cards, with the board that it was computed for. Cached because everybody's view needs them. */
   readonly #scores = new WeakMap<readonly string[], { readonly board: readonly string[]; readonly score: Score }>()
   readonly #scoreOf = (seat: number): Score => {
     const { hole } = this.#seat(seat)
@@ -130,7 +131,7 @@ export class PokerTable extends GameTable<PokerState> {
     return this.seats.map((_, seat) => seat).filter(test)
   }
 
-  /** The first such seat after another, which comes last itself. */
+  /** The first seat after `from` that passes the test. `from` itself is tried last. */
   #after(from: number, test: (seat: number) => boolean) {
     const order = this.seats.map((_, at) => (from + 1 + at) % this.seats.length)
     return order.find(test) ?? from
@@ -146,10 +147,10 @@ export class PokerTable extends GameTable<PokerState> {
     return seats.length === this.seats.length && seats[toAct] !== undefined
   }
 
-  /** The hand is called off: everybody has their bets back, and loading deals anew. */
+  /** Files don't contain the current hand. Players get their bets back, and the loaded table deals a new hand. */
   protected override get stateForFile(): PokerState {
     const { seats } = this.state
-    // whoever left their bets behind gets none back
+    // bets of players who have left go to a player who is still in the hand
     const lost = sum(seats.map(({ total }, at) => (this.seats[at] ? 0 : total)))
     const [heir] = this.#where(this.#inHand)
     const stackOf = ({ stack, total }: PokerSeat, at: number) =>
@@ -200,7 +201,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#log('posts', seat, amount)
   }
 
-  /** Answers whether it was the last chip. */
+  /** Returns whether the player has no chips left. */
   #pay(seat: number, amount: number) {
     const { stack, bet, total } = this.#seat(seat)
     const isLast = amount === stack
@@ -209,7 +210,7 @@ export class PokerTable extends GameTable<PokerState> {
     return isLast
   }
 
-  /** What a seat's whole bet can become. */
+  /** The least and the most that a player can raise their whole bet to. */
   #raiseRange(seat: number) {
     const { stack, bet } = this.#seat(seat)
     const { currentBet, lastRaise } = this.state
@@ -230,7 +231,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#setSeat(seat, { idle: !this.setting.practice })
   }
 
-  /** The next hand doesn't wait for whoever did nothing in their turn: they come back when they want to. */
+  /** Players whose time ran out count as gone, so that the next hand doesn't wait for them. They can come back at any time. */
   #missIdle() {
     for (const [at, { idle }] of this.state.seats.entries()) {
       const player = this.seats[at]
@@ -286,7 +287,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#log(isLast ? 'allIn' : kind, seat, amount)
   }
 
-  /** After somebody acted or left: the next turn, the next street, or the end. */
+  /** Called after a player has acted or left. The next player gets the turn, or the street or hand ends. */
   #goOn(from: number) {
     const left = this.#where(this.#inHand)
     if (left.length <= 1) return this.#award([{ amount: this.#potTotal, eligible: left }], false)
@@ -297,7 +298,7 @@ export class PokerTable extends GameTable<PokerState> {
     })
     const [last = 0] = able
     const others = left.filter((seat) => seat !== last)
-    // with everybody else all in, a bet that covers theirs has no answer
+    // if all others are all in and this player's bet covers theirs, nobody can bet any more
     const isCovered = able.length === 1 && others.every((seat) => this.#seat(seat).bet <= this.#seat(last).bet)
     if (owing.length === 0 || isCovered) return this.#endStreet()
     this.#turnTo(this.#after(from, (seat) => owing.includes(seat)))
@@ -326,7 +327,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#log(street, undefined, 0, cards)
   }
 
-  /** The main pot, and one beside it for each stake that others went beyond after somebody was all in. */
+  /** The main pot, and a side pot for the bets beyond the stake of each player who is all in. */
   #pots(): readonly Pot[] {
     let paid = this.state.seats.map(({ total }) => total)
     const pots: Pot[] = []
@@ -357,7 +358,7 @@ export class PokerTable extends GameTable<PokerState> {
       const winners = new Set(eligible.filter((seat) => compareScores(scores.get(seat) ?? [], best) === 0))
       const share = Math.floor(amount / winners.size)
       let odd = amount - share * winners.size
-      // odd chips go to those who sit first after the button
+      // chips that can't be split evenly go to the winners who sit first after the button
       for (let at = 1; at <= this.seats.length; at++) {
         const seat = (button + at) % this.seats.length
         if (!winners.has(seat)) continue
@@ -376,7 +377,7 @@ export class PokerTable extends GameTable<PokerState> {
       case 'waiting':
         return undefined
       case 'betting':
-        // nobody waits for somebody who has gone
+        // the turn of a player who has gone ends at once
         return { at: this.isThere(toAct) ? at : this.now, run: () => this.#runOut(toAct) }
       case 'runOut':
         return { at, run: () => this.#endStreet() }
@@ -391,21 +392,21 @@ export class PokerTable extends GameTable<PokerState> {
     }
   }
 
-  /** Somebody has all chips, those of people who have stepped out included. */
+  /** The game is over when one player has all chips. The chips of players who have left count too. */
   protected override get isOver() {
     const { phase, seats, purses } = this.state
     const owners = [...seats.map(({ stack }) => stack), ...purses.values()].filter((chips) => chips > 0)
     return phase === 'waiting' && owners.length === 1 && this.playing.length > 1
   }
 
-  /** Everybody has new chips. */
+  /** Starts another game, in which everybody gets new chips. */
   protected override beginAgain() {
     this.#set({ purses: new Map() })
     this.#setSeats((_, at) => ({ stack: this.seats[at] ? firstStack : 0 }))
     this.#startHand()
   }
 
-  /** Joins with the next hand. Whoever was here before brings the chips that they left with. */
+  /** The player joins with the next hand. If they were here before, they get the chips that they left with. */
   protected override seatTaken(seat: number, { account }: Player) {
     const { total } = this.#seat(seat)
     const purses = new Map(this.state.purses)
@@ -470,7 +471,7 @@ export class PokerTable extends GameTable<PokerState> {
     return {
       stack,
       bet,
-      // once the game is over no hand follows by itself
+      // when the game is over, no next hand comes to wait for
       status: status === 'waiting' && this.isOver ? 'active' : status,
       last,
       hole: isOpen ? hole : isPlaying ? hole.map(() => undefined) : [],

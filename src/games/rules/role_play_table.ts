@@ -1,6 +1,6 @@
 /**
- * A role-play table: a battle map under fog, tokens, who acts when, and a log of dice. Whoever hosts it is the game master and
- * sees everything; nobody else learns of a monster that hides.
+ * A role-play table: a battle map under fog, tokens, whose turn it is, and a log of dice. The host is the game master and sees
+ * everything. The other players' views don't contain hidden monsters.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import { parseDiceFormula, rollDice } from '../model/dice'
@@ -29,7 +29,7 @@ const pingTime = 3000
 const longestLog = 50
 const monsterColor = 0xffc0392b
 
-/** The part of the map that nobody has entered yet. */
+/** The cells that are under fog at the start. */
 const darkness = () => {
   const hidden = new Set<number>()
   for (let row = 0; row < grid.rows; row++)
@@ -41,7 +41,7 @@ const darkness = () => {
   return hidden
 }
 
-/** Where the party stands, in the order of their seats beside the game master's. */
+/** The tokens of the players, in the order of their seats, without the game master. */
 const party = [
   { token: 10, col: 3, row: 7, color: 0xff6c9cff, init: 19, hp: 31, maxHp: 38 },
   { token: 12, col: 4, row: 10, color: 0xffffb86b, init: 14, hp: 18, maxHp: 44 },
@@ -209,7 +209,7 @@ export class RolePlayTable extends GameTable<DndState> {
     this.#set({ objects: new Map(this.state.objects).set(object.id, object) })
   }
 
-  /** From players: what lies on the master's layer, and monsters in the fog. */
+  /** Whether an object is hidden from players: it is on the game master's layer, or it is a monster in the fog. */
   #isHidden({ layer, kind, x, y }: Obj) {
     if (layer === 'gm') return true
     const fog = this.state.objects.get(fogId)

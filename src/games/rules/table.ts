@@ -1,7 +1,7 @@
 /**
- * What every game's table has: its seats, who is there, who watches, a count of its changes, and what happens by itself if
- * nobody acts. Whoever runs the table hands it people and their intents and asks it for the view of each; a game is a class
- * that knows its rules and hides what somebody may not see.
+ * The base class for the tables of all games. It knows who sits, who watches and who has gone, numbers the changes, and runs
+ * what happens at a certain time, such as the end of a turn. The program that runs the table passes it people and their
+ * intents, and gets a view for each person. The subclasses know the rules, and leave out of a view what the person may not see.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import type { BuilderDoc } from '../model/documents'
@@ -17,26 +17,26 @@ export interface TableSetting {
   readonly name: string
   /** Slot of the person who started the table. */
   readonly host: number
-  /** One entry a seat; an empty one is absent. */
+  /** One entry for each seat; undefined if it is empty. */
   readonly seats: readonly (Player | undefined)[]
   readonly encrypted: boolean
-  /** Against simulated players: moves may be taken back, and no clock ends the game. */
+  /** The game is played against simulated players: moves can be taken back, and no clock ends it. */
   readonly practice: boolean
   readonly random: Random
-  /** What a custom table is set up from. */
+  /** The document that a custom table is set up from. */
   readonly doc?: BuilderDoc
-  /** Told of every change, when it is complete. */
+  /** Called after every change, when it is complete. */
   changed(): void
 }
 
-/** What a table does by itself unless something changes it before. */
+/** Something that a table does at a certain time, unless a change comes first. */
 export interface Step {
-  /** In the table's own time. */
+  /** By the table's own clock, `GameTable.now`. */
   readonly at: number
   run(): void
 }
 
-/** The parts of a view that a game adds to its table's. */
+/** The members of a view that depend on the game. */
 type GameView = Partial<Pick<TableView, 'objects' | 'poker' | 'chess' | 'checkers' | 'backgammon' | 'dnd'>>
 
 const noObjects: TableView['objects'] = new Map()
@@ -51,11 +51,11 @@ const Saved = shape({
 
 export abstract class GameTable<State = unknown> {
   #seats: readonly (Player | undefined)[]
-  /** Slots of people who have gone without giving up their seat. It is theirs until somebody else wants it. */
+  /** Slots of people who have gone without leaving the table. They keep their seat until somebody else needs it. */
   #gone: readonly number[] = []
   #watchers: readonly Player[] = []
   #seq = 0
-  /** The change by which the game itself last went on; coming, going and asking doesn't count. */
+  /** `seq` of the last move in the game itself. People who come and go don't count, nor do requests such as an offered draw. */
   #playedAt = 0
   #startedAt = performance.now()
   #startDate = Date.now()
@@ -65,37 +65,43 @@ export abstract class GameTable<State = unknown> {
     this.#seats = setting.seats
   }
 
-  /** All that the game knows beyond its seats. It can be saved at any moment, so nothing else may hold a part of it. */
+  /**
+   * The whole state of the game, without the seats. The table can be saved at any moment, so no part of it may be kept
+   * elsewhere.
+   */
   protected abstract state: State
   protected abstract readonly stateForm: Form<State>
 
-  /** Whether a state from a file has as many places as the game: no screen could show another one. */
+  /** Whether a state from a file is complete, for example has all seats. Screens couldn't show it otherwise. */
   protected isWhole(_state: State) {
     return true
   }
 
-  /** What a file tells of the game: nobody learns from it what is still hidden at this table. */
+  /** The state for a file that people can keep. It must not reveal what is still hidden at this table. */
   protected get stateForFile() {
     return this.state
   }
 
-  /** Does what somebody in a seat asks for, or refuses in the error catalogue's words and leaves everything as it was. */
+  /**
+   * Does what the player in that seat asks for. If that isn't allowed, throws a text of the error catalogue and changes
+   * nothing.
+   */
   protected abstract play(seat: number, intent: GameIntent, seen: number): void
 
-  /** The game as the person in that seat may see it. Who only watches has none. */
+  /** The game as the player in that seat may see it. For people who only watch, `seat` is undefined. */
   protected abstract gameView(seat: number | undefined): GameView
 
-  /** Another value whenever moves that were meant for the one before count no longer. */
+  /** Compared before and after each intent. If it has changed, moves that were meant for the earlier view are refused. */
   protected get situation(): unknown {
     return this.state
   }
 
-  /** Sets a new table up, once its first people sit. */
+  /** Sets up a new table. Its first players already have their seats. */
   protected begin() {}
   protected next(): Step | undefined {
     return undefined
   }
-  /** Whether this game has ended, and another one can follow it here. */
+  /** Whether the game has ended and another one can start at this table. */
   protected get isOver() {
     return false
   }
@@ -103,7 +109,7 @@ export abstract class GameTable<State = unknown> {
   protected beginAgain() {}
   protected seatTaken(_seat: number, _player: Player) {}
   protected seatLeft(_seat: number, _player: Player) {}
-  /** Somebody has come, gone or come back. */
+  /** Called after somebody has come, gone or come back. */
   protected peopleChanged() {}
 
   get seats() {
@@ -114,7 +120,7 @@ export abstract class GameTable<State = unknown> {
     return this.#watchers
   }
 
-  /** Whoever sits there and hasn't gone. */
+  /** The players who have a seat and haven't gone. */
   get playing() {
     return this.#seats.flatMap((player) => (player && !this.#gone.includes(player.slot) ? player : []))
   }
@@ -123,12 +129,15 @@ export abstract class GameTable<State = unknown> {
     return this.playing.some(({ slot }) => slot === this.#seats[seat]?.slot)
   }
 
-  /** Milliseconds since the table was set up, without those in which nobody ran it. States hold times of this clock. */
+  /**
+   * The table's clock: milliseconds since it was set up, without the time in which it wasn't running. All times in `state` are
+   * of this clock.
+   */
   protected get now() {
     return Math.round(performance.now() - this.#startedAt)
   }
 
-  /** Such a time as views have it. */
+  /** Converts a time of the table's clock for a view. */
   protected dateOf(time: number) {
     return this.#startDate + time
   }
@@ -142,7 +151,7 @@ export abstract class GameTable<State = unknown> {
     return this.#written(this.state)
   }
 
-  /** Nobody is there yet when a file is loaded, and the game doesn't begin without them. */
+  /** When the file is loaded, nobody is there yet. So all players are saved as gone, and the game waits for them. */
   saveForFile() {
     return this.#written(this.stateForFile, this.#sitting)
   }
@@ -161,7 +170,7 @@ export abstract class GameTable<State = unknown> {
     })
   }
 
-  /** Goes on where a saved table stood. */
+  /** Continues a saved table. */
   reopen(saved: unknown) {
     const { seats, gone, seq, time, game } = Saved.read(saved)
     const state = this.stateForm.read(game)
@@ -176,7 +185,7 @@ export abstract class GameTable<State = unknown> {
     this.#arm()
   }
 
-  /** After this nothing happens by itself any more. */
+  /** Stops the timer, so that nothing happens by itself any more. */
   close() {
     clearTimeout(this.#timer)
   }
@@ -186,7 +195,7 @@ export abstract class GameTable<State = unknown> {
     return seat < 0 ? undefined : seat
   }
 
-  /** Comes back to their own seat, takes the first free one, or watches where none is free. */
+  /** A player who has a seat gets it back. Others get the first free one, or watch if there is none. */
   join(player: Player, watch = false) {
     if (this.seatOf(player.slot) !== undefined) return this.#comeBack(player.slot)
     this.#watchers = this.#watchers.filter(({ slot }) => slot !== player.slot)
@@ -208,7 +217,7 @@ export abstract class GameTable<State = unknown> {
     this.#peopleChanged()
   }
 
-  /** The game goes on without somebody who has gone and didn't say so. */
+  /** Notes that somebody has gone without leaving the table. The game goes on without them. */
   miss(slot: number) {
     if (this.seatOf(slot) === undefined) return this.leave(slot)
     if (this.#gone.includes(slot)) return
@@ -216,7 +225,10 @@ export abstract class GameTable<State = unknown> {
     this.#peopleChanged()
   }
 
-  /** The table was loaded from a file: everybody's seat is theirs when they come, and until then the game goes on without them. */
+  /**
+   * Called after the table was loaded from a file. Players keep their seats, and the game goes on without those who haven't
+   * come yet.
+   */
   missEverybody() {
     this.#gone = this.#sitting
     this.#peopleChanged()
@@ -236,7 +248,7 @@ export abstract class GameTable<State = unknown> {
     this.seatLeft(seat, player)
   }
 
-  /** `seen` is the `seq` of the view that the person acted on. Throws a refusal. */
+  /** `seen` is the `seq` of the view that the person acted on. Throws if the table refuses. */
   act(slot: number, intent: GameIntent, seen: number) {
     const seat = this.seatOf(slot)
     if (seat === undefined) throw new CoreError('take a seat first')
@@ -244,19 +256,19 @@ export abstract class GameTable<State = unknown> {
     const { situation } = this
     if (intent.t !== 'again') this.play(seat, intent, seen)
     else if (this.#canBeginAgain) this.beginAgain()
-    // somebody else was faster
+    // another player has just started the next game
     else if (seen < this.#playedAt) return
     else throw new CoreError(moveNotAllowed)
     if (this.situation === situation) this.#changed()
     else this.#played()
   }
 
-  /** Against simulated players a result is the end. */
+  /** Against simulated players there is no second game at the same table. */
   get #canBeginAgain() {
     return this.isOver && !this.setting.practice
   }
 
-  /** Whoever sat second begins the next game. */
+  /** The players swap seats, so that the other one begins the next game. */
   protected changeSides() {
     this.#seats = this.#seats.toReversed()
   }
@@ -283,7 +295,7 @@ export abstract class GameTable<State = unknown> {
     }
   }
 
-  /** Refuses a move of somebody who isn't on turn, and one that was meant for an earlier position. */
+  /** Refuses a move if it isn't the player's turn, or if the move was meant for an earlier position. */
   protected expectTurn(seat: number, onTurn: number | undefined, seen: number) {
     if (seat !== onTurn || seen < this.#playedAt) throw new CoreError(moveNotAllowed)
   }

@@ -1,4 +1,4 @@
-/** The rules of every kind of table. A game joins with a line here. */
+/** The class with the rules for each kind of table. A new game needs a line here. */
 import { CoreError } from '../../core_bridge/native_core'
 import type { GameKind } from '../model/games'
 import { BackgammonTable } from './backgammon_table'
@@ -23,7 +23,7 @@ const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>>
   custom: CustomTable,
 }
 
-/** A table that isn't set up yet: `open` it anew, or `reopen` a saved one. */
+/** Creates a table. To set it up, call `open` for a new game or `reopen` for a saved one. */
 export const makeTable = (setting: TableSetting): GameTable => {
   const Table = rules[setting.kind]
   if (!Table) throw new CoreError("that game isn't on this device")

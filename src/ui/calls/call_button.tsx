@@ -1,4 +1,4 @@
-/** Calls the people of a conversation, or hangs up. */
+/** The button that calls the people of a conversation, or hangs up. */
 import HangUpIcon from '@mui/icons-material/CallEndRounded'
 import CallIcon from '@mui/icons-material/CallOutlined'
 import { observer } from 'mobx-react-lite'
@@ -20,13 +20,13 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
   const { calls, voice } = home
   const { communityId, kind } = community
   const channelId = callChannel(community)
-  // people come and go
+  // checked again after each change, since people join and leave the conversation
   useEffect(() => {
     if (community.kind !== 'community') calls.checkCallReadiness(community.communityId)
   }, [calls, community])
   if (kind === 'community' || channelId === undefined) return null
   if (voice.inVoiceChannel({ communityId, channelId })) {
-    // the strip above everything has the way out
+    // the bar at the top of the window has the button for hanging up
     if (!home.panels.channelsShown) return null
     return (
       <IconAction data-key="leave-call" label={l.callHangUp} color="error" onClick={() => voice.leaveVoice()}>

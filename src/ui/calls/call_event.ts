@@ -1,4 +1,4 @@
-/** What the core tells of calls. */
+/** The core's events about calls. */
 
 export interface CallEvent {
   /** "ring", "cancel", "accept", "decline" or "busy". */
@@ -6,9 +6,9 @@ export interface CallEvent {
   readonly conversation: string
   readonly channel: string
   readonly call: string
-  /** Whoever rings or answers. */
+  /** The person who calls or answers. */
   readonly from: string
-  /** That is the person, here or on another of their devices. */
+  /** `from` is the user, on this or another of their devices. */
   readonly fromSelf: boolean
 }
 

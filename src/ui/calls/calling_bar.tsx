@@ -1,4 +1,4 @@
-/** Over a conversation whose people are being called. */
+/** Shown above a conversation while the user is calling its people. */
 import HangUpIcon from '@mui/icons-material/CallEndRounded'
 import RingingIcon from '@mui/icons-material/RingVolumeRounded'
 import Button from '@mui/material/Button'

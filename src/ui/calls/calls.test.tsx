@@ -52,7 +52,7 @@ test('one call rings at a time, until it is answered here or elsewhere', async (
   post('ring', 'second')
   await expect.poll(() => answersTo('second')).toEqual(['busy'])
   post('cancel', 'second')
-  // in a group nobody else ends it
+  // in a group, only the caller can cancel the call
   fake.post('eventStream', 'call:cancel:chat:talk:first:eve:0')
   await expect.element(key('incoming-call')).toHaveTextContent('Bob')
   post('accept', 'first', 1)
@@ -77,7 +77,7 @@ test('whoever is writing when a call comes in goes on writing', async () => {
   await expect.element(key('incoming-call')).toBeVisible()
   await userEvent.keyboard(' a moment')
   await expect.element(field).toHaveValue('Wait a moment')
-  // then the card has the keys, and no key meant for the field answers
+  // after the person has stopped typing, the card gets the focus; keys that were meant for the text field don't answer
   await expect.element(key('incoming-call')).toHaveFocus()
   await userEvent.keyboard(' {Enter}')
   await expect.element(key('incoming-call')).toBeVisible()
@@ -89,7 +89,7 @@ test('whoever calls learns the answer; a call that nobody answered is found in t
   const { post, answersTo, fake } = start()
   await key('start-call').click()
   await expect.element(key('calling-bar')).toHaveTextContent('Calling Bob…')
-  // who calls at the same moment has come to the same call
+  // if both call each other at the same time, they are in the same call
   post('ring', 'theirs')
   await expect.poll(() => answersTo('theirs')).toEqual(['accept'])
   post('busy', 'mine')
@@ -122,7 +122,7 @@ test('a call that somebody joins by themselves doesn’t end for want of an answ
   await expect.element(key('calling-bar')).not.toBeInTheDocument()
   await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
   expect(answersTo('mine')).toEqual([])
-  // and who is left there reads that they are
+  // if Bob leaves, the person is told that they are alone
   voice.status = { ...voice.status, people: [make(core.VoicePersonView, { userId: 'me', isSelf: true })] }
   await expect.element(key('voice-state')).toHaveTextContent('Nobody else is here')
 })
@@ -132,7 +132,7 @@ test('two who call each other at once go on talking after the time for ringing',
   const ringMs = 300
   Object.assign(fake.answers, {
     ringDurationMs: ringMs,
-    // Bob is there before the person's own call rings
+    // Bob has joined before the person's own call starts to ring
     startCall: async () => {
       voice.status = { ...voice.status, people: [make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })] }
       const looks = fake.asked('voiceStatus').length

@@ -1,6 +1,6 @@
 /**
- * Calling people in a conversation. A call is the conversation's voice channel, and signals that ring: this knows who calls
- * the person, and whom they call, until somebody answers.
+ * Calls in conversations. People talk in the conversation's voice channel; signals make the others' devices ring. This class
+ * knows the call that rings here and the one that the user has started, until somebody answers.
  */
 import { observable, observableRef, runInAction } from 'mobx'
 import { notifySystem } from '../../background/notifications'
@@ -16,7 +16,7 @@ import { type CallEvent, parseCallEvent } from './call_event'
 
 interface Ringing {
   readonly event: CallEvent
-  /** What the conversation is called. */
+  /** The name of the conversation. */
   readonly title: string
 }
 
@@ -25,19 +25,19 @@ const placeOf = ({ conversation: communityId, channel: channelId }: CallEvent): 
   channelId,
 })
 
-/** People talk in one channel of their conversation and write in the other. */
+/** The voice channel of a conversation, which also has a channel for text. */
 export const callChannel = ({ channels }: core.CommunityView) => channels.find(({ isVoice }) => isVoice)?.channelId
 
 const answer = ({ conversation: conversationId, channel: channelId, call: callId }: CallEvent, answer: string) =>
-  // the other side stops ringing by itself if this doesn't arrive
+  // if this signal gets lost, the other side stops ringing after a while
   quietly(core.callAnswer({ conversationId, channelId, callId, answer }))
 
 export class HomeCalls extends HomePart {
-  /** Somebody calls the person. */
+  /** The call that is ringing here. */
   @observableRef accessor incoming: Ringing | undefined = undefined
-  /** The person calls somebody, and nobody has answered yet. */
+  /** The user's own call that nobody has answered yet. */
   @observableRef accessor call: Ringing | undefined = undefined
-  /** What the core said of each conversation: whether somebody there can be called. */
+  /** Whether the people of a conversation can be called, as the core says, by conversation. */
   @observable private accessor readiness = new Map<string, string>()
   #stopWaiting = () => {}
 
@@ -49,24 +49,24 @@ export class HomeCalls extends HomePart {
         if (event) this.#handle(event)
       }),
     )
-    // whoever leaves while it still rings has hung up, however they left
+    // leaving the voice channel while the call still rings hangs up
     this.react(
       () => this.call !== undefined && !this.home.voice.inVoiceChannel(placeOf(this.call.event)),
       (hasLeft) => hasLeft && this.#stopCalling({ missed: true }),
     )
-    // whoever closed their window while it rang has given up without a word
+    // a caller who closes the window sends no signal, but then nobody is in the call any more
     this.react(
       () => this.incoming !== undefined && this.home.voiceRooms.calls.has(this.incoming.event.conversation),
       (isThere) => !isThere && this.incoming && this.stopRinging(),
     )
-    // whoever has come has answered, whatever they pressed
+    // somebody who joins has answered, even without the button for that
     this.react(
       () => this.call !== undefined && this.home.voice.status?.people.some(({ isSelf }) => !isSelf) === true,
       (isAnswered) => isAnswered && this.#beginTalking(),
     )
   }
 
-  /** Who talks in an open conversation while the person doesn't. */
+  /** The people in a conversation's call, if the user isn't in it. */
   othersIn(conversation: core.CommunityView) {
     const channelId = callChannel(conversation)
     if (channelId === undefined) return []
@@ -87,7 +87,7 @@ export class HomeCalls extends HomePart {
   async placeCall(conversation: core.CommunityView) {
     const { communityId, name } = conversation
     const channelId = callChannel(conversation)
-    // a call that goes on has rung already
+    // joining a call that others are in doesn't make it ring again
     const goesOn = this.othersIn(conversation).length > 0
     if (channelId === undefined || (!goesOn && (this.call || this.incoming))) return
     const { home } = this
@@ -99,7 +99,7 @@ export class HomeCalls extends HomePart {
       if (this.ended) return
       const event = { kind: 'ring', conversation: communityId, channel: channelId, call, from: home.me, fromSelf: true }
       this.#stopWaiting = this.after(core.ringDurationMs(), () => home.voice.leaveVoice(tr.callNotAnswered(name)))
-      // last: whoever has come meanwhile has answered, and nobody waits any more
+      // set last, because somebody may have joined in the meantime: then the reaction to that ends the waiting
       this.call = { event, title: name }
     } catch (error) {
       await home.voice.leaveVoice(tr.callStartFailed(errorText(error)))
@@ -111,7 +111,7 @@ export class HomeCalls extends HomePart {
     if (!event) return
     this.stopRinging()
     answer(event, 'accept')
-    // nobody waits for a question about a half-written text
+    // at the same time, so that the caller doesn't have to wait while this person is asked about unsaved text
     await Promise.all([this.home.voice.joinVoice(placeOf(event)), this.home.place.openConversation(event.conversation)])
   }
 
@@ -143,7 +143,7 @@ export class HomeCalls extends HomePart {
 
   #ring(event: CallEvent) {
     const { voice, data, inFront } = this.home
-    // two who call each other at once have found each other, and whoever joins a group's call isn't turned away
+    // the user is in this channel already: both have called each other, or somebody has joined the call of a group
     if (voice.inVoiceChannel(placeOf(event))) {
       answer(event, 'accept')
       return
@@ -166,7 +166,7 @@ export class HomeCalls extends HomePart {
     else if (kind === 'decline' || kind === 'busy') {
       this.#stopCalling({ missed: false })
       const isGroup = this.home.data.communities.some((one) => one.communityId === conversation && one.kind === 'group')
-      // of several people each may have had a reason of their own
+      // in a group, each person may have had a different reason
       const text = isGroup ? tr.callNotAnswered : kind === 'busy' ? tr.callBusy : tr.callDeclined
       this.home.voice.leaveVoice(text(title))
     }
@@ -177,7 +177,7 @@ export class HomeCalls extends HomePart {
     this.call = undefined
   }
 
-  /** The others stop ringing; whoever missed the call finds it in the conversation. */
+  /** Stops the ringing on the others' devices. If they have missed the call, a message in the conversation tells them. */
   async #stopCalling({ missed }: { readonly missed: boolean }) {
     const event = this.call?.event
     if (!event) return

@@ -1,4 +1,4 @@
-/** Somebody calls: who it is, over whatever the person is doing. */
+/** The card for an incoming call, which is shown over everything else. */
 import HangUpIcon from '@mui/icons-material/CallEndRounded'
 import CallIcon from '@mui/icons-material/CallRounded'
 import Button from '@mui/material/Button'
@@ -13,7 +13,10 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { Avatar } from '../parts/avatar'
 import style from './calls.module.css'
 
-/** It takes the keys itself, and none of its buttons does: the next one isn't meant for it. */
+/**
+ * The card takes the keyboard focus itself, not one of its buttons: the next key may have been meant for something else. While
+ * the person is typing, it waits.
+ */
 const Card = ({ children }: { readonly children: ReactNode }) => {
   const card = useRef<HTMLDivElement>(null)
   useEffect(
@@ -42,7 +45,7 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
   return (
     <Dialog
       open
-      // a tap beside it may be a mistake: the call goes on ringing
+      // a click beside the card may be a mistake, so it doesn't decline
       onClose={(_event, reason) => reason === 'escapeKeyDown' && calls.declineCall()}
       transitionDuration={motionOf('dialog')}
       disableAutoFocus
@@ -52,7 +55,7 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
       <Card>
         <Avatar id={event.from} name={title} size={72} />
         <p className={style.caller}>{title}</p>
-        {/* in a group one of several */}
+        {/* in a group, this names the person who calls */}
         <p className={style.incoming}>{caller === title ? l.callIncoming : l.callFrom(caller)}</p>
         <div className={style.answers}>
           <Button

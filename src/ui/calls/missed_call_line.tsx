@@ -1,10 +1,10 @@
-/** What a call that nobody answered leaves in the conversation. */
+/** The line that a call leaves in the conversation if nobody answered. */
 import MissedIcon from '@mui/icons-material/PhoneMissedRounded'
 import { useL } from '../../l10n/use_l'
 import style from './calls.module.css'
 
 interface MissedCallProps {
-  /** The person called, and others missed it. */
+  /** The user was the caller. */
   readonly mine: boolean
 }
 

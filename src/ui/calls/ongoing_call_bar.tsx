@@ -1,4 +1,4 @@
-/** Over a conversation whose people talk without the person: who they are, and the way to them. */
+/** Shown above a conversation if others are in its call and the user isn't: who is there, and a button for joining. */
 import TalkingIcon from '@mui/icons-material/HeadsetMicOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'

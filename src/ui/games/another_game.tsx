@@ -1,4 +1,4 @@
-/** Once a game is over, whoever sits at its table can begin another one there. */
+/** The button for starting another game at the same table after one has ended. Only players see it. */
 import Button from '@mui/material/Button'
 import { mySeatIndex } from '../../games/model/table_view'
 import { useL } from '../../l10n/use_l'

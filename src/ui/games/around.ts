@@ -1,4 +1,4 @@
-/** How much of a table things take: the felt reaches as far as they lie. */
+/** Computes the area that objects cover on a table. The felt is made large enough for all of them. */
 import type { Obj } from '../../games/model/objects'
 import type { Point } from '../../toolkit/point'
 import type { Size } from '../../toolkit/use_size'
@@ -6,12 +6,12 @@ import { canvasObjectSize } from './pieces/object_face'
 
 export type Area = Point & Size
 
-/** Of a table on which little lies. */
+/** The felt's size while few objects are on it. */
 const smallestFelt: Area = { x: 0, y: 0, width: 1000, height: 640 }
-/** Free room around what lies on it. */
+/** Free space around each object. */
 const border = 50
 
-/** The least area with both in it. */
+/** The smallest area that contains both. */
 export const together = (one: Area, other: Area): Area => {
   const x = Math.min(one.x, other.x)
   const y = Math.min(one.y, other.y)
@@ -23,7 +23,7 @@ export const together = (one: Area, other: Area): Area => {
   }
 }
 
-/** Hands lie before their people, and fog on its board. */
+/** Whether an object lies on the felt. Hands are shown beside the felt, and fog belongs to its board. */
 export const hasPlace = ({ kind }: Obj) => kind.t !== 'hand' && kind.t !== 'fog'
 
 const areaOf = ({ x, y, kind }: Obj): Area => {
@@ -33,7 +33,7 @@ const areaOf = ({ x, y, kind }: Obj): Area => {
   return { x: x - width / 2, y: y - height / 2, width, height }
 }
 
-/** The part of the table where anything lies; nothing as long as it is empty. */
+/** The area in which objects lie; undefined if there are none. */
 export const occupied = (objects: readonly Obj[]): Area | undefined => {
   const [first, ...others] = objects.filter(hasPlace).map(areaOf)
   return first && others.reduce(together, first)

@@ -1,4 +1,4 @@
-/** Something in a list beside a table that can be pressed, or dragged onto the table. */
+/** An item in a list beside a table, which can be pressed or dragged onto the table. */
 import { type ButtonHTMLAttributes, type ReactNode, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { tremble } from '../../toolkit/fingers'
@@ -8,9 +8,9 @@ import type { SceneState } from './scene_state'
 
 interface DragSourceProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   readonly scene: SceneState
-  /** What the pointer carries. */
+  /** Drawn under the pointer while the item is dragged. */
   readonly carried: ReactNode
-  /** Told where on the table it was dropped. */
+  /** Gets the point of the table where the item was dropped. */
   readonly onPut: (at: Point) => void
   readonly onPress: () => void
 }
@@ -20,7 +20,7 @@ export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...
   const [at, setAt] = useState<Point>()
   const end = () => {
     pressed.current = undefined
-    // the press that ends a drag isn't one of its own
+    // delayed, because the browser sends a click after the drag, which must not count as a press
     setTimeout(() => setAt(undefined))
   }
   return (
@@ -37,7 +37,7 @@ export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...
         onPointerMove={(event) => {
           const { current: start } = pressed
           const to = pointOf(event)
-          // it may be let go before anything else is drawn
+          // drawn synchronously, because the pointer may be released before the next frame
           if (start && (at || distance(start, to) >= tremble)) flushSync(() => setAt(to))
         }}
         onPointerUp={() => {

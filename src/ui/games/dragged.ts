@@ -1,4 +1,7 @@
-/** Dragging a thing on a table: it follows the pointer by itself, and whoever owns it hears of it. */
+/**
+ * Lets the person drag an object on a table. The element follows the pointer without being drawn again; callbacks report where
+ * it is.
+ */
 import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef } from 'react'
 import { tremble } from '../../toolkit/fingers'
 import { dismissLayers } from '../../toolkit/launchers'
@@ -7,18 +10,18 @@ import type { SceneState } from './scene_state'
 
 interface DragProps {
   readonly scene: SceneState
-  /** Of its centre; what can't be moved has none. */
+  /** The object's centre; undefined if it can't be moved. */
   readonly at: Point | undefined
   readonly onMove: (to: Point) => void
   readonly onDrop: (to: Point) => void
-  /** It was pressed, not dragged. */
+  /** The object was pressed without being dragged. */
   readonly onTap: () => void
-  /** A right click, or a press that lasts. */
+  /** A right click or a long press. */
   readonly onMenu?: (at: Point) => void
 }
 
 const longPress = 500
-/** A finger that holds still to open a menu slips this much. */
+/** How far a finger may slip after a long press before that counts as dragging. */
 const slip = 24
 
 const keyStep = 10
@@ -30,7 +33,7 @@ const arrows: Readonly<Record<string, Point>> = {
   ArrowDown: { x: 0, y: keyStep },
 }
 
-/** Where an arrow key takes a thing; other keys take it nowhere. */
+/** Where an arrow key moves an object; undefined for other keys. */
 export const movedByKey = (key: string, { x, y }: Point): Point | undefined => {
   const step = arrows[key]
   return step && { x: x + step.x, y: y + step.y }
@@ -40,7 +43,7 @@ interface Grip {
   readonly start: Point
   readonly offset: Point
   to?: Point
-  /** Until the press is a long one. */
+  /** Fires when the press has become a long one. */
   readonly hold: ReturnType<typeof setTimeout> | undefined
 }
 
@@ -58,7 +61,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
     onPointerDown(event: PointerEvent<HTMLElement>) {
       const { target, currentTarget } = event
       isHeld.current = false
-      // buttons on a thing are pressed, and what can't be moved leaves the pointer to the table under it
+      // buttons on an object get the press themselves; on an object that can't be moved, it goes to the table below
       const isButton = target instanceof Element && target !== currentTarget && target.closest('button')
       if (at || isButton) event.stopPropagation()
       if (event.button !== 0 || isButton) return
@@ -69,7 +72,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const hold =
         onMenu &&
         setTimeout(() => {
-          // it hears no more of a pointer that it didn't capture
+          // the pointer wasn't captured, so the end of this press may not be reported here
           if (!at) letGo()
           isHeld.current = true
           onMenu(start)
@@ -83,7 +86,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const way = distance(current.start, { x, y })
       if (!current.to && way < (isHeld.current ? slip : tremble)) return
       clearTimeout(current.hold)
-      // whoever held it for a while and then goes on wants no menu
+      // a person who drags after a long press doesn't want its menu
       if (isHeld.current) dismissLayers()
       isHeld.current = false
       if (!at) {
@@ -104,7 +107,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const current = letGo()
       if (current?.to) onDrop(current.to)
     },
-    /** No click follows a long press: it would close the menu again. */
+    /** Prevents the click after a long press, which would close the menu again. */
     onTouchEnd(event: TouchEvent) {
       if (isHeld.current) event.preventDefault()
     },
@@ -112,7 +115,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       if (!onMenu) return
       event.preventDefault()
       letGo()
-      // some browsers send this for a long press too
+      // some browsers send this event for a long press too, which has already opened the menu
       if (!isHeld.current) onMenu(pointOf(event))
     },
   }

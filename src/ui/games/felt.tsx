@@ -1,6 +1,6 @@
 /**
- * The felt of a table, the same where a game is made and where it is played. It can be looked at closely: the wheel, two
- * fingers and its buttons zoom, dragging its ground moves it.
+ * The felt of a table, used by free tables and by the builder. The wheel, two fingers and buttons zoom it; dragging an empty
+ * place moves it.
  */
 import FitIcon from '@mui/icons-material/FitScreen'
 import ZoomInIcon from '@mui/icons-material/ZoomIn'
@@ -18,15 +18,15 @@ import type { SceneState } from './scene_state'
 
 interface FeltProps {
   readonly scene: SceneState
-  /** What lies on it: it is as large as they need. */
+  /** The objects on the felt, which is made large enough for them. */
   readonly objects: readonly Obj[]
-  /** Draws one of them, placed by its centre. */
+  /** Draws an object, with its centre at the object's position. */
   readonly children: (object: Obj) => ReactNode
-  /** Nothing on it can be touched. */
+  /** The objects can't be used. */
   readonly inert?: boolean
-  /** More buttons, before those that zoom. */
+  /** Buttons that are shown before those for zooming. */
   readonly tools?: ReactNode
-  /** Somebody pressed where nothing lies. */
+  /** Called when an empty place is pressed. */
   readonly onGround?: () => void
 }
 

@@ -27,7 +27,7 @@ const evening = make(core.CommunityView, {
   channels: [channel('general', false), channel('parlour', true)],
 })
 
-/** Two people at the one table. */
+/** Two people who sit at the same table. */
 const players = ['ada', 'bob'].map((name) => make(core.VoicePersonView, { userId: name, name, games: 1 }))
 
 const start = async () => {

@@ -1,4 +1,4 @@
-/** The home screen's way to tables: which one is shown, which rooms have any, and where games can be played at all. */
+/** The home screen's access to games: the open table, the tables of each voice channel, and the communities that have games. */
 import { observableRef, observableShallow, runInAction } from 'mobx'
 import { quietly } from '../../core_bridge/quietly'
 import type { GameController } from '../../games/model/controller'
@@ -11,7 +11,7 @@ import { HomePart } from '../home/home_part'
 import { voicePlace } from '../voice/voice_place'
 import type { TableActions } from './table_actions'
 
-/** Games with other people, or against this program where somebody tries them out. */
+/** Returns games with other people, or simulated ones for trying out the screens. */
 export const makeGameController = async () => {
   if (environmentValue('VELWYN_FAKE_GAMES') === '1') {
     const { FakeGames } = await import('../../games/local/fake_games')
@@ -21,31 +21,31 @@ export const makeGameController = async () => {
   return new LiveGames()
 }
 
-/** After this long a community that couldn't play is asked again. */
+/** When a community without games is asked again. */
 const askAgainAfter = 30_000
 
 interface OpenBuilder {
-  /** "" is a new document. */
+  /** "" for a new document. */
   readonly docId: string
-  /** Where it can be tried. */
+  /** The room in which the game can be tried out. */
   readonly room: RoomKey
-  /** Tells one time from another: whoever makes a new game beside the one that is open gets another screen. */
+  /** Counts how often the builder was opened. If a new game is started while another one is open, it gets a new screen. */
   readonly opening: number
 }
 
 export class GameHub extends HomePart {
   @observableRef accessor controller: GameController | undefined = undefined
-  /** Fills the centre in place of the chat. */
+  /** The table that is shown in the centre instead of the chat. */
   @observableRef accessor shownTable: TableKey | undefined = undefined
-  /** What is open in the builder, which covers the table. */
+  /** The document that is open in the builder, which covers the table. */
   @observableRef accessor builder: OpenBuilder | undefined = undefined
-  /** Where the person goes back to from a table at which they try their game. */
+  /** The table at which the person tries out their game. When they leave it, the builder opens again. */
   #tried: { readonly table: TableKey; readonly builder: OpenBuilder } | undefined
-  /** Work in the builder that isn't stored, by document. */
+  /** Documents with changes that aren't saved, by id. */
   @observableShallow accessor unsaved = new Map<string, BuilderDoc>()
   #openings = 0
   @observableShallow private accessor available = new Set<string>()
-  /** The rooms of the open community, the one in which the person talks, and that of the shown table. */
+  /** The rooms of the open community, of the person's call, and of the tables where they sit or that they look at. */
   @observableShallow private accessor rooms = new Map<string, RoomView>()
   readonly #followed = new Map<string, () => void>()
 
@@ -56,7 +56,7 @@ export class GameHub extends HomePart {
     this.#connect()
   }
 
-  /** For a table's screen. */
+  /** What a table's screen needs. */
   get actions(): TableActions | undefined {
     const { controller } = this
     return controller && { controller, leave: () => this.leave(), say: showNotice }
@@ -66,7 +66,7 @@ export class GameHub extends HomePart {
     return this.available.has(community)
   }
 
-  /** Role-play isn't offered yet. */
+  /** Leaves out role-play tables, since role-play isn't offered yet. */
   tablesIn(room: RoomKey): readonly TableSummary[] {
     return this.rooms.get(roomText(room))?.tables.filter(({ kind }) => kind !== 'dnd') ?? []
   }
@@ -84,7 +84,7 @@ export class GameHub extends HomePart {
     this.show(table)
   }
 
-  /** Shows a table of the list, after sitting down there or coming to watch. */
+  /** Opens a table from the list. Unless the person is there already, they take a seat or watch. */
   enterTable({ key, kind, joined }: TableSummary, watch: boolean) {
     if (kind === 'dnd') return
     return attempt(async () => {
@@ -107,7 +107,7 @@ export class GameHub extends HomePart {
 
   async leave() {
     const table = this.shownTable
-    // a log or a list of watchers goes with its table
+    // closes what belongs to the table, such as its log or its list of watchers
     dismissLayers()
     this.closeTable()
     if (table && table === this.#tried?.table) this.builder = this.#tried.builder
@@ -142,7 +142,7 @@ export class GameHub extends HomePart {
     else this.after(askAgainAfter, () => this.#askWhether(controller, community))
   }
 
-  /** Those that somebody may look at now. */
+  /** The rooms whose tables may be visible now. */
   #nearRooms() {
     const { place } = this.home
     const channels = place.currentCommunity?.channels.filter(({ isVoice, canView }) => isVoice && canView) ?? []
@@ -152,13 +152,13 @@ export class GameHub extends HomePart {
     return this.shownTable ? [...rooms, this.shownTable.room] : rooms
   }
 
-  /** Nobody plays on where they may not be any more: then the screen says so. */
+  /** Whether the person can no longer see the table's channel. Then the table is closed. */
   #isOutOfReach({ room }: TableKey) {
     const community = this.home.data.communities.find(({ communityId }) => communityId === room.community)
     return !community?.channels.some(({ channelId, canView }) => channelId === room.channel && canView)
   }
 
-  /** A room where the person sits at a table stays followed, wherever they look. */
+  /** Subscribes to the rooms whose tables may be visible. A room where the person sits at a table stays subscribed. */
   #follow(controller: GameController) {
     const near = new Map(this.#nearRooms().map((room) => [roomText(room), room]))
     for (const [name, room] of near) {

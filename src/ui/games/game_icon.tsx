@@ -1,4 +1,4 @@
-/** The icon of a game: that of its maker's choice, or that of its kind. */
+/** The icon of a game: the one that its maker chose, or the one for its kind. */
 import DragonIcon from '@mui/icons-material/AutoAwesome'
 import DiceIcon from '@mui/icons-material/CasinoOutlined'
 import CheckersIcon from '@mui/icons-material/CircleOutlined'

@@ -1,4 +1,4 @@
-/** One game to choose from. */
+/** A game in the dialog for starting a table. */
 import DeleteIcon from '@mui/icons-material/DeleteOutlined'
 import EditIcon from '@mui/icons-material/EditOutlined'
 import type { GameInfo } from '../../games/model/games'
@@ -69,7 +69,7 @@ interface GameTileProps {
   readonly chosen: boolean
   readonly choose: () => void
   readonly start: () => void
-  /** Opens it in the builder. */
+  /** Opens the game in the builder; false if the person didn't make it. */
   readonly edit: (() => void) | false
   readonly remove: (() => void) | false
 }

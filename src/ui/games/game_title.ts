@@ -1,8 +1,8 @@
-/** What a game is called. */
+/** The titles of games in the person's language. */
 import type { GameInfo, GameKind } from '../../games/model/games'
 import type { L } from '../../l10n/gen/l'
 
-/** A built-in table shows its game's title, whatever its name; the others keep their own. */
+/** Built-in games have a translated title, whatever the table's name is. Other games keep their own name. */
 export const gameTitleFor = (l: L, kind: GameKind, name: string) => {
   switch (kind) {
     case 'holdem':

@@ -1,4 +1,4 @@
-/** A window that shows one table and nothing else. It has a controller of its own, and closing it leaves nobody's seat. */
+/** A window that shows a single table. It has a controller of its own, and closing it doesn't leave the table. */
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { GameController } from '../../games/model/controller'
@@ -27,7 +27,7 @@ const decoded = (part: string) => {
   }
 }
 
-/** What such a window is opened for: "velwyn-game:" with community, channel, table and kind, divided by "/". */
+/** Reads which table a window shows from "velwyn-game:", followed by community, channel, table and kind, separated by "/". */
 export const parseGameWindowArgument = (argument: string): ShownGame | undefined => {
   const parts = argument.startsWith(prefix) ? argument.slice(prefix.length).split('/') : []
   const [community, channel] = parts.slice(0, 2).map(decoded)
@@ -60,7 +60,7 @@ class GameWindowState extends ViewState {
     this.own(() => controller.dispose())
     const { game } = this
     if (this.ended) return
-    // whoever plays alone has other tables in each window
+    // simulated games don't share their tables between windows, so this one has to set up its own
     if (game && 'openTable' in controller && !controller.table(game.table)) controller.openTable(game.table, game.kind)
     this.controller = controller
   }

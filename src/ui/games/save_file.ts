@@ -1,4 +1,4 @@
-/** Writes tables and games into the folder for downloads, beside whatever has their name already. */
+/** Saves tables and games into the folder for downloads. Existing files aren't overwritten. */
 
 import { tr } from '../../l10n/locales'
 import { safeFileName } from '../../platform/file_name'
@@ -8,7 +8,7 @@ import { attempt } from '../../toolkit/attempt'
 import { gameTitleFor } from './game_title'
 import type { TableProps } from './table_actions'
 
-/** Answers the name that the file got. */
+/** Returns the name that the file got. */
 export const saveBytes = async (name: string, content: Uint8Array) => {
   const safeName = safeFileName(name.replace(/[/\\]/g, '_'))
   const path = await callHost(saveNewFile, { directory: await downloadsDirectory(), name: safeName, content })

@@ -1,6 +1,6 @@
 /**
- * Where somebody looks on a table that is larger than its place on the screen. It changes with every move of a finger and so
- * writes to the one element that shows it.
+ * Which part of a table is visible, since a table may be larger than its place on the screen. This changes with every move of a
+ * finger, so it is written directly to the element instead of drawing the view again.
  */
 import { Fingers } from '../../toolkit/fingers'
 import type { Point } from '../../toolkit/point'
@@ -8,9 +8,9 @@ import { type Area, together } from './around'
 
 const smallest = 0.3
 const largest = 3
-/** Where all of the table would be smaller than this, its things are looked at more closely. */
+/** If the whole table could only be shown smaller than this, just the part with objects is shown. */
 const readable = 0.6
-/** How far beyond its edges the table can be moved, in its own measure. */
+/** How far the table can be moved beyond its edges, in its own units. */
 const margin = 400
 
 const within = (value: number, one: number, other: number) =>
@@ -19,27 +19,27 @@ const within = (value: number, one: number, other: number) =>
 export class SceneState {
   viewport: HTMLElement | null = null
   content: HTMLElement | null = null
-  /** As far as the table reaches. */
+  /** The whole table. */
   felt: Area = { x: 0, y: 0, width: 1, height: 1 }
-  /** The part of it where anything lies. */
+  /** The part of the table in which objects lie. */
   occupied: Area | undefined
-  /** The part of it that was chosen to be looked at; otherwise all of it. */
+  /** The part that `lookAt` was asked to show; undefined for the whole table. */
   #chosen: Area | undefined
   #scale = 1
   #x = 0
   #y = 0
-  /** Until somebody looks elsewhere, that part stays in view, however large the window is. */
+  /** The chosen part is kept in view when the window's size changes. False once the person has moved or zoomed the table. */
   #isFitted = true
   #isMoving = false
   readonly #fingers = new Fingers()
 
-  /** From a point of the window to one of the table. */
+  /** Converts a point of the window to a point of the table. */
   sceneAt({ x, y }: Point): Point {
     const { left = 0, top = 0 } = this.viewport?.getBoundingClientRect() ?? {}
     return { x: (x - left - this.#x) / this.#scale, y: (y - top - this.#y) / this.#scale }
   }
 
-  /** What lies in the middle of the screen. */
+  /** The point of the table in the middle of the screen. */
   get middle() {
     const { left = 0, top = 0, width = 0, height = 0 } = this.viewport?.getBoundingClientRect() ?? {}
     return this.sceneAt({ x: left + width / 2, y: top + height / 2 })
@@ -50,14 +50,14 @@ export class SceneState {
     return place !== undefined && x >= place.left && x <= place.right && y >= place.top && y <= place.bottom
   }
 
-  /** A part of the table, never enlarged, in the middle. */
+  /** Shows a part of the table in the middle of the screen. It may be made smaller, but not larger. */
   lookAt(part: Area | undefined) {
     this.#chosen = part
     this.#isFitted = true
     this.resized()
   }
 
-  /** Something new is there: it comes into view, unless somebody looks elsewhere. */
+  /** Makes a new object visible, unless the person has moved or zoomed the table. */
   include(part: Area) {
     if (this.#isFitted && !this.#shows(part)) this.lookAt(together(this.#chosen ?? this.felt, part))
   }
@@ -81,7 +81,7 @@ export class SceneState {
     this.#show()
   }
 
-  /** What is at that point of the window stays there; without one, what is in the middle. */
+  /** The table stays in place at this point of the window, or in the middle if there is none. */
   zoomBy(factor: number, at?: Point) {
     if (!this.viewport) return
     const { left, top, width, height } = this.viewport.getBoundingClientRect()
@@ -97,7 +97,7 @@ export class SceneState {
     this.#fingers.touch(finger, at)
   }
 
-  /** Answers whether the table moves with the finger, which first has to go some way. */
+  /** Returns whether the table moves with the finger. The finger has to go some way first. */
   drag(finger: number, at: Point) {
     const done = this.#fingers.drag(finger, at, this.#isMoving)
     if (!done) return false

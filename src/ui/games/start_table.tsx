@@ -1,4 +1,4 @@
-/** Starting a table in a voice channel. */
+/** The action that starts a table in a voice channel. */
 import TableIcon from '@mui/icons-material/CasinoOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'

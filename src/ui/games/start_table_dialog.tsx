@@ -1,4 +1,4 @@
-/** What is asked when somebody starts a table: which game, one from a save, or a new one made in the builder. */
+/** The dialog for starting a table: with a game from the lists, from a saved file, or with a new game from the builder. */
 
 import AddIcon from '@mui/icons-material/AddRounded'
 import LockIcon from '@mui/icons-material/LockOutlined'
@@ -102,7 +102,7 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
 interface TilesProps {
   readonly games: readonly GameInfo[]
   readonly state: StartTableState
-  /** They are kept here: each can be removed, and more can come. */
+  /** The games that are stored on this device. They can be removed, and others can be added. */
   readonly own?: boolean
 }
 

@@ -1,4 +1,4 @@
-/** Which game a new table gets, and the ways to more games. */
+/** The state of the dialog for starting a table: the games to choose from, and how more are added. */
 import { computed, observable, observableRef } from 'mobx'
 import type { GameController } from '../../games/model/controller'
 import type { GameCategory, GameInfo, RoomKey, TableKey } from '../../games/model/games'
@@ -12,7 +12,7 @@ import { gameTitle } from './game_title'
 /** Role-play isn't offered yet, neither built in nor imported. */
 const isPlayable = ({ kind, category }: GameInfo) => kind !== 'dnd' && category !== 'rpg'
 
-/** What the person chose: a table that was started, or a document for the builder; "" is a new one. */
+/** The result of the dialog: a table that was started, or a document to open in the builder ("" for a new one). */
 export type PickResult = { readonly table: TableKey } | { readonly builderDoc: string }
 
 export interface StartTableProps {
@@ -20,7 +20,7 @@ export interface StartTableProps {
   readonly room: RoomKey
   readonly roomTitle: string
   readonly encrypted: boolean
-  /** Told of a game that isn't on this device any more. */
+  /** Called after a game was removed from this device. */
   readonly onRemoved: (gameId: string) => void
 }
 
@@ -55,7 +55,7 @@ export class StartTableState extends FormState {
     return this.saved.filter((game) => this.#matches(game))
   }
 
-  /** Enter in the search takes the first hit. */
+  /** Called when the person presses Enter in the search field. */
   chooseFirst() {
     this.chosen = this.builtIn[0] ?? this.myGames[0] ?? this.chosen
   }

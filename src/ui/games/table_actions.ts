@@ -1,4 +1,4 @@
-/** What the owner of a table's screen hands it, and the one way in which screens act. */
+/** What the screens of all tables get, and the function through which they act. */
 import type { ReactNode } from 'react'
 import type { GameController } from '../../games/model/controller'
 import type { GameIntent } from '../../games/model/intents'
@@ -11,16 +11,15 @@ export interface TableActions {
   say(text: string): void
   /** The room's name, for tables that don't know it. */
   readonly roomTitle?: string
-  /** Stands first in the header: the way to what lies beside the table. */
+  /** Shown first in the header, for example the button that opens the channel list. */
   readonly leading?: ReactNode
 }
 
-/** What every table's view is given. */
 export interface TableProps {
   readonly view: TableView
   readonly actions: TableActions
 }
 
-/** What comes of it arrives as the next view, a refusal as a notice. */
+/** The result arrives as the next view of the table, a refusal as a notice. */
 export const sendIntent = ({ controller }: TableActions, { key, seq }: TableView, intent: GameIntent) =>
   controller.act(key, intent, seq)

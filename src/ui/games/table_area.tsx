@@ -1,6 +1,6 @@
 /**
- * Everything of a table. Whoever comes by keyboard goes on from here, also when the button that they pressed can't be pressed
- * any more.
+ * The outermost element of a table's screen. It takes the keyboard focus if no other element has it, for example because the
+ * pressed button was disabled.
  */
 import { type ComponentProps, useEffect, useRef } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -11,7 +11,7 @@ export const TableArea = (section: ComponentProps<'section'>) => {
   const area = useRef<HTMLElement>(null)
   useEffect(() => area.current?.focus({ preventScroll: true }), [])
   useEffect(() => {
-    // tables have windows of their own, too
+    // the table may be in a window of its own
     const { activeElement: focused, body } = area.current?.ownerDocument ?? document
     if (focused === body || focused?.matches(':disabled')) area.current?.focus({ preventScroll: true })
   })

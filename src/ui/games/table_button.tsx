@@ -1,10 +1,10 @@
-/** The button of all table screens and of the builder. Without something to do it is disabled. */
+/** The button of all table screens and of the builder. It is disabled if there is no `onPress`. */
 import Button from '@mui/material/Button'
 import type { ReactNode } from 'react'
 import style from './table_button.module.css'
 
 interface TableButtonProps {
-  /** Tests and shortcuts find it by this. */
+  /** The element's `data-key`, by which tests find it. */
   readonly name: string
   readonly label: string
   readonly onPress: (() => void) | false

@@ -1,4 +1,4 @@
-/** The table that somebody looks at, or the game they are making, in place of the chat. */
+/** Shows the open table, or the game that is open in the builder, in the centre instead of the chat. */
 import { observer } from 'mobx-react-lite'
 import { lazy } from 'react'
 import { tableText } from '../../games/model/games'

@@ -1,4 +1,4 @@
-/** The bar over every table: which game it is, whose, who can see its moves, and what can be done with it as a whole. */
+/** The header of every table: its game, who runs it, whether it is encrypted, and buttons for the whole table. */
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import type { ReactNode } from 'react'
@@ -28,13 +28,13 @@ const subtitleOf = (l: L, view: TableView, roomTitle: string) => {
   const { host, you } = view
   if (host === you) return l.tableHostedByYou(roomTitle)
   const starter = hostPlayer(view)
-  // their page runs the table on when they have left it
+  // the starter may have left the table, though their page still runs it
   return starter ? l.tableInChannel({ channel: roomTitle, host: starter.name }) : roomTitle
 }
 
 interface TableHeaderProps extends TableProps {
   readonly chips?: ReactNode
-  /** Buttons before the way out. */
+  /** Buttons that are shown before the one for leaving. */
   readonly children?: ReactNode
   readonly onLeave?: () => void
   readonly title?: string

@@ -1,4 +1,4 @@
-/** The tables of a voice channel, under its row in the channel list. */
+/** The tables of a voice channel, below its row in the channel list. */
 import { observer } from 'mobx-react-lite'
 import type { RoomKey, TableSummary } from '../../games/model/games'
 import { useL } from '../../l10n/use_l'
@@ -45,7 +45,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
       </span>
       <span aria-hidden="true" className={style.name} data-tip={hostName && l.tableListHost(hostName)}>
         <span className={style.game}>{game}</span>
-        {/* never cut, however long the name is */}
+        {/* separate from the name, so that it isn't cut off if the name is long */}
         <span>{l.tableListPlaying({ game: '', count: players })}</span>
       </span>
       <span className={style.buttons}>
@@ -57,7 +57,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
   )
 }
 
-/** How many tables a channel has. */
+/** Shows how many tables a channel has. */
 const TablesMark = ({ count }: { readonly count: number }) => (
   <span role="img" aria-label={useL().gameTablesCount(count)} className={style.mark}>
     <DieFace sides={6} value={5} size={15} />
@@ -77,7 +77,8 @@ export const ChannelTables = observer(({ home, channel }: ChannelTablesProps) =>
 
 export const ChannelTablesMark = observer(({ home, channel }: ChannelTablesProps) => {
   const people = home.voiceRooms.peopleIn({ communityId: channel.community, channelId: channel.channel })
-  // those who play know of tables before their list is here; two people at one table don't make two
+  // players report their tables before this list is loaded; several of them may sit at the same one, so the numbers aren't
+  // added
   const count = Math.max(home.games.tablesIn(channel).length, ...people.map(({ games }) => games))
   return count > 0 && <TablesMark count={count} />
 })

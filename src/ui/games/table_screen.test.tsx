@@ -12,7 +12,7 @@ class DesertedGames extends FakeGames {
   }
 }
 
-/** What can still be looked at. */
+/** Controls that can still be used. */
 const looking = ['table-leave', 'table-save', 'table-more', 'zoom-out', 'zoom-in', 'zoom-fit']
 
 test.each(builtInGames.map(({ id }) => id))('nobody can act at a %s table while its starter is away', async (id) => {

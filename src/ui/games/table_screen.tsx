@@ -1,4 +1,4 @@
-/** The screen of one table: shows what its controller says about it, in the view that its game has. */
+/** The screen of a table. It gets the table's state from the controller, and shows it with the view for its kind of game. */
 import Button from '@mui/material/Button'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -15,7 +15,7 @@ const BoardTable = lazy(async () => ({ default: (await import('./boards/board_ta
 const FreeTable = lazy(async () => ({ default: (await import('./free_table/free_table')).FreeTable }))
 const PokerTable = lazy(async () => ({ default: (await import('./poker/poker_table')).PokerTable }))
 
-/** The view of each kind of table, fetched when somebody sits down there. Role-play isn't offered yet. */
+/** The view for each kind of table, loaded when it is first needed. Role-play isn't offered yet. */
 const views: Partial<Record<GameKind, ComponentType<TableProps>>> = {
   holdem: PokerTable,
   omaha: PokerTable,
@@ -52,7 +52,7 @@ class TableScreenState extends ViewState {
 }
 
 interface TableScreenProps {
-  /** Another table needs another screen: `key={tableText(table)}`. */
+  /** The state belongs to one table, so give each its own screen with `key={tableText(table)}`. */
   readonly table: TableKey
   readonly actions: TableActions
 }

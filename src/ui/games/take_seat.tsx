@@ -1,4 +1,4 @@
-/** Whoever only watches a table can play there as soon as a seat is free, or go on in their own. */
+/** The button for people who watch: it gives them a free seat, or their own if they had gone. */
 import { hasFreeSeat, isGone, mySeatIndex } from '../../games/model/table_view'
 import { useL } from '../../l10n/use_l'
 import { useAttempt } from '../../toolkit/attempt'

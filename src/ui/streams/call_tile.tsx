@@ -1,4 +1,4 @@
-/** One camera or screen among those of a call. */
+/** One camera or shared screen in the call view. */
 import SpeakingIcon from '@mui/icons-material/GraphicEqRounded'
 import MutedIcon from '@mui/icons-material/MicOffRounded'
 import PinIcon from '@mui/icons-material/PushPinOutlined'
@@ -78,7 +78,7 @@ export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onP
 
 interface PictureProps {
   readonly share: ScreenShare
-  /** All of it is shown, whatever its shape. */
+  /** The whole picture is shown. Otherwise it fills the tile, and may be cut off. */
   readonly big: boolean
 }
 

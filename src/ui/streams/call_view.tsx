@@ -1,4 +1,4 @@
-/** Everybody's cameras and screens in the middle of the window; one can be large. */
+/** The call view: all cameras and shared screens of a call, in the centre of the window. One of them can be enlarged. */
 import CallIcon from '@mui/icons-material/VideocamOutlined'
 import Button from '@mui/material/Button'
 import { observable } from 'mobx'
@@ -15,11 +15,11 @@ import { CallTile } from './call_tile'
 import style from './call_view.module.css'
 import { type ScreenShare, watchStream } from './screen_share'
 
-/** One of the pictures of a call: the own camera has no stream here. */
+/** A camera or shared screen of the call. The person's own camera has no stream here. */
 export interface TileRef {
   readonly id: string
   readonly stream: StreamView | undefined
-  /** A screen: it is watched alone. */
+  /** A shared screen. A click on it shows that stream alone. */
   readonly live: boolean
 }
 
@@ -38,7 +38,7 @@ class CallViewState extends ViewState {
   @observable accessor pinned: string | undefined = undefined
   @observable accessor focused: string | undefined = undefined
 
-  /** The tile that is large: a pinned one wins. */
+  /** The tile that is enlarged. A pinned one comes before one that was clicked. */
   largeOf(tiles: readonly TileRef[]) {
     const has = (id: string | undefined) => tiles.find((tile) => tile.id === id)
     return has(this.pinned) ?? has(this.focused)
@@ -78,7 +78,7 @@ const CallView = observer(({ home }: CallViewProps) => {
       onPin={tile.live ? undefined : () => (state.pinned = state.pinned === tile.id ? undefined : tile.id)}
     />
   )
-  // a phone on its side has room for one
+  // a phone in landscape format has room for only one tile
   if (large && layout.isNarrow && layout.width > layout.height) {
     return <main className={style.alone}>{draw(large)}</main>
   }

@@ -1,4 +1,4 @@
-/** The own camera in a call: on, off, and the other one. */
+/** Turns the person's camera in a call on and off, and switches to another one. */
 import CameraIcon from '@mui/icons-material/VideocamOutlined'
 import CameraOnIcon from '@mui/icons-material/VideocamRounded'
 import * as core from '../../core_bridge/core'
@@ -25,7 +25,7 @@ export const flipCallCamera = async (share: ScreenShare) => {
   await share.refresh()
 }
 
-/** Where it isn't allowed the button says why. */
+/** If the camera isn't allowed, the button's label says why. */
 export const cameraAction = ({ share }: HomeScreenState): Action | false => {
   const { camera, cameraRefusal } = share
   if (!camera?.active) return false

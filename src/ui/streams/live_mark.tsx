@@ -1,4 +1,4 @@
-/** The badge of whoever shares something now. */
+/** The badge for people who are sharing something now. */
 import { useL } from '../../l10n/use_l'
 import style from './live_mark.module.css'
 

@@ -1,4 +1,4 @@
-/** The person's own stream as the others see it, with what can be changed while it runs. */
+/** The person's own stream as viewers see it, with controls to change it. */
 import EndIcon from '@mui/icons-material/CallEndRounded'
 import FlipIcon from '@mui/icons-material/CameraswitchOutlined'
 import CloseIcon from '@mui/icons-material/CloseRounded'
@@ -50,7 +50,7 @@ class LiveViewState extends ViewState {
     this.own(() => releaseTexture(this.texture))
     this.every(pipEvery, () => this.readPip())
     this.react(
-      // the studio shows it too, and takes it over
+      // the studio shows the picture too, so this closes when the stream comes from there
       () => this.home.share.status?.live === true && (layout.isNarrow || !this.home.share.isFromStudio),
       (isShown) => {
         if (!isShown) this.close()
@@ -68,7 +68,7 @@ class LiveViewState extends ViewState {
     this.readPip()
   }
 
-  /** The small picture follows the finger; without a way it is a tap, which swaps both. */
+  /** Moves the small picture with the pointer. A tap without moving swaps the small and the large picture. */
   readonly drag = (down: PointerEvent<HTMLElement>) => {
     const small = down.currentTarget
     const area = small.parentElement?.getBoundingClientRect()
@@ -88,7 +88,7 @@ class LiveViewState extends ViewState {
     }
   }
 
-  /** What the studio shares is changed there. */
+  /** If the stream comes from the studio, its source is changed there. */
   #changeSource() {
     const { home } = this
     if (!home.share.isFromStudio) return showShareSheet(home)
@@ -127,7 +127,7 @@ class LiveViewState extends ViewState {
         label: tr.phoneShareMicrophone,
         icon: isMuted ? <MutedIcon /> : <MicrophoneIcon />,
         checked: !isMuted,
-        // the one of the call: whoever sees it crossed out is heard by nobody
+        // this mutes the person in the whole call, so a crossed-out microphone means that nobody hears them
         run: () => {
           core.voiceSetMuted({ muted: !selfMuted })
           home.voice.pollCall()
@@ -204,7 +204,7 @@ interface SmallPictureProps {
   readonly state: LiveViewState
 }
 
-/** The stream itself holds the picture; here it can be touched. */
+/** An invisible button over the small picture, which is itself a part of the stream. */
 const SmallPicture = ({ pip, state }: SmallPictureProps) => {
   const l = useL()
   const { smallPicture, smallLeft, smallTop, smallWidth, smallHeight } = pip

@@ -1,4 +1,4 @@
-/** How loud somebody's sound is. It follows the hand, and is set where the hand lets go. */
+/** A slider for somebody's volume. The volume is only set when the person lets go. */
 import Slider from '@mui/material/Slider'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -8,7 +8,7 @@ interface LoudnessSliderProps {
   readonly className?: string
   readonly name: string
   readonly volume: number
-  /** What it shows until this is done is what the hand chose. */
+  /** Until this has finished, the slider shows the chosen volume. */
   readonly set: (volume: number) => unknown
 }
 

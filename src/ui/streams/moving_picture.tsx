@@ -1,4 +1,4 @@
-/** A camera or screen as it is now. */
+/** Shows the live picture of a camera or screen. */
 import { useCallback } from 'react'
 import { showTexture } from '../../platform/textures'
 import style from './moving_picture.module.css'
@@ -6,9 +6,9 @@ import style from './moving_picture.module.css'
 interface MovingPictureProps {
   readonly texture: number
   readonly 'data-key': string
-  /** What is read aloud; without it the picture is part of something that has a name. */
+  /** The name for screen readers. Without it, the picture belongs to an element that has a name. */
   readonly label?: string
-  /** Fills its place, though something is cut off. */
+  /** Fills the element, even if parts of the picture are cut off. */
   readonly fills?: boolean
   readonly mirrored?: boolean
 }
@@ -20,7 +20,7 @@ export const MovingPicture = ({ texture, label, fills, mirrored, 'data-key': dat
       const end = showTexture(texture, video)
       return () => {
         end()
-        // a small window in front of all others would stay with its last picture
+        // otherwise the picture-in-picture window would stay open with the last picture
         if (document.pictureInPictureElement === video) document.exitPictureInPicture().catch(() => {})
       }
     },

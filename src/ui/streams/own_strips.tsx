@@ -1,6 +1,6 @@
 /**
- * What the person shows in the call, at the foot of the voice bar: nobody forgets that they are seen. Where only others film
- * themselves, the way to their cameras.
+ * Shows at the bottom of the voice bar what the person is sharing in the call, so that they don't forget it. If only others
+ * have their cameras on, there is a button that shows them.
  */
 import MixerIcon from '@mui/icons-material/TuneRounded'
 import CameraIcon from '@mui/icons-material/VideocamRounded'
@@ -33,7 +33,7 @@ const encoderLabel = (l: L, encoder: string) =>
     'Processor (H.264, Windows)': l.encoderProcessorWindows,
   })[encoder] ?? encoder
 
-/** Back to everybody's cameras, once they gave way to a chat. */
+/** Shows the call view again after a chat has replaced it. */
 const ShowCall = observer(({ home: { share } }: StripProps) => {
   const l = useL()
   if (share.callViewShown) return null
@@ -51,7 +51,7 @@ export const CameraStrip = observer(({ home }: StripProps) => {
   const isOn = camera?.on === true
   const [cameras, setCameras] = useState(0)
   useEffect(() => {
-    // the list is complete once one of them is on
+    // the browser lists all cameras only after one of them was turned on
     if (isOn) countCameras().then(setCameras, () => {})
   }, [isOn])
   if (!isOn) {

@@ -1,4 +1,7 @@
-/** Which program's sound a stream carries. It shows only where the system tells which programs play, and while one does. */
+/**
+ * Chooses the program whose sound a stream carries. It is only shown if the system can list the programs that play sound, and
+ * one does.
+ */
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { observableRef } from 'mobx'
@@ -8,7 +11,7 @@ import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 
-/** Whoever starts what others are to hear finds it in the list a moment later. */
+/** How often the list is updated, so that it soon contains a program that was just started. */
 const programsEvery = 3000
 
 export const noProgram: core.PlayingProgramView = { programId: 0, name: '' }
@@ -28,7 +31,7 @@ class PlayingProgramsState extends ViewState {
 
 interface PlayingProgramsProps {
   readonly chosen: core.PlayingProgramView
-  /** What it means that none is chosen. */
+  /** The text for choosing no program. */
   readonly none: string
   readonly explanation?: string
   readonly choose: (program: core.PlayingProgramView) => void
@@ -38,7 +41,7 @@ export const PlayingPrograms = observer(({ chosen, none, explanation, choose }: 
   const state = useViewState(() => new PlayingProgramsState())
   const l = useL()
   const { programs } = state
-  // one that has fallen silent stays chosen: nobody hears more than they were meant to
+  // a chosen program stays in the list while it is silent; otherwise viewers would hear other programs too
   const isListed = [noProgram, ...programs].some(({ programId }) => programId === chosen.programId)
   const entries = isListed ? programs : [chosen, ...programs]
   if (entries.length === 0) return null

@@ -1,4 +1,4 @@
-/** Sharing a screen or camera with everybody in the call. */
+/** The action that shares a screen or camera with everybody in the call. */
 import ShareIcon from '@mui/icons-material/ScreenShareOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
@@ -7,11 +7,11 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { returnToStudio } from '../studio/open_studio'
 
 const startSharing = async (home: HomeScreenState) => {
-  // whoever arranges a picture there goes live with that one
+  // if the studio is open, the person starts the stream there
   if (returnToStudio()) return
   const { showShareSheet } = await import('./share_sheet')
   const isShared = await showShareSheet(home)
-  // there is no room for the picture beside the call
+  // on a phone there is no room for the picture beside the call, so it opens by itself
   if (!isShared || !layout.isNarrow) return
   const { showLiveView } = await import('./live_view')
   await showLiveView(home)

@@ -1,4 +1,4 @@
-/** What to share in the call and how; while something is shared, what to share instead. */
+/** The dialog that starts a stream in the call. While the person is streaming, it changes what they share. */
 import OpenIcon from '@mui/icons-material/ChevronRightRounded'
 import StudioIcon from '@mui/icons-material/VideoSettingsRounded'
 import FormControlLabel from '@mui/material/FormControlLabel'
@@ -38,9 +38,9 @@ class ShareSheetState extends FormState {
   @observable accessor microphone = false
   @observable accessor sound = true
   @observable accessor cameras = 0
-  /** The only one that the others hear. */
+  /** The only program that viewers hear. */
   @observableRef accessor program = noProgram
-  /** It changes what is shared already. */
+  /** The person is streaming already, so the dialog changes that stream. */
   readonly isLive: boolean
 
   constructor(
@@ -72,7 +72,7 @@ class ShareSheetState extends FormState {
     return this.cameras === 1 ? ['screen', 'screen_camera', 'camera'] : ['screen', 'screen_camera', 'cameras', 'camera']
   }
 
-  /** Only a screen has a sound of its own. */
+  /** Cameras have no sound of their own. */
   get canShareSound() {
     return this.mode.startsWith('screen')
   }
@@ -92,7 +92,7 @@ class ShareSheetState extends FormState {
         await core.streamSetAudio({ audio, withMicrophone })
       } else await core.streamGoLive({ sourceId, fps, height, audio, withMicrophone, encoder: '' })
       await this.home.share.refresh()
-      // whoever closed the browser's picker chooses again
+      // not live: the person closed the browser's picker without a choice, so the dialog stays open
       if (this.home.share.status?.live) this.close(true)
     })
   }
@@ -108,7 +108,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
   const l = useL()
   const { isLive } = state
   const place = voicePlace(home)
-  // only a phone's cameras look to the front and the back
+  // only phones have a front and a back camera
   const onPhone = layout.isNarrow
   const texts: Record<Mode, readonly [title: string, explanation: string]> = {
     screen: [l.phoneShareScreen, l.phoneShareScreenExplain],

@@ -1,4 +1,4 @@
-/** A screen or window that can be shared, as it looks now. */
+/** A screen or window that can be shared, with its current picture. */
 import type { ReactNode } from 'react'
 import { SizedPicture } from '../parts/sized_picture'
 import style from './source_tile.module.css'
@@ -7,9 +7,9 @@ interface SourceTileProps {
   readonly 'data-key': string
   readonly label: string
   readonly thumbnail: Uint8Array | undefined
-  /** Stands for the picture of what hasn't been picked yet. */
+  /** Shown if there is no picture, because the source hasn't been picked yet. */
   readonly icon: ReactNode
-  /** It is what is shared now. */
+  /** This source is shared now. */
   readonly selected: boolean
   readonly onTap: () => void
 }

@@ -1,6 +1,6 @@
 /**
- * A screen that somebody shares, with the controls of whoever watches it. Where there is nothing else they lie over the
- * picture and hide themselves. It may stand in a second window.
+ * A shared screen with the controls for watching it. If nothing else is visible, the controls are drawn over the picture and
+ * hide after a while. It may be in a second window.
  */
 import LeaveFullIcon from '@mui/icons-material/FullscreenExitRounded'
 import FullIcon from '@mui/icons-material/FullscreenRounded'
@@ -19,7 +19,7 @@ import style from './stream_frame.module.css'
 import { StreamVolume } from './stream_volume'
 import { Viewers } from './viewers'
 
-/** Long enough to reach for what one has seen. */
+/** How long the controls stay visible without a movement. */
 const controlsFor = 4000
 
 class FrameState extends ViewState {
@@ -54,14 +54,14 @@ class FrameState extends ViewState {
     })
   }
 
-  /** A mouse has called them already, by its movement. */
+  /** A tap shows or hides the controls. With a mouse they are visible already, because it has moved. */
   readonly press: MouseEventHandler = ({ nativeEvent }) => {
     const byMouse = 'pointerType' in nativeEvent && nativeEvent.pointerType === 'mouse'
     if (this.controlsShown && !byMouse) this.controlsShown = false
     else this.showControls()
   }
 
-  /** The browser may refuse; then it stays as it is. */
+  /** The browser may refuse. Then nothing changes. */
   toggleFull() {
     const change = this.isFull ? this.element?.ownerDocument.exitFullscreen() : this.element?.requestFullscreen()
     change?.catch(() => {})
@@ -75,7 +75,7 @@ class FrameState extends ViewState {
   #onKey(event: KeyboardEvent, page: Document) {
     const { key, target, ctrlKey, metaKey, altKey } = event
     if (key.toLowerCase() !== 'f' || ctrlKey || metaKey || altKey || event.repeat) return
-    // beside a chat, what is typed without a focus goes there
+    // beside a chat, keys that are pressed without a focus belong to the text field
     const isAlone = this.isFull || page !== document
     const isForFrame = this.element && event.composedPath().includes(this.element)
     if (!isForFrame && !(isAlone && target === page.body)) return
@@ -89,10 +89,10 @@ interface FrameProps {
   readonly share: ScreenShare
   readonly 'data-key': string
   readonly className?: string
-  /** Nothing else is shown, though it doesn't have the whole screen. */
+  /** Nothing else is visible, though the stream isn't in full screen. */
   readonly isAlone?: boolean
   readonly onFull?: (isFull: boolean) => void
-  /** Further controls. */
+  /** More controls. */
   readonly children?: ReactNode
 }
 

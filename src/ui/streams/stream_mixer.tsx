@@ -1,4 +1,4 @@
-/** The sounds of the person's own stream, each with its level, volume and a way to silence it. */
+/** The sounds of the person's own stream, each with its level, its volume and a button to mute it. */
 import SilentIcon from '@mui/icons-material/VolumeOffRounded'
 import LoudIcon from '@mui/icons-material/VolumeUpRounded'
 import { observableRef } from 'mobx'
@@ -32,7 +32,7 @@ class MixerState extends ViewState {
 }
 
 interface MixerProps {
-  /** For a narrow column, beside which the sound is chosen. */
+  /** The layout for a narrow column, as in the studio. */
   readonly compact?: boolean
 }
 

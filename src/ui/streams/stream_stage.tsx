@@ -1,4 +1,4 @@
-/** What somebody shares, in the middle of the window above what the person reads. */
+/** The stream that the person is watching, in the centre above the chat. */
 import OwnWindowIcon from '@mui/icons-material/OpenInNewRounded'
 import SmallWindowIcon from '@mui/icons-material/PictureInPictureAltRounded'
 import Button from '@mui/material/Button'
@@ -11,7 +11,7 @@ import { StreamFrame } from './stream_frame'
 import style from './stream_stage.module.css'
 import { openStreamWindow } from './stream_window'
 
-/** A small window in front of all others; the browser may refuse it. */
+/** Opens or closes the picture-in-picture window. The browser may refuse. */
 const toggleSmallWindow = (control: Element) => {
   const isOpen = document.pictureInPictureElement !== null
   const video = control.closest('section')?.querySelector('video')
@@ -21,7 +21,7 @@ const toggleSmallWindow = (control: Element) => {
 
 interface StageProps {
   readonly home: HomeScreenState
-  /** There is nothing below it. */
+  /** There is no chat below the stream. */
   readonly isAlone: boolean
 }
 

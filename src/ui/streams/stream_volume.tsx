@@ -1,4 +1,4 @@
-/** How loud the person hears somebody's stream. */
+/** The volume at which the person hears a stream. */
 import SilentIcon from '@mui/icons-material/VolumeOffRounded'
 import LoudIcon from '@mui/icons-material/VolumeUpRounded'
 import * as core from '../../core_bridge/core'
@@ -17,7 +17,7 @@ interface VolumeProps {
 export const StreamVolume = ({ stream: { userId, name, volume, muted }, share }: VolumeProps) => {
   const l = useL()
   const set = async (volume: number, muted: boolean) => {
-    // what the core holds shows whether it worked
+    // if this fails, the refresh shows the old volume again
     await quietly(core.streamSetVolume({ userId, volume, muted }))
     await share.refresh()
   }

@@ -1,4 +1,4 @@
-/** A watched stream in a window of its own, which leaves the middle of the main one free. There is one such window. */
+/** Shows a watched stream in a second window, so that the centre of the main one is free. There is only one such window. */
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
@@ -27,12 +27,12 @@ const openWindow = (share: ScreenShare, id: number) => {
       current = undefined
     },
   })
-  // nobody goes on watching who has left the account
+  // the window closes when the person leaves the account
   opened?.own(share.own(() => opened.close()))
   return opened && { shown, opened }
 }
 
-/** Where the browser allows no second window, the stream stays where it is. */
+/** If the browser doesn't allow a second window, the stream stays where it is. */
 export const openStreamWindow = (share: ScreenShare, id: number) => {
   current ??= openWindow(share, id)
   if (!current) return

@@ -29,7 +29,7 @@ test.each([
 
 const bobsStream = (id: number) => make(core.StreamView, { id, userId: 'bob', name: 'Bob', canWatch: true })
 
-/** Somebody with a phone, in a call where others share. */
+/** Joins a call on a phone, in which others share these streams. */
 const joinOnPhone = async (streams: () => readonly core.StreamView[]) => {
   layout.width = 390
   const lounge = channel('lounge', { isVoice: true, canConnect: true, canSpeak: true })
@@ -47,7 +47,7 @@ const joinOnPhone = async (streams: () => readonly core.StreamView[]) => {
   await key('join-voice-lounge').click()
 }
 
-/** The drawer lies above it. */
+/** A click for elements that the drawer covers. */
 const press = (dataKey: string) =>
   key(dataKey)
     .element()

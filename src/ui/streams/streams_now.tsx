@@ -1,4 +1,4 @@
-/** What others share in the call, where the list of people with their badges isn't in sight. */
+/** Buttons for the streams that others share in the call. Used where the list of people, with its badges, isn't visible. */
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -8,7 +8,7 @@ import style from './streams_now.module.css'
 
 export const StreamsNow = observer(({ home: { share } }: { readonly home: HomeScreenState }) => {
   const l = useL()
-  // the view of the call has them too
+  // the call view shows the streams itself
   const streams = share.callViewShown ? [] : share.watchableStreams.filter(({ id }) => id !== share.watching)
   if (streams.length === 0) return null
   return (

@@ -1,11 +1,11 @@
-/** Has the picture of a stream come for as long as a view wants it. For observers. */
+/** Returns the texture of a stream, and keeps the stream open as long as the component needs it. Only for observers. */
 import { useEffect } from 'react'
 import type { ScreenShare } from './screen_share'
 
 export const useStreamTexture = (share: ScreenShare, id: number, isWanted = true) => {
   useEffect(() => {
     if (!isWanted) return
-    // why there is no picture stands in the stream's own note
+    // the stream's own `problem` says why there is no picture
     share.acquire(id).catch(() => {})
     return () => share.release(id)
   }, [share, id, isWanted])

@@ -1,4 +1,4 @@
-/** How many people watch something. */
+/** Shows how many people are watching. */
 import ViewersIcon from '@mui/icons-material/VisibilityOutlined'
 import { useL } from '../../l10n/use_l'
 import style from './viewers.module.css'

@@ -1,4 +1,4 @@
-/** The ways from somebody's name in the call to what they share. */
+/** The action that opens the screen which a person in the call is sharing. */
 import WatchIcon from '@mui/icons-material/ScreenShareOutlined'
 import type { VoicePersonView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

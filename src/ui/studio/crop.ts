@@ -3,17 +3,17 @@ import type { FramingView } from '../../core_bridge/core'
 
 export type Crop = Pick<FramingView, 'x' | 'y' | 'w' | 'h'>
 
-/** What can be dragged: an edge, or the whole of it. */
+/** What can be dragged: an edge, or the whole part. */
 export type Handle = 'left' | 'right' | 'top' | 'bottom' | 'pan'
 
 const smallest = 0.2
 
-/** Where both ends can't be kept, the least wins. */
+/** If `least` is above `most`, returns `least`. */
 export const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
 
 export const zoomOf = ({ w, h }: Crop) => 1 / Math.max(w, h)
 
-/** Keeps the middle and the shape. */
+/** Keeps the middle and the proportions, as far as the source reaches. */
 export const zoomTo = (crop: Crop, zoom: number): Crop => {
   const { x, y, w, h } = crop
   const factor = zoomOf(crop) / zoom
@@ -27,7 +27,7 @@ export const zoomTo = (crop: Crop, zoom: number): Crop => {
   }
 }
 
-/** An edge that comes too close to the other one pushes it along. */
+/** An edge that comes too close to the opposite one pushes that along. */
 const framingFromEdges = (left: number, top: number, right: number, bottom: number): Crop => {
   const x = within(left, 0, 1 - smallest)
   const y = within(top, 0, 1 - smallest)
@@ -41,7 +41,7 @@ const panBy = ({ x, y, w, h }: Crop, dx: number, dy: number): Crop => ({
   h,
 })
 
-/** An edge goes along, and the whole of it wherever it is told. */
+/** Moves one edge, or with "pan" the whole part. */
 export const moveHandle = (handle: Handle, crop: Crop, dx: number, dy: number): Crop => {
   if (handle === 'pan') return panBy(crop, dx, dy)
   const { x, y, w, h } = crop

@@ -1,4 +1,4 @@
-/** Over the preview: the part of the source that is seen, whose edges can be dragged and which can itself be moved. */
+/** Marks on the studio's preview which part of the source viewers see. The part and its edges can be dragged. */
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import type { Handle } from './crop'
@@ -6,12 +6,12 @@ import style from './crop_layer.module.css'
 import type { FramingState } from './framing_state'
 import { Movable } from './movable'
 
-/** Pixels. */
+/** How wide the edges are that can be dragged, in pixels. */
 const thick = 14
 
 const part = (share: number) => `${share * 100}%`
 
-/** In the middle of its line, yet never beyond the preview. */
+/** The position of an edge: on its line, but never outside the preview. */
 const onLine = (share: number) => `clamp(0px, ${part(share)} - ${thick / 2}px, 100% - ${thick}px)`
 
 interface LayerProps {

@@ -1,4 +1,4 @@
-/** How the source fills the picture. */
+/** The controls for how the source fills the picture, such as its zoom. */
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'

@@ -1,6 +1,6 @@
 /**
- * Which part of the source fills the picture. What the person does shows at once; the core follows. While an edge is dragged
- * only what changes by that draws again.
+ * Which part of the source fills the picture. Changes are shown immediately, before the core has accepted them. Most getters
+ * are computed, so that dragging an edge draws only what it changes.
  */
 import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
@@ -15,7 +15,7 @@ const whole: Crop = { x: 0, y: 0, w: 1, h: 1 }
 
 interface Drag {
   readonly handle: Handle
-  /** As they were when it began. */
+  /** The part of the source, and its place on the preview, when the drag began. */
   readonly crop: Crop
   readonly area: Crop
 }
@@ -37,14 +37,14 @@ export class FramingState extends ViewState {
     return within(zoomOf(this.crop), 1, 5)
   }
 
-  /** What is seen of the source. */
+  /** The part of the source that viewers see. */
   get crop(): Crop {
     const { status } = this.state
     if (this.#changed || !status) return this.#changed ?? whole
     return { x: status.cropX, y: status.cropY, w: status.cropWidth, h: status.cropHeight }
   }
 
-  /** There is more of the source than is seen, so it can be moved. */
+  /** Whether a part of the source is cut off. Only then can the visible part be moved. */
   @computed get isCropped() {
     const { cropWidth = 1, cropHeight = 1 } = this.state.status ?? {}
     return Math.min(cropWidth, cropHeight) < 0.999
@@ -59,7 +59,7 @@ export class FramingState extends ViewState {
     return this.#drag !== undefined && this.#drag.handle !== 'pan'
   }
 
-  /** Where that part lies on the preview, in shares of the preview. An edge that is dragged stays under the pointer. */
+  /** Where that part is on the preview, in shares of the preview. An edge that is dragged stays under the pointer. */
   get area(): Crop {
     if (!this.#drag || !this.isEdgeDragged) return this.#areaNow
     const { crop: from, area } = this.#drag
@@ -89,13 +89,13 @@ export class FramingState extends ViewState {
   async change(change: Partial<core.FramingView>) {
     const framing = this.#show(change)
     await attempt(() => this.#writes.send({ framing }))
-    // something newer may be on its way
+    // race: a newer change may be on its way
     if (this.ended || this.#changed !== framing) return
     this.state.readStatus()
     this.#changed = undefined
   }
 
-  /** The hand is still at it. */
+  /** Shows a value that may still change, because the person is still dragging. */
   #pass(crop: Crop) {
     this.#writes.pass({ framing: this.#show(crop) })
   }
@@ -114,7 +114,7 @@ export class FramingState extends ViewState {
     return this.change(zoomTo(this.crop, zoom))
   }
 
-  /** For keys: in or out. */
+  /** For keys: zooms in or out by one step. */
   stepZoom(way: 1 | -1) {
     return this.setZoom(Math.max(1, zoomOf(this.crop) + way * zoomStep))
   }
@@ -123,13 +123,13 @@ export class FramingState extends ViewState {
     return this.change(whole)
   }
 
-  /** For keys: an edge by a hundredth of the source, the whole by two. */
+  /** For arrow keys: moves an edge by a hundredth of the source, or the whole part by two hundredths. */
   nudge(handle: Handle, dx: number, dy: number) {
     const step = handle === 'pan' ? 0.02 : 0.01
     return this.change(moveHandle(handle, this.crop, dx * step, dy * step))
   }
 
-  /** Answers whether there is anything to drag. */
+  /** Returns whether there is anything to drag. */
   grab(handle: Handle) {
     if (handle === 'pan' && !this.isCropped) return false
     this.#drag = { handle, crop: this.crop, area: this.area }
@@ -137,8 +137,9 @@ export class FramingState extends ViewState {
   }
 
   /**
-   * How far the pointer has come, in shares of the preview. The whole goes along with it, so what is seen goes back. An edge
-   * is moved over a picture that stays as it is until it is let go: viewers see one change.
+   * `dx` and `dy` tell how far the pointer has moved, in shares of the preview. With "pan", the picture follows the pointer, so
+   * the visible part moves the other way. A dragged edge is sent to the core only when it is released, so that viewers see a
+   * single change.
    */
   drag(dx: number, dy: number) {
     if (!this.#drag) return

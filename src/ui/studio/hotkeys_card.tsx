@@ -1,4 +1,4 @@
-/** The keys that work the studio while something else is in front. */
+/** Lists the hotkeys of the studio, which also work while another program is in front. */
 import RemoveIcon from '@mui/icons-material/CloseRounded'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'

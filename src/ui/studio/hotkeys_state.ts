@@ -1,4 +1,4 @@
-/** The keys that work the studio while something else is in front. */
+/** Sets the hotkeys of the studio, which also work while another program is in front. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -6,9 +6,9 @@ import { ViewState } from '../../toolkit/view_state'
 import type { StudioState } from './studio_state'
 
 export class HotkeysState extends ViewState {
-  /** The action whose key is awaited. */
+  /** The action whose new key the person is about to press. */
   @observable accessor capturing: string | undefined = undefined
-  /** This system lets no program hear them elsewhere. */
+  /** On this system, keys only work while the application is in front. */
   @observable accessor onlyInFront = false
 
   constructor(private readonly state: StudioState) {

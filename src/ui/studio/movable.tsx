@@ -1,11 +1,11 @@
-/** Something on the preview that is dragged by a pointer or moved with keys. */
+/** An element on the preview that is dragged with a pointer or moved with keys. */
 import { type ComponentProps, type KeyboardEvent, type PointerEvent, useRef } from 'react'
 import { type Point, pointOf } from '../../toolkit/point'
 
 interface Draggable {
-  /** False: there is nothing to drag now. */
+  /** Called when the pointer starts to move. Returns false if there is nothing to drag now. */
   readonly grab: () => boolean
-  /** How far it has come since then, in shares of the preview. */
+  /** How far the pointer has moved since it was pressed, in shares of the preview. */
   readonly drag: (dx: number, dy: number) => void
   readonly drop: () => void
 }
@@ -21,7 +21,7 @@ interface Grip {
   readonly start: Point
   readonly width: number
   readonly height: number
-  /** A press alone changes nothing. */
+  /** False until the pointer moves, since a press alone changes nothing. */
   moved: boolean
 }
 
@@ -54,7 +54,7 @@ export const Movable = ({ keys, draggable, ...rest }: MovableProps) => {
   }
   return (
     <div
-      // its keys reach it in a screen reader too
+      // so that screen readers pass on the keys
       role="application"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it is moved with keys
       tabIndex={0}

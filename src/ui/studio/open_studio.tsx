@@ -1,4 +1,4 @@
-/** Opens the studio: one at most, whose window comes to the front when somebody wants it again. */
+/** Opens the studio. There is only one: if it is open already, its window comes to the front. */
 import { tr } from '../../l10n/locales'
 import { showDialog } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -6,7 +6,7 @@ import { SecondWindow } from '../parts/second_window'
 
 let opened: SecondWindow | undefined
 
-/** False when it isn't open. */
+/** Returns false if the studio isn't open. */
 export const returnToStudio = () => {
   opened?.focus()
   return opened !== undefined
@@ -15,10 +15,10 @@ export const returnToStudio = () => {
 export const openStudio = async (home: HomeScreenState) => {
   if (returnToStudio()) return
   const { StudioPage } = await import('./studio_page')
-  // somebody clicked twice
+  // race: a second click may have opened it in the meantime
   if (opened) return
   const close = () => opened?.close()
-  // whoever signs out takes it along
+  // signing out closes the studio
   const forget = home.own(close)
   opened = SecondWindow.open(<StudioPage home={home} close={close} ownWindow />, {
     width: 1280,

@@ -1,6 +1,6 @@
 /**
- * Brings what a hand changes to the core, one after the other. On the way most of it is left out; where the hand lets go it
- * always arrives.
+ * Sends changes to the core, one after the other. While the person drags something, most values are left out, but the last one
+ * is always sent.
  */
 const passEvery = 80
 
@@ -11,7 +11,9 @@ export class PacedWrites<Change, Accepted> {
 
   constructor(private readonly write: (change: Change) => Promise<Accepted>) {}
 
-  /** The hand is still moving: what fails or comes too early is made up for by what follows. */
+  /**
+   * For values that will soon be replaced, since the person is still dragging. They may be left out, and errors are ignored.
+   */
   pass(change: Change) {
     const now = performance.now()
     if (this.#underWay > 0 || now - this.#passedAt < passEvery) return
@@ -19,7 +21,7 @@ export class PacedWrites<Change, Accepted> {
     this.send(change).catch(() => {})
   }
 
-  /** Answers what the core has made of it. */
+  /** Returns the value that the core has accepted. */
   async send(change: Change) {
     this.#underWay++
     const written = this.#latest.then(() => this.write(change))

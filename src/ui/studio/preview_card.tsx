@@ -1,4 +1,4 @@
-/** What viewers see, and on it what can be moved: the webcam, the shared picture and its edges. */
+/** Shows what viewers see. The webcam, the shared picture and its edges can be moved here. */
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { MovingPicture } from '../streams/moving_picture'

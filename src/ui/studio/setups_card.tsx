@@ -1,4 +1,4 @@
-/** What was put together earlier and kept, to come back to it with one click. */
+/** The person's saved setups, each of which they can apply again with one click. */
 
 import AddIcon from '@mui/icons-material/AddRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
@@ -20,7 +20,7 @@ import type { StudioState } from './studio_state'
 const mostSetups = 20
 const longestName = 40
 
-/** What a setup shares, as far as that is known. */
+/** What a setup shares; empty if that isn't known. */
 export const sharedBy = (l: L, { description, screenNumber }: core.SetupView) =>
   description || (screenNumber > 0 ? l.studioScreenNumbered(screenNumber) : '')
 
@@ -31,7 +31,7 @@ const nameSetup = async (state: StudioState, title: string, name: string, save: 
 
 const saveSetup = async (state: StudioState, setups: readonly core.SetupView[]) => {
   let number = setups.length + 1
-  // an earlier one may have been deleted
+  // this number may be in use, if an earlier setup was deleted
   while (setups.some(({ name }) => name === tr.setupNumbered(number))) number++
   await nameSetup(state, tr.setupSaveNew, tr.setupNumbered(number), (name) => core.studioSaveSetup({ name }))
 }

@@ -1,4 +1,4 @@
-/** What viewers hear beside the picture. */
+/** Chooses what viewers hear. */
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 import * as core from '../../core_bridge/core'
@@ -13,7 +13,7 @@ import style from './sound_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
 
-/** What is shared may have a sound of its own. */
+/** Whether the source is a program, which can have a sound of its own. */
 const isProgram = (sourceId: string) => /^(window:|portal:|test:2$)/.test(sourceId)
 
 export const SoundCard = observer(({ state }: { readonly state: StudioState }) => {

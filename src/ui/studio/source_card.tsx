@@ -1,4 +1,4 @@
-/** What is in the picture: a screen or window, and the webcam. */
+/** Chooses what is in the picture: a screen or window, and the webcam. */
 import SourceIcon from '@mui/icons-material/DesktopWindowsOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
@@ -14,7 +14,7 @@ import { WebcamControls } from './webcam_controls'
 const sourceText = (l: L, sourceId: string) => {
   if (sourceId === '') return l.studioNothingChosen
   if (sourceId.startsWith('test:2')) return l.studioSourceShared('Test window')
-  // it may have been shared before the studio was opened
+  // the camera may have been shared before the studio was opened
   if (sourceId.startsWith('camera')) return l.studioSourceShared(l.webcamTitle)
   const isScreen = sourceId.startsWith('screen') || sourceId === 'test:1'
   return l.studioSourceShared(isScreen ? l.studioSourceScreen : l.studioSourceWindow)

@@ -45,7 +45,7 @@ const showStudio = ({ studio = {}, sourceId = '', stream, answers }: Shown = {})
   return { fake, close, shown }
 }
 
-/** A core that shows a source as wide as the preview, whole at first. */
+/** A core whose source has the same proportions as the preview, with nothing cut off at first. */
 const framingCore = (): Answers => {
   let framing: core.FramingView = { fit: 'fit', x: 0, y: 0, w: 1, h: 1 }
   return {

@@ -1,10 +1,10 @@
-/** The frame of everything that stands in the studio. */
+/** The frame around each part of the studio. */
 import type { ReactNode } from 'react'
 import style from './studio_card.module.css'
 
 interface StudioCardProps {
   readonly title: string
-  /** Beside the title, as far as there is room. */
+  /** Shown beside the title if there is room. */
   readonly hint?: string
   readonly children: ReactNode
 }

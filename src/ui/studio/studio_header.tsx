@@ -1,4 +1,4 @@
-/** Whether the studio is live, for how long and for how many, with the button that begins and ends it. */
+/** Shows whether the studio is live, for how long and with how many viewers. Its button starts and ends the stream. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
@@ -26,7 +26,7 @@ export const StudioHeader = observer(({ state }: { readonly state: StudioState }
         <Button
           data-key="studio-go-live"
           variant="contained"
-          // a disabled one would lose the keyboard's focus
+          // `disabled` would take the keyboard focus away
           aria-disabled={state.starting}
           className={state.starting ? style.starting : undefined}
           onClick={() => state.goLive()}
@@ -57,7 +57,7 @@ const LiveFacts = observer(({ state }: { readonly state: StudioState }) => {
         {formatLiveTime(liveMs)}
       </span>
       <Viewers count={viewers} />
-      {/* nothing is encoded for nobody */}
+      {/* without viewers, nothing is encoded */}
       {encoder && (
         <span className={style.figures}>
           {l.streamStatistics({ picture: `${height}p`, frameRate: fps, codec: encoder, bitRate })}

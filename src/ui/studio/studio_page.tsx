@@ -1,4 +1,4 @@
-/** The studio, in a window of its own or, where the browser allows none, over the main one. */
+/** The studio's page. It is shown in a window of its own, or in a dialog if the browser doesn't allow another window. */
 import { observer } from 'mobx-react-lite'
 import { useEffect, useRef } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -27,7 +27,7 @@ export const StudioPage = observer(({ home, close, ownWindow }: StudioPageProps)
   useEffect(() => {
     const view = ref.current?.ownerDocument.defaultView
     ref.current?.focus()
-    // whatever has the focus, and nothing has it when the pressed button is gone; a dialog around it closes by itself
+    // listens on the window, since no element has the focus after the pressed button was removed; a dialog closes by itself
     if (view && ownWindow) return state.listen(view, 'keydown', ({ key }) => key === 'Escape' && state.close())
     return undefined
   }, [state, ownWindow])

@@ -1,4 +1,4 @@
-/** The studio: what the person streams is put together here, live or not, and the picture is what viewers see. */
+/** The state of the studio, where the person puts together what they stream. Its preview is what viewers see or will see. */
 import { compareStructural, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
@@ -13,26 +13,26 @@ import { WebcamState } from './webcam_state'
 
 const statusEvery = 66
 
-/** Without what changes with every picture and nobody sees. */
+/** Leaves out values that change with every picture and aren't shown. */
 const seen = (status: core.StudioStatusView | undefined) =>
   status && { ...status, pictureCount: Math.min(1, status.pictureCount) }
 
 export class StudioState extends ViewState {
-  /** Nothing can be chosen before there is a picture to put it into; then the camera tells its size, too. */
+  /** Starts the preview first: only then can anything be put into the picture, and the camera tells its size. */
   readonly opening = new Fetched(async () => {
     await core.studioPreview({ engineHandle: this.texture })
     await this.#load()
     return this
   })
-  /** What is kept of the studio; nothing until it has been read. */
+  /** The studio's saved settings; undefined until they are loaded. */
   @observableRef accessor studio: core.StudioView | undefined = undefined
-  /** How the picture is now. */
+  /** The state of the picture now. */
   @observableRef accessor status: core.StudioStatusView | undefined = undefined
   @observableRef accessor cameras: readonly core.CameraView[] = []
   @observableRef accessor #choice: core.StreamChoiceView | undefined = undefined
-  /** The person is choosing what to share, or the stream is on its way. */
+  /** The person is choosing what to share, or the stream is about to start. */
   @observable accessor starting = false
-  /** Shows what viewers see. */
+  /** The preview's texture. */
   readonly texture = createTexture()
   readonly webcam = new WebcamState(this)
   readonly framing = new FramingState(this)
@@ -45,17 +45,17 @@ export class StudioState extends ViewState {
     super()
   }
 
-  /** The call's streams, the person's own among them. */
+  /** The streams of the call, including the person's own. */
   get share() {
     return this.home.share
   }
 
-  /** What is in the picture beside the webcam; empty: nothing, or nothing any more. */
+  /** The source in the picture, without the webcam. Empty if nothing was chosen, or if the source is gone. */
   get sourceId() {
     return (this.status ?? this.share.status)?.sourceId ?? ''
   }
 
-  /** What viewers hear, or will hear in the next call. */
+  /** What viewers hear, or will hear in the next stream. */
   get sound() {
     const { audio = 'off', withMicrophone = false } = this.share.status ?? this.#choice ?? {}
     return { audio, withMicrophone }
@@ -73,12 +73,12 @@ export class StudioState extends ViewState {
     this.opening.load()
     this.readStatus()
     this.every(statusEvery, () => this.readStatus())
-    // a key has changed the picture
+    // for example after a hotkey has changed the picture
     this.own(onCoreEvent('studio', () => this.refresh()))
     this.listen(navigator.mediaDevices, 'devicechange', () => this.reload())
   }
 
-  /** Makes a change that the person asked for; a failure is told, and the page follows the core. */
+  /** Makes a change that the person asked for. Shows a notice if it fails, and reloads the studio from the core in any case. */
   async run(action: () => Promise<unknown>) {
     await attempt(action)
     await this.refresh()
@@ -108,7 +108,7 @@ export class StudioState extends ViewState {
     return attempt(() => this.#load())
   }
 
-  /** The core has accepted a place for the webcam, and nothing else has changed. */
+  /** Called when the core has accepted a place for the webcam. Nothing else has changed, so nothing has to be reloaded. */
   takePlace(place: core.PlaceView) {
     if (this.studio) this.studio = { ...this.studio, place }
   }

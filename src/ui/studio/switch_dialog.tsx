@@ -1,4 +1,4 @@
-/** Chooses what the studio shows instead, while the stream goes on. */
+/** The dialog for choosing what the studio shows instead. The stream goes on. */
 import ScreenIcon from '@mui/icons-material/DesktopWindowsOutlined'
 import WindowIcon from '@mui/icons-material/WebAssetRounded'
 import Tab from '@mui/material/Tab'
@@ -33,7 +33,7 @@ const groupOf = ({ kind }: core.StreamSourceView): Group => (kind === 'screen' ?
 class SwitchDialogState extends FormState {
   readonly sources = new Fetched(() => core.streamSources())
   @observable accessor tab: Shown = 'windows'
-  /** By the ids of their sources. */
+  /** By source id. */
   @observableRef accessor thumbnails: ReadonlyMap<string, Uint8Array> = new Map()
 
   constructor(
@@ -66,7 +66,7 @@ class SwitchDialogState extends FormState {
       await core.streamChangeSource({ sourceId })
       this.studio.readStatus()
       const { sourceId: now } = this.studio
-      // whoever closed the browser's picker chooses again
+      // if the person closed the browser's picker without a choice, the dialog stays open
       if (now !== before || now === sourceId) this.close()
     })
   }
@@ -147,7 +147,7 @@ const Sources = observer(({ state, group }: { readonly state: SwitchDialogState;
 
 const sourceName = (l: L, { kind, title, screenNumber, width, height }: core.StreamSourceView) => {
   if (kind === 'window') return title || l.studioWindow
-  // its size is known once it has been picked
+  // its size is unknown until it has been picked
   if (width === 0) return l.phoneShareScreen
   return l.switchScreenEntry({ screenNumber, screenWidth: width, screenHeight: height })
 }
@@ -170,7 +170,7 @@ const Setups = observer(({ state }: { readonly state: SwitchDialogState }) => {
   ))
 })
 
-/** Whatever was chosen, the studio follows. */
+/** Also reloads the studio after the dialog. */
 export const showSwitchDialog = async (studio: StudioState) => {
   await showDialog<void>((close) => <SwitchDialog studio={studio} close={() => close()} />, { wide: true })
   await studio.refresh()

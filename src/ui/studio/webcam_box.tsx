@@ -1,4 +1,4 @@
-/** The webcam on the preview, where it is moved. */
+/** The webcam's frame on the preview, with which it is moved. */
 import HiddenIcon from '@mui/icons-material/VideocamOffRounded'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'

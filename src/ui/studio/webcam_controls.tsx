@@ -1,4 +1,4 @@
-/** Which webcam is in the picture, and how it shows there. */
+/** The controls for the webcam: which one is used, and how it looks in the picture. */
 
 import TopRightIcon from '@mui/icons-material/NorthEastRounded'
 import TopLeftIcon from '@mui/icons-material/NorthWestRounded'
@@ -37,7 +37,7 @@ export const WebcamControls = observer(({ state }: ControlsProps) => {
         value={camera?.cameraId ?? ''}
         slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
       >
-        {/* the field itself would say nothing of what is chosen a second time */}
+        {/* each entry handles clicks, because the field doesn't report if the chosen entry is clicked again */}
         <MenuItem value="" onClick={() => webcam.pick('')}>
           {cameras.length === 0 ? l.webcamNoneFound : l.webcamNone}
         </MenuItem>

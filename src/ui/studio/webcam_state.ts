@@ -1,4 +1,4 @@
-/** The webcam in the picture: which one, and where and how it shows. */
+/** The webcam in the picture: which one is used, where it is and how it looks. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { attempt } from '../../toolkit/attempt'
@@ -11,9 +11,12 @@ import type { StudioState } from './studio_state'
 const pictureShape = 16 / 9
 
 export class WebcamState extends ViewState {
-  /** What the person is changing, until the core has accepted it. */
+  /** The person's latest change, until the core has accepted it. */
   @observableRef accessor #changed: core.PlaceView | undefined = undefined
-  /** Its middle while it is dragged. It stands apart, so that nothing but the box on the preview follows every move. */
+  /**
+   * The middle of the webcam while it is dragged. It is separate from `place`, so that each move only redraws the box on the
+   * preview.
+   */
   @observableRef accessor #dragged: Point | undefined = undefined
   #grabbedAt: Point = { x: 0, y: 0 }
   readonly #writes = new PacedWrites(core.studioSetPlace)
@@ -26,13 +29,13 @@ export class WebcamState extends ViewState {
     return this.#changed ?? this.state.studio?.place
   }
 
-  /** The chosen one, while it is plugged in. */
+  /** The chosen camera; undefined if it isn't connected. */
   get camera() {
     const { studio, cameras } = this.state
     return cameras.find(({ cameraId }) => cameraId === studio?.cameraId)
   }
 
-  /** Where it lies in the picture, in shares of the picture: never half outside. */
+  /** Where the webcam is in the picture, in shares of the picture. It is always completely inside. */
   get box() {
     const { place } = this
     if (!place) return undefined
@@ -44,26 +47,26 @@ export class WebcamState extends ViewState {
     return { x: within(x - width / 2, 0, 1 - width), y: within(y - height / 2, 0, 1 - height), width, height }
   }
 
-  /** The one that is chosen already is opened again if it has failed, as large as it was. */
+  /** Chooses a camera. If it is the present one and has failed, it is opened again with the same size. */
   pick(cameraId: string) {
     const { cameraId: present, cameraWidth, cameraHeight } = this.state.studio ?? {}
     if (cameraId !== present) return this.choose(cameraId)
     return this.state.status?.cameraProblem ? this.choose(cameraId, cameraWidth, cameraHeight) : undefined
   }
 
-  /** Without a size the camera decides; without an id there is no webcam. */
+  /** Without a size, the camera decides. Without an id, there is no webcam. */
   choose(cameraId: string, width = 0, height = 0) {
-    // the one before may have been pulled out in the middle of a drag
+    // the camera before this one may have been unplugged while it was dragged
     this.#dragged = undefined
     return this.state.run(() => core.studioSetCamera({ cameraId, width, height }))
   }
 
-  /** Shows a change that isn't over yet, such as that of a slider on its way. */
+  /** Shows a change that isn't finished, for example while a slider moves. */
   show(change: Partial<core.PlaceView>) {
     if (this.place) this.#changed = { ...this.place, corner: '', ...change }
   }
 
-  /** `snaps`: near a corner it goes into that corner. */
+  /** With `snaps`, the core moves a webcam that is near a corner into that corner. */
   async change(change: Partial<core.PlaceView>, snaps = false) {
     this.show(change)
     const place = this.#changed
@@ -71,12 +74,12 @@ export class WebcamState extends ViewState {
     await attempt(async () => {
       const accepted = await this.#writes.send({ place, snapsToCorner: snaps })
       this.state.takePlace(accepted)
-      // something newer may be on its way
+      // race: a newer change may be on its way
       if (this.#changed === place) this.#changed = undefined
     })
   }
 
-  /** For keys: by shares of the picture. */
+  /** For arrow keys; `dx` and `dy` are shares of the picture. */
   nudge(dx: number, dy: number) {
     return this.change(this.#from(this.#middle, dx, dy))
   }
@@ -99,7 +102,7 @@ export class WebcamState extends ViewState {
     await changed
   }
 
-  /** Of the box as it shows. */
+  /** The middle of the box as it is shown. */
   get #middle(): Point {
     const { x, y, width, height } = this.box ?? { x: 0, y: 0, width: 0, height: 0 }
     return { x: x + width / 2, y: y + height / 2 }

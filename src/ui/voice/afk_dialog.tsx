@@ -1,4 +1,7 @@
-/** Where people of a community go who sit in voice and have gone away, and after how long. */
+/**
+ * The settings of a community's away channel: which channel it is, and after how many idle minutes people in voice channels are
+ * moved there.
+ */
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'

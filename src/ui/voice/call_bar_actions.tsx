@@ -1,6 +1,6 @@
 /**
- * What can be done while somebody talks, as buttons of the voice bar. Each entry lives with its feature and says when it
- * applies; one that is checked is on. What finds no room is in the menu behind them.
+ * The buttons of the voice bar for what people can do during a call. Each action is defined with its feature, which also
+ * decides whether it applies. Buttons for which there is no room are in a menu.
  */
 import SettingsIcon from '@mui/icons-material/SettingsVoiceOutlined'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** Chooses a microphone or speakers. A device keeps its name, while its id is another one after each start. */
+/** Chooses a microphone or speakers. A device is found by its name, because its id changes with each start. */
 import FormControl from '@mui/material/FormControl'
 import MenuItem from '@mui/material/MenuItem'
 import Select from '@mui/material/Select'
@@ -9,7 +9,7 @@ import style from './voice_settings.module.css'
 interface PickerProps {
   readonly 'data-key': string
   readonly label: string
-  /** Without a name it is the system's default. */
+  /** Without a name, this is the system's default device. */
   readonly device: VoiceDeviceView
   readonly devices: readonly VoiceDeviceView[]
   readonly defaultName: string

@@ -1,6 +1,6 @@
 /**
- * The person's place in a voice channel or call: how they come there and leave, and what the core tells of it. Others may
- * move them, and whoever has gone away is taken to the community's away channel.
+ * The person's connection to a voice channel or call: how they join and leave, and what the core reports about it. Moderators
+ * can move them to another channel. If they have been idle too long, they are moved to the community's away channel.
  */
 import { compareStructural, observable, observableRef, runInAction } from 'mobx'
 import { AfkWatch } from '../../background/afk_watch'
@@ -19,31 +19,31 @@ import { SpeakingLevels } from './speaking_levels'
 
 const statusEvery = 250
 const levelsEvery = 70
-/** Whoever was heard so lately is there. */
+/** A person who was heard this recently isn't idle. */
 const heardLately = 3000
-/** What the others see of somebody who leaves follows a little later. */
+/** How long the person is left out of a channel's list after leaving it, because the list is updated a little later. */
 const leftFor = 1500
 
 interface JoinOptions {
-  /** What is said to somebody whom the application or a moderator brings there: they aren't asked anything. */
+  /** Set if the application or a moderator moves the person. They are told this text, and aren't asked anything. */
   readonly note?: string
 }
 
 const withoutSilence = (status: core.VoiceStatusView | undefined) => status && { ...status, silentMs: 0 }
 
 export class HomeVoice extends HomePart {
-  /** Nothing while the person is in no voice channel. */
+  /** Undefined while the person isn't in a voice channel. */
   @observableRef accessor status: core.VoiceStatusView | undefined = undefined
-  /** Why the person was brought to the away channel. */
+  /** Why the person was moved to the away channel. */
   @observable accessor afkNote: string | undefined = undefined
-  /** What happened to the person's voice without their doing; it stays until they have seen it. */
+  /** Something that changed the person's voice connection without their doing. Shown until they close it. */
   @observable accessor notice: string | undefined = undefined
   /** The channel that the person has just left. */
   @observable accessor left: string | undefined = undefined
   readonly levels = new SpeakingLevels()
-  /** The channel to which the person is on their way. */
+  /** The channel that the person is joining. */
   #joining: string | undefined
-  /** Answers for an earlier place are out of date. */
+  /** Counts how often the person has joined or left, to recognise stale answers for an earlier channel. */
   #joins = 0
   #stopPolling = () => {}
 
@@ -57,7 +57,7 @@ export class HomeVoice extends HomePart {
     return status?.communityId === communityId && status.channelId === channelId
   }
 
-  /** One press: the person is there at once, and hears as soon as the core is connected. */
+  /** The channel is shown immediately. The person hears others as soon as the core is connected. */
   async joinVoice(channel: ChannelIds, { note }: JoinOptions = {}) {
     const key = channelKey(channel)
     if (this.#joining === key || this.inVoiceChannel(channel)) return
@@ -69,7 +69,7 @@ export class HomeVoice extends HomePart {
     }
   }
 
-  /** `reason` tells somebody who didn't leave of their own accord. */
+  /** `reason` is shown to a person who didn't leave by their own choice. */
   async leaveVoice(reason?: string) {
     this.#joins++
     this.#joining = undefined
@@ -89,7 +89,7 @@ export class HomeVoice extends HomePart {
     this.notice = undefined
   }
 
-  /** Takes over what the core says now: on the way into a channel only whether the person is silent. */
+  /** Updates the status from the core. While a channel is being joined, only the person's own muting is updated. */
   async pollCall() {
     const joins = this.#joins
     const status = this.status && (await quietly(core.voiceStatus()))
@@ -138,7 +138,7 @@ export class HomeVoice extends HomePart {
       return
     }
     if (joins !== this.#joins || this.ended) {
-      // the person left while the core was on its way
+      // race: the person has left while the core was joining
       if (this.#joining === undefined && !this.status) core.voiceLeave()
       return
     }
@@ -152,7 +152,7 @@ export class HomeVoice extends HomePart {
     await this.pollCall()
   }
 
-  /** What is shown until the core answers. */
+  /** The status that is shown until the core has joined. */
   #onTheWay({ communityId, channelId }: ChannelIds, pushToTalk: boolean) {
     const { me, ownName } = this.home
     const person = make(core.VoicePersonView, { userId: me, name: ownName.shown || me, isSelf: true, volume: 1 })
@@ -168,7 +168,7 @@ export class HomeVoice extends HomePart {
     })
   }
 
-  /** A moderator took the person to another channel, or tried to. */
+  /** A moderator has moved the person to another channel. If they may not connect to it, they leave voice. */
   async #followMove({ communityId, movedChannelId: channelId, moderatorName }: core.VoiceStatusView) {
     const community = this.home.data.communities.find((one) => one.communityId === communityId)
     const channel = community?.channels.find((one) => one.channelId === channelId)
@@ -180,7 +180,7 @@ export class HomeVoice extends HomePart {
     if (!this.status) return
     runInAction(() => {
       this.notice = text
-      // beside that, the away channel says what holds there
+      // the notice says why, so the away channel shows its usual note
       this.afkNote = undefined
     })
   }

@@ -1,4 +1,4 @@
-/** The ways into a voice channel and out of it, beside its name wherever that stands. */
+/** The buttons for joining and leaving a voice channel. */
 import HangUpIcon from '@mui/icons-material/CallEndRounded'
 import JoinIcon from '@mui/icons-material/HeadsetMicOutlined'
 import Button from '@mui/material/Button'
@@ -16,7 +16,7 @@ const joinText = (l: L, { canConnect, canSpeak, isAfk }: ChannelView) => {
   return canSpeak || isAfk ? l.voiceJoinAction : l.voiceListenOnly
 }
 
-/** Beside a list of channels there may be little room: the channel's name needs it more than the words. */
+/** If the header is narrow, the button has no text, so that the channel's name has room. */
 const inHeader = {
   minHeight: 36,
   whiteSpace: 'nowrap',
@@ -27,13 +27,13 @@ const inHeader = {
   },
 }
 
-/** In the header of the open channel. */
+/** The button in the header of the open channel. */
 export const VoiceButton = observer(({ home, community: { communityId }, channel }: ChannelContext) => {
   const l = useL()
   if (!channel.isVoice) return null
   const ids = { communityId, channelId: channel.channelId }
   const isIn = home.voice.inVoiceChannel(ids)
-  // the strip above everything has the way out
+  // the bar at the top of the window has the button for leaving
   if (isIn && !home.panels.channelsShown) return null
   const label = isIn ? l.voiceLeave : l.voiceJoinAction
   const Icon = isIn ? HangUpIcon : JoinIcon
@@ -75,7 +75,7 @@ interface RowJoinProps {
   readonly channel: ChannelView
 }
 
-/** In the list of channels: one press, wherever the person reads. */
+/** The button in the channel list. It joins without opening the channel. */
 export const RowJoin = observer(({ home, channel }: RowJoinProps) => {
   const l = useL()
   const { channelId, canConnect } = channel
@@ -84,7 +84,7 @@ export const RowJoin = observer(({ home, channel }: RowJoinProps) => {
   return (
     <IconAction
       data-key={`join-voice-${channelId}`}
-      // for the pointer: a list of channels holds nothing else, and the open channel's header does the same
+      // only for the mouse, since a tree may not contain buttons; the open channel's header has the same one
       aria-hidden="true"
       tabIndex={-1}
       label={joinText(l, channel)}

@@ -1,4 +1,4 @@
-/** The name of a key in the person's language; the core names keys in English. */
+/** Translates the name of a key, which the core gives in English. */
 import type { L } from '../../l10n/gen/l'
 
 export const keyLabel = (l: L, label: string) =>

@@ -1,4 +1,7 @@
-/** How loud the microphone is, with a line where the voice begins to be sent. It is drawn anew many times a second. */
+/**
+ * Shows how loud the microphone is, with a line at the level from which the voice is sent. It is drawn again many times a
+ * second.
+ */
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import style from './voice_settings.module.css'
@@ -6,7 +9,7 @@ import type { VoiceSettingsState } from './voice_settings_state'
 
 interface MeterProps {
   readonly state: VoiceSettingsState
-  /** In decibels, or as the core measures it by the noise of the room. */
+  /** The line's position in decibels. With "measured", it is where the core puts it by the noise of the room. */
   readonly threshold: number | 'measured' | 'none'
 }
 

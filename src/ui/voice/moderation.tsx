@@ -1,4 +1,4 @@
-/** What moderators can do about people in voice channels: silence them, move them and put them out. */
+/** What moderators can do with people in voice channels: mute, deafen, move and disconnect them. */
 
 import DeafenIcon from '@mui/icons-material/HeadsetOffOutlined'
 import HeadsetIcon from '@mui/icons-material/HeadsetOutlined'

@@ -1,4 +1,4 @@
-/** What somebody can do about a person in a voice channel: how loud they hear them, and what a moderator may do. */
+/** The menu of a person in a voice channel: how loud the user hears them, and what moderators can do. */
 
 import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
 import ResetIcon from '@mui/icons-material/RestartAltRounded'
@@ -16,7 +16,7 @@ import { watchAction } from '../streams/watch_person'
 import { moderationActions } from './moderation'
 import { VolumeItem } from './volume_item'
 
-/** Softer than this is silent. */
+/** Lower volumes count as muted. */
 const silent = 0.01
 
 export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePersonView, at: Point | Element) => {
@@ -52,7 +52,7 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
   await showMenu(at, actions, name, <VolumeItem volume={volume} onChange={setVolume} />)
 }
 
-/** In which the person sits: where the user talks, or else the open one. */
+/** The community in whose voice channel the person is: that of the user's own call, or else the open one. */
 const communityOf = ({ voice, data, place }: HomeScreenState, userId: string) => {
   const { status } = voice
   const isHere = status?.people.some((person) => person.userId === userId)

@@ -1,14 +1,17 @@
-/** How loud each person in the voice channel speaks. It changes many times a second, and only their rings follow it. */
+/**
+ * How loud each person in the voice channel is speaking. This changes many times a second, so only the rings around their
+ * pictures use it.
+ */
 import { observable, runInAction } from 'mobx'
 import type { VoiceLevelView } from '../../core_bridge/core'
 
-/** Softer than this is silence. */
+/** Lower levels count as silence. */
 const audible = 0.05
 
 export class SpeakingLevels {
   readonly #levels = observable.map<string, number>()
 
-  /** From 0 to 1, in tenths. */
+  /** From 0 to 1, in steps of a tenth. */
   of(userId: string) {
     return this.#levels.get(userId) ?? 0
   }

@@ -1,4 +1,4 @@
-/** The glow around somebody who speaks, as wide as they are loud. */
+/** The glow around a person who is speaking. The louder they are, the wider it is. */
 import { autorun } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { type ReactNode, useEffect, useRef } from 'react'
@@ -9,14 +9,14 @@ import style from './voice_people.module.css'
 interface RingProps {
   readonly userId: string
   readonly speaking: boolean
-  /** Only known where the person sits themselves. */
+  /** Only known for the channel that the user is in. */
   readonly levels: SpeakingLevels | undefined
-  /** What is read aloud while they speak. */
+  /** For screen readers, while the person is speaking. */
   readonly label?: string
   readonly children: ReactNode
 }
 
-/** For people who want nothing to move. */
+/** Used if the user has turned animations off. */
 const stillLevel = 0.3
 
 const spread = (speaking: boolean, level: number) => (speaking || level > 0 ? `${level * 3.5 + 1.5}px` : '0')
@@ -28,7 +28,7 @@ export const Ring = observer(({ userId, speaking, levels, label, children }: Rin
     () =>
       autorun(() => {
         const level = moving ? moving.of(userId) : speaking ? stillLevel : 0
-        // many times a second: nothing else is drawn again
+        // set directly, because it changes many times a second and nothing else has to be drawn again
         ring.current?.style.setProperty('--spread', spread(speaking, level))
       }),
     [moving, speaking, userId],

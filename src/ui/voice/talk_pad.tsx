@@ -1,4 +1,7 @@
-/** Whoever holds it is heard, as with their key for talking; it is lit while they are, whichever they hold. */
+/**
+ * The push-to-talk button: the person is heard while they hold it, as with the push-to-talk key. It is lit while they are
+ * heard, whichever of the two they use.
+ */
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -10,7 +13,7 @@ const lookEvery = 70
 
 class TalkPadState extends ViewState {
   @observable accessor isHeard = false
-  /** The pad itself; letting it go doesn't let go of a key. */
+  /** Whether this button is held. Letting go of it must not release the key. */
   #isHeld = false
 
   override start() {
@@ -47,7 +50,7 @@ export const TalkPad = observer(() => {
       onPointerCancel={letGo}
       onKeyDown={({ key }) => key === ' ' && state.hold(true)}
       onKeyUp={({ key }) => key === ' ' && letGo()}
-      // nobody hears a key that is let go in another window
+      // a key that is released in another window isn't reported here
       onBlur={letGo}
       onContextMenu={(event) => event.preventDefault()}
     >

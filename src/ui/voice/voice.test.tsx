@@ -157,7 +157,7 @@ test('whoever holds the pad or their key for talking sees that they are heard', 
   pad.element().focus()
   await userEvent.keyboard('{ >}')
   await expect.poll(() => isHeld).toBe(true)
-  // what is let go in another window is let go
+  // without the focus, a key that is released in another window isn't reported, so the button is released now
   pad.element().blur()
   await expect.element(pad).toHaveAttribute('aria-pressed', 'false')
   expect(isHeld).toBe(false)

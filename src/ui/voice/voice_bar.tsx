@@ -1,4 +1,7 @@
-/** While somebody talks: where that is, whether they are heard and hear, what can be done there, and the way out. */
+/**
+ * The bar for the current voice channel or call: its name, whether the person is heard and hears others, what they can do
+ * there, and the button for leaving.
+ */
 import AwayIcon from '@mui/icons-material/BedtimeRounded'
 import HangUpIcon from '@mui/icons-material/CallEndRounded'
 import ConnectedIcon from '@mui/icons-material/GraphicEqRounded'
@@ -37,12 +40,12 @@ interface BarProps {
   readonly home: HomeScreenState
 }
 
-/** At the foot of the channel panel. */
+/** The bar at the bottom of the channel panel. */
 export const VoiceBar = observer(({ home }: BarProps) =>
   home.voice.status && home.panels.channelsShown ? <Bar home={home} status={home.voice.status} /> : null,
 )
 
-/** Above everything, while the panel isn't in sight: nobody looks for the way to be silent. */
+/** The bar at the top of the window while the channel panel is hidden, so that the person can always mute themselves. */
 export const VoiceStrip = observer(({ home }: BarProps) =>
   home.voice.status && !home.panels.channelsShown ? (
     <div className={style.strip}>
@@ -52,7 +55,9 @@ export const VoiceStrip = observer(({ home }: BarProps) =>
   ) : null,
 )
 
-/** On pages that cover all this, as the settings do: nobody is heard or seen without knowing. */
+/**
+ * The bar on pages that cover everything else, such as the settings, so that people always know whether they are heard or seen.
+ */
 export const VoiceLine = observer(({ home }: BarProps) => {
   const l = useL()
   const { status } = home.voice
@@ -71,7 +76,7 @@ interface StatusProps extends BarProps {
   readonly status: core.VoiceStatusView
 }
 
-/** Where the person talks, how that goes, and the way there. */
+/** The name of the channel or conversation and the state of the connection. A click opens it. */
 const Place = observer(({ home, status: { connecting, communityId, channelId, people } }: StatusProps) => {
   const l = useL()
   const place = voicePlace(home)
@@ -85,7 +90,7 @@ const Place = observer(({ home, status: { connecting, communityId, channelId, pe
         : [l.voiceConnected, ConnectedIcon, style.connected]
   const open = () => {
     if (!place) return
-    // a call belongs to the conversation, not to a channel of it
+    // a call belongs to a conversation, whose voice channel can't be opened by itself
     if (place.community.kind === 'community') home.place.open(communityId, channelId, { inDirect: false })
     else home.place.openConversation(communityId)
   }
@@ -150,10 +155,10 @@ const Bar = observer(({ home, status }: StatusProps) => {
   )
 })
 
-/** Pixels; as large as the style makes them. */
+/** The width of a button in pixels, as in the style sheet. */
 const buttonWidth = () => (layout.isNarrow ? 48 : 40)
 
-/** Microphone, headset and hanging up always have their room; the rest takes what is left. */
+/** The buttons for microphone, sound and leaving are always visible. The others get the remaining room. */
 const alwaysShown = 3
 
 const Buttons = observer(({ home, status, actions }: StatusProps & { readonly actions: readonly Action[] }) => {

@@ -1,4 +1,4 @@
-/** The keys for talking, and for turning microphone and sound off and on. */
+/** The settings for the push-to-talk key, and for the keys that turn microphone and sound off and on. */
 import RemoveIcon from '@mui/icons-material/CloseRounded'
 import { observer } from 'mobx-react-lite'
 import type * as core from '../../core_bridge/core'
@@ -83,11 +83,11 @@ interface KeyRowProps {
   readonly use: KeyUse
   readonly title: string
   readonly note?: string
-  /** As the core names the key; empty: none. */
+  /** The key's name as the core gives it; empty if no key is set. */
   readonly label: string
 }
 
-/** Names of keys that write: "V", "Numpad 5". */
+/** Names of keys that type text, such as "V" or "Numpad 5". */
 const writes = /^(.|Space|Numpad .+)$/u
 
 const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {

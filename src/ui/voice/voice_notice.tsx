@@ -1,4 +1,7 @@
-/** What happened to the person's voice without their doing, above everything until they have seen it. */
+/**
+ * Tells the person what has changed their voice connection without their doing. It stays at the top of the window until they
+ * close it.
+ */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'

@@ -1,4 +1,4 @@
-/** The people in a voice channel: who speaks, who can't be heard, and what they do besides. */
+/** The people in a voice channel, with marks for who is speaking, muted or sharing something. */
 import TablesIcon from '@mui/icons-material/CasinoOutlined'
 import DeafenedIcon from '@mui/icons-material/HeadsetOffOutlined'
 import MutedIcon from '@mui/icons-material/MicOffOutlined'
@@ -21,7 +21,7 @@ import style from './voice_people.module.css'
 interface PeopleProps {
   readonly home: HomeScreenState
   readonly people: readonly VoicePersonView[]
-  /** The person sits there too. */
+  /** The user is in the channel too. */
   readonly isOwn: boolean
 }
 
@@ -50,12 +50,12 @@ interface PersonProps {
   readonly person: VoicePersonView
 }
 
-/** Whoever has just come into a call hears of its streams in a moment. */
+/** How long to wait for a person's stream. The user may have just joined, and then the list of streams comes a little later. */
 const streamsComeMs = 5000
 
 const watchSoon = async (home: HomeScreenState, person: VoicePersonView) => {
   const findWay = () => watchAction(home, person)
-  // without a stream there is nothing to watch any more
+  // if the time runs out, the person isn't streaming any more
   await when(() => findWay() !== false, { timeout: streamsComeMs }).catch(() => {})
   const way = findWay()
   if (way) way.run()
@@ -76,7 +76,7 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       className={`${style.person} ${isSelf ? style.self : ''}`}
       onClick={({ currentTarget, target }) => {
         const isOn = (mark: string) => isOwn && target instanceof Element && target.closest(mark) !== null
-        // the marks lead to what they tell of
+        // a click on a mark opens what the mark stands for
         if (isOn(`.${style.live}`)) watchSoon(home, person)
         else if (isOn('[data-key^=voice-camera]')) home.share.setCallViewOpen(true)
         else if (!isSelf) showPersonMenu(home, person, currentTarget)
@@ -123,7 +123,7 @@ const Marks = ({ person, isOwn }: PersonProps & Pick<PeopleProps, 'isOwn'>) => {
   )
 }
 
-/** The strongest reason why somebody isn't heard or doesn't hear. */
+/** The most important reason why the person can't be heard or can't hear. */
 const SilenceMark = ({ person }: PersonProps) => {
   const l = useL()
   const { userId, muted, deafened, serverMuted, serverDeafened } = person

@@ -1,4 +1,4 @@
-/** Where the person talks: its community or conversation and its channel, as far as the screen knows them. */
+/** The community or conversation, and its channel, of the person's current call; undefined if the page doesn't have them. */
 import type { ChannelContext } from '../channels/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 

@@ -1,4 +1,4 @@
-/** Who sits in the voice channels of the open community, and in which conversations a call goes on. */
+/** Who is in the voice channels of the open community, and which conversations have a call. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
@@ -10,9 +10,9 @@ const nobody: readonly never[] = []
 
 export class VoiceRooms extends HomePart {
   @observableRef private accessor rooms: readonly core.VoiceRoomView[] = nobody
-  /** Who talks in each conversation in which somebody does. */
+  /** The people in the call of each conversation that has one. */
   @observableRef accessor calls: ReadonlyMap<string, readonly core.VoicePersonView[]> = new Map()
-  /** Whose rooms they are. */
+  /** The community to which `rooms` belongs. */
   #community: string | undefined
 
   override start() {
@@ -34,12 +34,12 @@ export class VoiceRooms extends HomePart {
     )
   }
 
-  /** Everybody who talks in a conversation. */
+  /** All people who are in the call of a conversation. */
   get callers() {
     return [...this.calls.values()].flat()
   }
 
-  /** The person's own channel is as the core last told them. */
+  /** The people in a voice channel. For the user's own channel, these are the ones in the call's status, which is newer. */
   peopleIn(channel: ChannelIds): readonly core.VoicePersonView[] {
     const { voice } = this.home
     if (voice.status && voice.inVoiceChannel(channel)) return voice.status.people
@@ -47,7 +47,7 @@ export class VoiceRooms extends HomePart {
     return voice.left === channelKey(channel) ? people.filter(({ isSelf }) => !isSelf) : people
   }
 
-  /** The voice channel of a community in which somebody sits. */
+  /** The voice channel of a community in which a person is. */
   channelOf({ communityId, channels }: core.CommunityView, userId: string) {
     return channels.find(({ channelId }) =>
       this.peopleIn({ communityId, channelId }).some((person) => person.userId === userId),

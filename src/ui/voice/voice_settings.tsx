@@ -1,4 +1,4 @@
-/** Microphone, speakers and keys. */
+/** The page with the settings for microphone, speakers and keys. */
 import Button from '@mui/material/Button'
 import FormControl from '@mui/material/FormControl'
 import FormControlLabel from '@mui/material/FormControlLabel'

@@ -1,4 +1,4 @@
-/** The settings of microphone, speakers and keys. Every change is shown at once and kept at once. */
+/** The settings for microphone, speakers and keys. Every change is shown and saved immediately. */
 import { observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
@@ -25,24 +25,24 @@ export class VoiceSettingsState extends ViewState {
       core.voiceDevices(),
       core.voiceSystemKey(),
     ])
-    // asked again for the devices alone, it takes back nothing that was changed meanwhile
+    // `loaded` is refreshed when devices change; that must not undo changes to the settings
     this.settings ??= settings
     return { devices, systemKey }
   })
   @observableRef accessor settings: core.VoiceSettingsView | undefined = undefined
-  /** Why a change isn't kept, or a test didn't begin. */
+  /** Why a change wasn't saved, or a test didn't start. */
   @observable accessor error: string | undefined = undefined
-  /** Why a key can't be used for what it was chosen. */
+  /** Why the chosen key can't be used. */
   @observableRef accessor keyError: { readonly use: KeyUse; readonly text: string } | undefined = undefined
   @observable accessor testingMicrophone = false
   @observable accessor testingSpeakers = false
-  /** For what the next key is meant that the person presses. */
+  /** What the next key that the person presses will be set for. */
   @observable accessor capturing: KeyUse | undefined = undefined
   @observableRef accessor meter: core.VoiceMeterView = { levelDb: -100, thresholdDb: -100, voiceDetected: false }
 
   override start() {
     this.loaded.load()
-    // somebody plugs in what they came here to choose
+    // the person may plug in a device that they want to choose here
     this.listen(navigator.mediaDevices, 'devicechange', () => this.loaded.refresh())
     this.every(meterEvery, () => {
       this.meter = core.voiceMeter()
@@ -50,7 +50,7 @@ export class VoiceSettingsState extends ViewState {
     this.own(() => this.testingMicrophone && core.voiceTestStop())
   }
 
-  /** While a slider moves. */
+  /** Shows a change without saving it, for example while a slider moves. */
   show(change: Change) {
     if (this.settings) this.settings = { ...this.settings, ...change }
   }
@@ -62,7 +62,7 @@ export class VoiceSettingsState extends ViewState {
     await this.#attempt(() => core.setVoiceSettings({ settings }))
   }
 
-  /** The next key or button; nothing changes when the person presses Escape. */
+  /** Waits for the next key or mouse button and saves it. Escape cancels. */
   async captureKey(use: KeyUse) {
     if (this.capturing) return
     this.capturing = use
@@ -95,7 +95,7 @@ export class VoiceSettingsState extends ViewState {
       await core.voiceTestStart()
       if (this.ended) return core.voiceTestStop()
       this.testingMicrophone = true
-      // devices have names once somebody was allowed to hear them
+      // the browser tells the names of devices only after the microphone was allowed
       await this.loaded.refresh()
     })
   }
@@ -106,7 +106,7 @@ export class VoiceSettingsState extends ViewState {
     this.testingSpeakers = false
   }
 
-  /** A key that can't be used leaves the one before. */
+  /** If the key can't be used, the former one stays. */
   async #saveKey(use: KeyUse, key: core.VoiceKeyView) {
     const before = this.settings
     if (!before) return

@@ -1,4 +1,4 @@
-/** How loud somebody is heard, as an item of a menu: the keys left and right change it too. */
+/** A menu item with which the user changes how loud they hear a person, with the slider or the left and right keys. */
 import MenuItem from '@mui/material/MenuItem'
 import Slider from '@mui/material/Slider'
 import { type KeyboardEvent, useRef, useState } from 'react'
@@ -10,10 +10,10 @@ interface VolumeProps {
   readonly onChange: (volume: number) => void
 }
 
-/** Of 1. */
+/** Volumes are factors: 1 is the original loudness. */
 const step = 0.05
 const loudest = 2
-/** While the slider moves no more than one volume is sent in this time. */
+/** While the slider moves, a new volume is sent at most once in this time. */
 const sendEvery = 150
 
 export const VolumeItem = ({ volume: atFirst, onChange }: VolumeProps) => {

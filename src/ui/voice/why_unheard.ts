@@ -1,4 +1,4 @@
-/** Why nobody hears the person where they talk, whatever they send there; nothing while they may be heard. */
+/** Why nobody can hear the person in their current channel; undefined if they can be heard. */
 import type { L } from '../../l10n/gen/l'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { voicePlace } from './voice_place'

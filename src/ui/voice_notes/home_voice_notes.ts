@@ -1,4 +1,4 @@
-/** Voice messages on the home screen: where a recording goes, and which message is heard after another. */
+/** Voice messages on the home screen: the channel that a recording is sent to, and which message is played after another. */
 import { observable, observableRef } from 'mobx'
 import { lifeCycle } from '../../platform/life_cycle'
 import { HomePart } from '../home/home_part'
@@ -8,10 +8,12 @@ import { type Clip, VoicePlayback } from './voice_playback'
 import { VoiceRecorder } from './voice_recorder'
 
 export class HomeVoiceNotes extends HomePart {
-  /** Where the person began to talk: a recording goes there, wherever they look meanwhile. */
+  /**
+   * The channel in which the recording was started. It is sent there, even if the person opens another channel in the meantime.
+   */
   @observableRef accessor channel: ChannelIds | undefined = undefined
   readonly recorder: VoiceRecorder
-  /** How many fields there are for writing, in whose place the recording stands. */
+  /** How many text fields are on the screen. During a recording, its controls replace them. */
   @observable accessor fields = 0
 
   constructor(home: HomeScreenState) {
@@ -23,7 +25,8 @@ export class HomeVoiceNotes extends HomePart {
 
   override start() {
     this.own(() => this.recorder.dispose())
-    // nobody is recorded by a window that they don't see, or where others hear them anyway
+    // a recording ends when the window is hidden, because the person wouldn't see it, and when they join a call, where others
+    // hear them anyway
     this.react(
       () => lifeCycle.state === 'paused' || this.home.voice.status !== undefined,
       (isOver) => isOver && this.recorder.cancel(),
@@ -42,12 +45,12 @@ export class HomeVoiceNotes extends HomePart {
     )
   }
 
-  /** Nothing there shows that the person is recorded. */
+  /** Whether the person is being recorded, but no text field shows it. */
   get isOutOfSight() {
     return this.recorder.mode !== 'idle' && (this.fields === 0 || this.home.panels.threadReplacesChat)
   }
 
-  /** The name of the channel for which somebody records who looks at another one. */
+  /** The name of the recording's channel if another one is open. */
   get elsewhere() {
     const { channel } = this
     if (!channel || channelKey(channel) === this.home.place.key) return undefined
@@ -56,7 +59,7 @@ export class HomeVoiceNotes extends HomePart {
     return community?.kind === 'community' ? name : community?.name
   }
 
-  /** People say a longer thing in several messages. */
+  /** Returns the next message if it is a voice message of the same person, since people often send several in a row. */
   #nextAfter(clip: Clip): Clip | undefined {
     const { place, history } = this.home
     if (channelKey(clip) !== place.key) return undefined

@@ -1,11 +1,11 @@
-/** Loudness as a row of bars: of a whole voice message, and of one that is being spoken. */
+/** Draws loudness as a row of bars, for a finished voice message and for one that is being recorded. */
 import { useSize } from '../../toolkit/use_size'
 import style from './voice_notes.module.css'
 
-/** From the start of one bar to the next, in pixels; a bar is 3 wide. */
+/** The distance from the start of one bar to the next, in pixels. A bar is 3 wide. */
 const pitch = 5
 
-/** Upright lines with round ends; `heights` are from 0 to 1. */
+/** Vertical lines with round ends; `heights` are from 0 to 1. */
 const barsOf = (heights: readonly number[], room: number) =>
   heights
     .map((height, i) => {
@@ -15,9 +15,9 @@ const barsOf = (heights: readonly number[], room: number) =>
     .join('')
 
 interface WaveProps {
-  /** One level of 0 to 255 a sample. */
+  /** One value from 0 to 255 for each sample. */
   readonly levels: Uint8Array
-  /** The part that was heard, from 0 to 1. */
+  /** The part that has been played, from 0 to 1. */
   readonly progress: number
 }
 
@@ -47,7 +47,7 @@ interface LiveProps {
   readonly level: number
 }
 
-/** The newest stands at the end; what has no room any more leaves at the start. */
+/** The newest bar is at the end. Bars that have no room any more disappear at the start. */
 export const LiveLevels = ({ levels, level }: LiveProps) => {
   const [measured, size] = useSize()
   const { width = 0, height = 0 } = size ?? {}

@@ -1,4 +1,4 @@
-/** What begins and halts a sound, and how fast it is. */
+/** The buttons that play and pause a sound, and change its speed. */
 import PauseIcon from '@mui/icons-material/PauseRounded'
 import PlayIcon from '@mui/icons-material/PlayArrowRounded'
 import CircularProgress from '@mui/material/CircularProgress'
@@ -9,7 +9,7 @@ import { type Clip, VoicePlayback } from './voice_playback'
 
 interface PlayButtonProps {
   readonly 'data-key': string
-  /** Absent while the sound is still on its way to the others. */
+  /** Undefined while the message is still being sent. */
   readonly clip: Clip | undefined
   readonly playLabel: string
   readonly pauseLabel: string
@@ -20,7 +20,7 @@ export const PlayButton = observer(({ 'data-key': dataKey, clip, playLabel, paus
   const label = playing ? pauseLabel : playLabel
   const isStarting = clip !== undefined && VoicePlayback.isStarting(clip)
   return (
-    // it stays while the sound is fetched: whoever came by keyboard halts it with the same key
+    // not disabled while the sound is loaded, so that it keeps the keyboard focus
     <button
       type="button"
       data-key={dataKey}

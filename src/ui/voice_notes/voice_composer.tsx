@@ -1,4 +1,4 @@
-/** The writing with a microphone beside it. While somebody records, the recording stands in place of the field. */
+/** The text field with a microphone button beside it. During a recording, its controls replace the text field. */
 import CancelIcon from '@mui/icons-material/ChevronLeftRounded'
 import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
 import LockIcon from '@mui/icons-material/LockOpenRounded'
@@ -20,7 +20,7 @@ interface VoiceComposerProps {
   readonly home: HomeScreenState
   /** Voice messages can be sent here. */
   readonly enabled: boolean
-  /** Something is written: a narrow window has no room for the microphone beside its button. */
+  /** The text field isn't empty. Narrow windows then have no room for the microphone beside the button for sending. */
   readonly writing: boolean
   readonly children: ReactNode
 }
@@ -33,7 +33,7 @@ export const VoiceComposer = observer(({ home, enabled, writing, children }: Voi
     voiceNotes.fields++
     return () => {
       voiceNotes.fields--
-      // the button that is held has gone with it
+      // the held button has been removed with the text field, so the recording goes on without being held
       voiceNotes.recorder.release(true)
     }
   }, [voiceNotes])
@@ -48,12 +48,15 @@ export const VoiceComposer = observer(({ home, enabled, writing, children }: Voi
   )
 })
 
-/** Above everything while no field is in sight: nobody is recorded without seeing it. */
+/**
+ * Shows the recording at the top of the window if no text field is visible, so that people always see that they are being
+ * recorded.
+ */
 export const RecordingStrip = observer(({ home }: { readonly home: HomeScreenState }) =>
   home.voiceNotes.isOutOfSight ? <RecordingLine home={home} /> : null,
 )
 
-/** The same on pages that cover the field. */
+/** Shows the recording on pages that cover the text field. */
 export const RecordingLine = observer(({ home }: { readonly home: HomeScreenState }) => {
   const { recorder } = home.voiceNotes
   if (recorder.mode === 'idle') return null
@@ -71,7 +74,7 @@ interface RecorderProps {
   readonly recorder: VoiceRecorder
 }
 
-/** A mouse button that was down for less was a click. */
+/** If a mouse button was pressed for less than this, it was a click. */
 const clickMs = 400
 
 const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly enabled: boolean }) => {
@@ -96,7 +99,7 @@ const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly en
     press.current = undefined
     if (since !== undefined) recorder.release(event.pointerType === 'mouse' && performance.now() - since < clickMs)
   }
-  /** A locked recording is sent by the next press, and keys can't hold. */
+  /** Clicks and keys send a locked recording. A key also starts one, which is locked because keys can't be held. */
   const activate = (isKey: boolean) => {
     if (mode === 'locked') recorder.finish()
     else if (isKey) recorder.begin('locked')
@@ -129,7 +132,7 @@ const takeFocus = (bar: HTMLElement | null) => bar?.focus()
 
 interface BarProps extends RecorderProps {
   readonly home: HomeScreenState
-  /** It stands where the person was writing. */
+  /** The controls replace the text field in which the person was writing. */
   readonly takesFocus?: boolean
 }
 
@@ -180,7 +183,7 @@ const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
   )
 })
 
-/** Above the finger: where it has to go so that it needn't hold. */
+/** Shows above the finger where it has to slide, so that the recording goes on without being held. */
 const LockHint = observer(({ recorder }: RecorderProps) => {
   const l = useL()
   const way = Math.min(1, -recorder.slid.y / slideToLock)

@@ -1,4 +1,4 @@
-/** A voice message: its sound as bars, which are also the way to any place in it. */
+/** A voice message. Its loudness is shown as bars; a click on them plays the message from that place. */
 import { observer } from 'mobx-react-lite'
 import type { KeyboardEvent, PointerEvent } from 'react'
 import type { VoiceMessageView } from '../../core_bridge/core'
@@ -12,7 +12,7 @@ import { VoicePlayback } from './voice_playback'
 
 interface CardProps {
   readonly voice: VoiceMessageView
-  /** Absent while it is on its way to the others. */
+  /** Undefined while the message is still being sent. */
   readonly sent?: MessageIds
 }
 

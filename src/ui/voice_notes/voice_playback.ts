@@ -1,6 +1,6 @@
 /**
- * Plays voice messages and sound files, one at a time. The core makes the sound; this tells every card how far it is, and goes
- * on with the next voice message when one has ended.
+ * Plays voice messages and sound files, one at a time. The core produces the sound. This class gets its position for the
+ * message cards, and starts the next voice message when one has ended.
  */
 import { observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
@@ -10,36 +10,36 @@ import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import type { MessageIds } from '../messages/message_ids'
 
-/** What a message says aloud, or a sound file with it. */
+/** A voice message, or a sound file that is attached to a message. */
 export interface Clip extends MessageIds {
   readonly fileIndex?: number
 }
 
 const tickEvery = 100
-/** Shorter sounds are over before anybody wants them faster. */
+/** Shorter sounds are always played at normal speed. */
 export const longEnoughToHurry = 30_000
 
 const speeds = [1, 1.5, 2] as const
 
-/** As the core names it. */
+/** The core's name for a clip. */
 const keyOf = ({ communityId, channelId, messageId, fileIndex }: Clip) =>
   `${communityId}/${channelId}/${messageId}${fileIndex === undefined ? '' : `#${fileIndex}`}`
 
 class Playback {
-  /** Nothing while nothing plays. */
+  /** Undefined while nothing is played. */
   @observableRef private accessor state: core.VoicePlayView | undefined = undefined
   @observable private accessor startingKey: string | undefined = undefined
   @observable accessor speed: number = 1
-  /** Why a file can't be heard, until it is tried again. */
+  /** Why a file couldn't be played, until it is tried again. */
   readonly #errors = observable.map<string, string>()
   readonly #lengths = observable.map<string, number>()
   readonly #asking = new Set<string>()
   #clip: Clip | undefined
   #timer: ReturnType<typeof setInterval> | undefined
-  /** Which voice message is heard after another; set by the screen that shows them. */
+  /** Returns the voice message to play after another one. Set by the home screen. */
   nextAfter: (clip: Clip) => Clip | undefined = () => undefined
 
-  /** How far a clip is, if it is the one that is heard or paused. */
+  /** The state of a clip; undefined unless it is being played or is paused. */
   current(clip: Clip) {
     return this.state?.clipKey === keyOf(clip) ? this.state : undefined
   }
@@ -67,7 +67,7 @@ class Playback {
       if (clip.fileIndex === undefined) showNotice(tr.voiceMessagePlayFailed(errorText(error)))
       else this.#errors.set(key, errorText(error))
     }
-    // a later one keeps its own
+    // race: another clip may have been started in the meantime
     if (this.startingKey === key) this.startingKey = undefined
     this.#timer ??= setInterval(() => this.#tick(), tickEvery)
     this.#tick()
@@ -95,7 +95,7 @@ class Playback {
     this.#tick()
   }
 
-  /** Asks how long a sound file is that doesn't say so itself. */
+  /** Gets the length of a sound file from the core. */
   async fetchDuration({ fileIndex = 0, ...message }: Clip) {
     const key = keyOf({ ...message, fileIndex })
     if (this.#lengths.has(key) || this.#asking.has(key)) return

@@ -1,6 +1,6 @@
 /**
- * Records a voice message. Whoever holds the button is recorded until they let go; a finger that slides up goes on without
- * holding, one that slides aside throws the recording away. The core records; this follows it and the person's hand.
+ * Records a voice message while the person holds the button. Sliding the finger up locks the recording, so that it goes on
+ * without being held; sliding it aside cancels the recording. The core does the recording itself.
  */
 import { observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
@@ -13,13 +13,13 @@ import { ViewState } from '../../toolkit/view_state'
 
 const pollEvery = 50
 const hintFor = 2500
-/** Pixels. */
+/** How far the finger has to slide, in pixels. */
 export const slideToCancel = 110
 export const slideToLock = 80
 
 const still: Point = { x: 0, y: 0 }
 
-/** "held" needs the button; "locked" goes on until it is sent or thrown away. */
+/** "held" ends when the button is released; "locked" goes on until the recording is sent or cancelled. */
 type Mode = 'idle' | 'held' | 'locked'
 
 export class VoiceRecorder extends ViewState {
@@ -28,13 +28,13 @@ export class VoiceRecorder extends ViewState {
   /** Oldest first, from 0 to 1. */
   @observableRef accessor levels: readonly number[] = []
   @observable accessor level = 0
-  /** How far the finger has gone up or aside. */
+  /** How far the finger has slid up or aside. */
   @observableRef accessor slid: Point = still
   @observable accessor byTouch = false
-  /** Said for a moment in place of the field's hint. */
+  /** Shown for a moment instead of the text field's hint. */
   @observable accessor hint: string | undefined = undefined
   #starting = false
-  /** How the press ended while the core was still opening the microphone. */
+  /** How the press ended, if that was before the core had opened the microphone. */
   #endedEarly: 'released' | 'clicked' | 'cancelled' | undefined
   #stopPolling = () => {}
   #forgetHint = () => {}
@@ -44,12 +44,12 @@ export class VoiceRecorder extends ViewState {
     this.own(() => this.mode !== 'idle' && core.voiceRecordCancel())
   }
 
-  /** Moved by a finger that holds the button. */
+  /** Whether the controls follow the finger that holds the button. */
   get isFollowing() {
     return this.mode === 'held' && this.byTouch
   }
 
-  /** The microphone is open, or about to be. */
+  /** Whether the microphone is open or being opened. */
   get isOn() {
     return this.mode !== 'idle' || this.#starting
   }
@@ -72,7 +72,7 @@ export class VoiceRecorder extends ViewState {
     this.#begun(this.#endedEarly === 'clicked' ? 'locked' : mode)
   }
 
-  /** Up and aside count, down and back don't. */
+  /** Only sliding up and aside counts, not down or back. */
   drag({ x, y }: Point) {
     if (!this.byTouch || (this.mode !== 'held' && !this.#starting)) return
     this.slid = { x: Math.min(0, x), y: Math.min(0, y) }
@@ -81,7 +81,7 @@ export class VoiceRecorder extends ViewState {
     else if (-y > slideToLock) this.#lock()
   }
 
-  /** A click is no holding: the recording goes on without it. */
+  /** A click locks the recording, so that it goes on without being held. */
   release(isClick: boolean) {
     if (this.#starting) this.#endedEarly ??= isClick ? 'clicked' : 'released'
     else if (this.mode === 'held' && isClick) this.#lock()

@@ -104,7 +104,7 @@ export const BackgammonBoard = ({ view, actions, backgammon }: BackgammonBoardPr
 
 interface PointProps extends PlaceProps {
   readonly point: number
-  /** Above 0: White's checkers. */
+  /** Above 0 for White's checkers, below 0 for Black's. */
   readonly count: number
 }
 
@@ -143,7 +143,7 @@ interface BarProps extends PlaceProps {
   readonly canStart: boolean
 }
 
-/** Whose checkers were hit, and the way back for whoever is on turn. */
+/** The checkers of one side that were hit. A player who has any must bring them in from here first. */
 const Bar = ({ side, count, canStart, isPicked, onTap }: BarProps) => {
   const l = useL()
   return (

@@ -1,19 +1,19 @@
-/** A player's time. It counts by itself, and only it is drawn again. */
+/** A player's remaining time. It updates itself, so that nothing else is drawn again while a clock runs. */
 import { useEffect, useState } from 'react'
 import { formatLiveTime } from '../../../l10n/times'
 import { useL } from '../../../l10n/use_l'
 import style from './board_clock.module.css'
 
-/** A part of a second is still left. */
+/** Rounded up, so that 0:00 means that no time is left. */
 const clockText = (milliseconds: number) => formatLiveTime(Math.ceil(Math.max(milliseconds, 0) / 1000) * 1000)
 
 interface BoardClockProps {
   readonly seat: number
   readonly player: string
-  /** As it stood when it began to run. */
+  /** The time that was left when the clock started to run. */
   readonly milliseconds: number
   readonly runningSince: number | undefined
-  /** It is the time of whoever looks at it. */
+  /** The lower clock: the person's own, or that of the first seat if they only watch. */
   readonly isOwn: boolean
 }
 

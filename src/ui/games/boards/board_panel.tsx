@@ -1,4 +1,4 @@
-/** Beside a board: whose turn it is, the moves so far, and what can be asked of the other side. */
+/** The panel beside a board: whose turn it is, the moves so far, and requests to the opponent such as a draw. */
 import UndoIcon from '@mui/icons-material/UndoRounded'
 import { type ChessView, highestCube } from '../../../games/model/board_views'
 import type { BackgammonRequest, ChessRequest } from '../../../games/model/intents'
@@ -19,7 +19,7 @@ import { pgnText } from './pgn'
 
 const resultOf = ({ chess, checkers, backgammon }: TableView) => (chess ?? checkers ?? backgammon)?.result
 
-/** The seat to move; nothing once the game is over. */
+/** The seat whose turn it is; undefined once the game is over. */
 const onTurn = (view: TableView) => {
   const { chess, checkers, backgammon } = view
   if (resultOf(view)) return undefined
@@ -41,7 +41,7 @@ export const BoardPanel = (props: TableProps) => {
   ].filter(Boolean)
   return (
     <section className={style.panel} data-key="board-panel">
-      {/* in sight below the board of a phone, too */}
+      {/* first, so that it is visible below the board of a phone */}
       {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       <h2 className={style.title}>{chess ? l.boardMoves : gameTitleFor(l, view.kind, view.name)}</h2>
       {onTurnNow && (
@@ -62,7 +62,7 @@ export const BoardPanel = (props: TableProps) => {
   )
 }
 
-/** Everybody sees that it stands; the other player answers. */
+/** An offered draw. Everybody sees it, but only the other player can answer. */
 const DrawOffer = ({ view, actions, offeredBy }: TableProps & { readonly offeredBy: number }) => {
   const l = useL()
   const own = mySeatIndex(view)
@@ -80,7 +80,7 @@ const DrawOffer = ({ view, actions, offeredBy }: TableProps & { readonly offered
   )
 }
 
-/** Keeps the newest move in sight. */
+/** Scrolls to the newest move. */
 const showEnd = (list: HTMLElement | null) => list?.scrollTo({ top: list.scrollHeight })
 
 const Moves = ({ san, result, whiteToMove }: ChessView) => (

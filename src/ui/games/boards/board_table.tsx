@@ -1,4 +1,4 @@
-/** The screen of chess, checkers and backgammon tables: the board between its players, and beside it what else they can do. */
+/** The screen of chess, checkers and backgammon tables: the board between its players, and the panel beside it. */
 import { useEffect, useRef } from 'react'
 import type { Player, TableView } from '../../../games/model/table_view'
 import { isGone, mySeatIndex } from '../../../games/model/table_view'
@@ -52,11 +52,11 @@ export const BoardTable = (props: TableProps) => {
 interface SeatRowProps {
   readonly view: TableView
   readonly seat: number
-  /** The lower row: that of whoever looks at it, or the first seat's. */
+  /** The lower row: the person's own, or that of the first seat if they only watch. */
   readonly isOwn?: boolean
 }
 
-/** An empty seat says who has left it. */
+/** The last player in this seat if it is empty now, so that the seat can say who has left. */
 const useLeaver = (player: Player | undefined) => {
   const last = useRef(player)
   useEffect(() => {
@@ -82,7 +82,7 @@ const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
   )
 }
 
-/** A board that doesn't turn for its players can't tell them which checkers are theirs. */
+/** Shows which colour a player has. Only backgammon needs it, because its board isn't turned towards the player. */
 const SeatColour = ({ view: { backgammon }, seat }: Omit<SeatRowProps, 'isOwn'>) => {
   const l = useL()
   if (!backgammon) return null

@@ -9,7 +9,7 @@ import type { GameIntent } from '../../../games/model/intents'
 import { decodeTableView, type TableView } from '../../../games/model/table_view'
 import { BoardTable } from './board_table'
 
-/** Draws a table as written here; what people ask of it is kept. */
+/** Shows a table with these members. Returns the intents that the person sends. */
 const show = (known: Partial<TableView>) => {
   const asked: GameIntent[] = []
   const controller = { act: (_key: TableKey, intent: GameIntent) => asked.push(intent) } as unknown as GameController
@@ -61,7 +61,7 @@ test('after mate the board can be looked at, nobody is in check any more, and an
 test('a pawn of Black’s becomes what its player chooses, on a board seen from their side', async () => {
   const chess = { board: { e2: 'p', e1: 'K' }, legal: { e2: ['d1', 'e3'] }, whiteToMove: false }
   const asked = show({ you: 2, chess: ChessView.read(chess) })
-  // a table that takes no moves back doesn't offer to
+  // this table doesn't allow taking moves back, so it has no button for that
   await expect.element(key('chess-undo')).not.toBeInTheDocument()
   const squares = page.getByRole('button', { name: /^[a-h][1-8], / })
   await expect.element(squares.first()).toHaveAttribute('data-key', 'sq-h1')

@@ -1,4 +1,4 @@
-/** A checkers board, seen from the side of whoever looks at it. A move is built square by square. */
+/** A checkers board, turned towards the player. A move over several squares is entered square by square. */
 import KingIcon from '@mui/icons-material/WorkspacePremiumRounded'
 import type { CheckersView } from '../../../games/model/board_views'
 import { mySeatIndex } from '../../../games/model/table_view'
@@ -33,7 +33,7 @@ export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) =
     legal.filter((way) => way.length > steps.length && steps.every((square, at) => way[at] === square))
   const targets = path.length > 0 ? goingOn(path).map((way) => way[path.length]) : []
 
-  // who can take must: no other piece answers a press
+  // if the player has to capture, only the pieces that can do so are selectable, and they are marked
   const mustTake = path.length === 0 && legal.some(([from = 0, to = 0]) => Math.abs((from >> 3) - (to >> 3)) === 2)
 
   const squares = Array.from({ length: 64 }, (_, at) => {

@@ -1,4 +1,4 @@
-/** A chess board, seen from the side of whoever looks at it. */
+/** A chess board, turned towards the player. */
 import type { ChessView } from '../../../games/model/board_views'
 import { mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'

@@ -1,4 +1,4 @@
-/** What a pawn becomes that has crossed the board. */
+/** Asks which piece a pawn becomes that has crossed the board. */
 import type { L } from '../../../l10n/gen/l'
 import { useL } from '../../../l10n/use_l'
 import { showDialog } from '../../../toolkit/launchers'
@@ -42,6 +42,6 @@ const Choices = ({ isWhite, choose }: ChoicesProps) => {
   )
 }
 
-/** Nothing when the person changes their mind. */
+/** Undefined if the person cancels. */
 export const choosePromotion = (isWhite: boolean) =>
   showDialog<Promotion>((close) => <Choices isWhite={isWhite} choose={close} />, { floating: true })

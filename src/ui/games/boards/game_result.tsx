@@ -1,4 +1,4 @@
-/** How a game has ended, over its board until somebody wants to look at that. */
+/** The result of a game, which covers the board until the person closes it. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import { useState } from 'react'
 import type { L } from '../../../l10n/gen/l'

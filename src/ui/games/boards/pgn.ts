@@ -1,4 +1,4 @@
-/** A game of chess as other programs read it. */
+/** Writes a game of chess as PGN, so that other programs can read it. */
 import type { ChessView } from '../../../games/model/board_views'
 
 interface Names {

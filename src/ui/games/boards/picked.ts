@@ -1,4 +1,4 @@
-/** What somebody has picked up on a board. It is put back when the game goes on without it. */
+/** What the person has selected on a board. It is deselected when `playedAt` changes, which means that the game has gone on. */
 import { useState } from 'react'
 
 export const usePicked = <T>(playedAt: number, nothing: T) => {

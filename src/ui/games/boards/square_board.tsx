@@ -1,19 +1,19 @@
-/** A board of eight by eight squares with what lies on them, for mouse, finger, keyboard and screen reader. */
+/** A board of eight by eight squares with its pieces, for mouse, touch, keyboard and screen reader. */
 import type { KeyboardEvent, ReactNode } from 'react'
 import style from './square_board.module.css'
 
 export interface Square {
-  /** Names it for tests. */
+  /** What `onTap` gets. It is also the element's `data-key`, by which tests find the square. */
   readonly key: string
-  /** Nobody plays on squares without one. */
+  /** The name for screen readers. Squares without one aren't used in the game. */
   readonly label: string | undefined
   readonly isLight: boolean
   readonly isPicked?: boolean
-  /** The last move began, ended or went by here. */
+  /** The last move began, ended or passed here. */
   readonly isLast?: boolean
-  /** What is picked may go here. */
+  /** The selected piece can move here. */
   readonly isTarget?: boolean
-  /** One of the pieces here has to move. */
+  /** The player has to move one of the pieces that are marked like this. */
   readonly isAsked?: boolean
   readonly piece?: ReactNode
   readonly rank?: string | undefined
@@ -24,11 +24,11 @@ interface SquareBoardProps {
   /** Row by row from the top. */
   readonly squares: readonly Square[]
   readonly onTap: (square: string) => void
-  /** Covers the board. */
+  /** Drawn over the board. */
   readonly children?: ReactNode
 }
 
-/** Where an arrow leads, in the order of trying: beside or behind a square that nobody plays on there is another one. */
+/** By how many squares an arrow key moves the focus. If the first square isn't used in the game, the next number is tried. */
 const steps: Readonly<Record<string, readonly number[]>> = {
   ArrowLeft: [-1, -2],
   ArrowRight: [1, 2],
@@ -66,7 +66,7 @@ export const SquareBoard = ({ squares, onTap, children }: SquareBoardProps) => {
 
 interface BoardSquareProps extends Pick<SquareBoardProps, 'onTap'> {
   readonly square: Square
-  /** Where the Tab key arrives. */
+  /** The Tab key focuses this square. */
   readonly isFirst: boolean
 }
 

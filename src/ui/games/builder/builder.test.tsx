@@ -51,7 +51,7 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   await key('prop-back-choose').click()
   await expect.element(key('builder-properties')).toHaveTextContent('Spells.PNG')
 
-  // a map has its picture's proportions
+  // a board gets the proportions of its picture
   chooseFiles(new File([new Uint8Array(await drawPicture(1200, 800))], 'Map.png'))
   await key('builder-add-pictures').click()
   await key('piece-p2').click()
@@ -76,7 +76,7 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   const [table] = shown
   const hand = table && controller.table(table)?.objects.get(100)?.kind
   expect(hand).toMatchObject({ cards: { length: 3 } })
-  // the same game, however often it is tried
+  // trying it again doesn't store a second game
   await key('builder-try').click()
   await expect.poll(() => shown.length).toBe(2)
   expect((await controller.myGames()).filter(({ id }) => id.startsWith('made-'))).toHaveLength(1)

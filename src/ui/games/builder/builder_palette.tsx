@@ -1,4 +1,6 @@
-/** Where the things of a game come from: pictures, the pieces made of them, and what is ready made. */
+/**
+ * The builder's panel for adding things to a game: pictures, the pieces made from them, and ready-made objects such as dice.
+ */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import { observer } from 'mobx-react-lite'
 import type { BuilderDoc, BuilderPiece } from '../../../games/model/documents'

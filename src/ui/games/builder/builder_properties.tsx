@@ -1,4 +1,4 @@
-/** What can be changed about the chosen thing, or about the game itself. */
+/** The builder's panel for changing the selected object, or the game itself if none is selected. */
 import DeleteIcon from '@mui/icons-material/DeleteOutlined'
 import Checkbox from '@mui/material/Checkbox'
 import FormControlLabel from '@mui/material/FormControlLabel'
@@ -36,7 +36,7 @@ export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
   const piece = selected && pieceOf(doc, selected.kind)
   return (
     <aside className={style.panel} data-key="builder-properties">
-      {/* another thing has fields of its own */}
+      {/* the key replaces the fields when another object is selected */}
       <div key={selected?.id} className={style.fields}>
         {!selected && <GameProperties state={state} doc={doc} />}
         {selected && selected.kind.t === 'deck' && piece && <SheetProperties state={state} doc={doc} piece={piece} />}

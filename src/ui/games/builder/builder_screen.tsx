@@ -1,4 +1,4 @@
-/** Where people make table games of their own. */
+/** The builder, in which people make table games of their own. */
 
 import ScreenIcon from '@mui/icons-material/DesktopWindowsOutlined'
 import CastleIcon from '@mui/icons-material/Fort'
@@ -19,11 +19,11 @@ import { type BuilderProps, BuilderState } from './builder_state'
 import { BuilderTable } from './builder_table'
 
 interface BuilderScreenProps extends BuilderProps {
-  /** Stands first in the header: the way to what lies beside the builder. */
+  /** Shown first in the header, for example the button that opens the channel list. */
   readonly leading?: ReactNode
 }
 
-/** Of the window. */
+/** The smallest window in which the builder can be used. */
 const leastRoom = { width: 600, height: 420 }
 
 export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps) => {

@@ -1,4 +1,4 @@
-/** The game that somebody is making, and what they do to it. Every edit makes a new document. */
+/** The game that is open in the builder, and all that the person can do with it. Each edit creates a new document. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import { CoreError } from '../../../core_bridge/native_core'
 import type { GameController } from '../../../games/model/controller'
@@ -27,14 +27,16 @@ import { SceneState } from '../scene_state'
 
 export interface BuilderProps {
   readonly controller: GameController
-  /** Where a game can be tried; nothing while the person isn't in a voice channel. */
+  /** The room in which the game can be tried out; undefined if there is none. */
   readonly room: RoomKey | undefined
-  /** "" is a new game. */
+  /** "" for a new game. */
   readonly docId: string
-  /** What was changed and isn't stored, by document: whoever looks elsewhere finds it again. */
+  /**
+   * Changed documents that aren't saved yet, by id. They outlive the builder's screen, so that the person can continue later.
+   */
   readonly unsaved: Map<string, BuilderDoc>
   readonly onClose: () => void
-  /** Shows the table at which the game with that id is tried. */
+  /** Shows the table at which the person tries out the game with that id. */
   readonly onShow: (table: TableKey, docId: string) => void
   readonly say: (text: string) => void
 }
@@ -43,15 +45,15 @@ const seatColors = [0xff3ddc97, 0xff6c9cff, 0xffffb86b, 0xffff79c6, 0xffc39bff, 
 
 const sheetCut = { count: 12, cols: 4, rows: 3 }
 const pieceColor = 0xff3a3f48
-/** A picture at least this wide or high is a board, not a token. */
+/** A picture at least this wide or high becomes a board, a smaller one a token. */
 const boardFrom = 600
 
-/** New things lie in slopes: how far from each other, how many in one, and how far to the next. */
+/** New objects are placed in diagonal rows: the distance between two, the number in each row, and the distance between rows. */
 const beside = 48
 const inSlope = 8
 const betweenSlopes = 240
 
-/** The first of "a1", "a2", … that nothing has. */
+/** The first of "a1", "a2", … that isn't used yet. */
 const freeId = (letter: string, taken: readonly { readonly id: string }[]) => {
   let number = taken.length + 1
   while (taken.some(({ id }) => id === `${letter}${number}`)) number++
@@ -63,7 +65,7 @@ const measured = async (file: File): Promise<Omit<BuilderAsset, 'id'>> => {
   try {
     if (readPictureHeader(bytes)?.kind !== 'gif') return { name: file.name, ...(await measurePicture(bytes)) }
   } catch {
-    // it can't be shown, whatever its name says
+    // the file can't be shown as a picture, whatever its name says
   }
   throw new CoreError('pictures must be PNG, JPEG or WebP')
 }
@@ -73,10 +75,10 @@ const pickPictures = async (multiple: boolean) => {
   return Promise.all(files.map(measured))
 }
 
-/** Of a board, on its longer side. */
+/** The length of a new board's longer side. */
 const boardLength = 480
 
-/** A board has its picture's proportions. */
+/** The object that is made from a piece. A board gets the proportions of its picture. */
 const kindOf = ({ id, kind }: BuilderPiece, { width, height } = { width: 1, height: 1 }): Kind => {
   const image = `piece:${id}`
   const scale = boardLength / Math.max(width, height)
@@ -112,9 +114,9 @@ export class BuilderState extends ViewState {
   readonly scene = new SceneState()
   @observable accessor selectedId: number | undefined = undefined
   @observable accessor saving = false
-  /** "" until the game was saved for the first time. */
+  /** "" until the game is saved for the first time. */
   @observable private accessor id: string
-  /** As it was last saved. */
+  /** The document as it was last saved. */
   @observableRef private accessor stored: BuilderDoc | undefined = undefined
 
   constructor(readonly props: BuilderProps) {
@@ -139,13 +141,13 @@ export class BuilderState extends ViewState {
     return this.props.unsaved.get(this.id) ?? this.stored
   }
 
-  /** Whether everything would be there after a restart. */
+  /** Whether all changes are saved. */
   get isStored() {
     return this.id !== '' && !this.props.unsaved.has(this.id)
   }
 
   change(changes: Partial<BuilderDoc>) {
-    // a picture may be read when the builder has been closed
+    // race: the builder may have been closed while a picture was read
     if (this.doc && !this.ended) this.props.unsaved.set(this.id, { ...this.doc, ...changes })
   }
 
@@ -162,7 +164,7 @@ export class BuilderState extends ViewState {
     return this.doc?.objects.find(({ id }) => id === this.selectedId)
   }
 
-  /** With everything on the table that shows it. */
+  /** Also removes the objects that were made from the piece. Asks first. */
   async removePiece({ id, name }: BuilderPiece) {
     const isSure = await confirm({ title: tr.removeEmojiItemQuestion(name), yes: tr.botRemoveAction, danger: true })
     const { doc } = this
@@ -171,7 +173,7 @@ export class BuilderState extends ViewState {
     this.#setPieces(doc.pieces.filter((piece) => piece.id !== id))
   }
 
-  /** Pictures that none of them has any more go too. */
+  /** Also removes pictures that no piece uses any more. */
   #setPieces(pieces: readonly BuilderPiece[]) {
     const used = new Set(pieces.flatMap(({ asset, back }) => [asset, back]))
     this.change({ pieces, assets: this.doc?.assets.filter(({ id }) => used.has(id)) })
@@ -185,7 +187,7 @@ export class BuilderState extends ViewState {
     this.#add(readyMade[item](), 4, this.#freePlace())
   }
 
-  /** In the middle of the screen, or a little beside what was put there before. */
+  /** The middle of the visible part, or the next place from there where no object lies. */
   #freePlace(): Point {
     const { x, y } = this.scene.middle
     const isTaken = (place: Point) => this.doc?.objects.some((object) => distance(object, place) < beside)
@@ -223,7 +225,7 @@ export class BuilderState extends ViewState {
     })
   }
 
-  /** A card sheet lies on the table at once. */
+  /** With `asSheet`, the pictures are card sheets. The last one is put on the table as a deck. */
   addPictures(asSheet: boolean) {
     return attempt(async () => {
       for (const picture of await pickPictures(true)) {
@@ -275,7 +277,7 @@ export class BuilderState extends ViewState {
     await attempt(async () => {
       const stored = await controller.saveDoc(doc)
       runInAction(() => {
-        // work may have gone on meanwhile
+        // race: the person may have changed more while this was being saved
         const later = unsaved.get(id)
         unsaved.delete(id)
         if (later && later !== doc) unsaved.set(stored.id, { ...later, id: stored.id })
@@ -287,7 +289,7 @@ export class BuilderState extends ViewState {
     this.saving = false
   }
 
-  /** What the person doesn't want to keep is gone. */
+  /** Discards changes that aren't saved. Asks first. */
   async close() {
     const { unsaved, onClose } = this.props
     if (unsaved.has(this.id) && !(await mayThrowAway())) return
@@ -304,7 +306,7 @@ export class BuilderState extends ViewState {
     })
   }
 
-  /** A table is set up from what is stored: that is the same game from then on, however often it is tried. */
+  /** Saves first, because tables are set up from stored documents. Trying it again uses the same stored game. */
   async tryAlone() {
     const { controller, room, onShow } = this.props
     if (!this.isStored) await this.save()

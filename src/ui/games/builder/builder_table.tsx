@@ -1,4 +1,4 @@
-/** The table as a game starts with it: things are chosen, dragged and added here. */
+/** The table as it is when a game starts. People select and drag its objects here. */
 import { observer } from 'mobx-react-lite'
 import {
   type BuilderDoc,

@@ -1,11 +1,11 @@
-/** A field for a whole number within bounds. While somebody types it shows what they typed. */
+/** A field for a whole number within bounds. While the person types it shows their text, not the corrected number. */
 import TextField from '@mui/material/TextField'
 import { useState } from 'react'
 
 interface NumberFieldProps {
   readonly name: string
   readonly label?: string
-  /** Read aloud where no label is shown. */
+  /** For screen readers, if there is no visible label. */
   readonly spoken?: string
   readonly value: number
   readonly least: number

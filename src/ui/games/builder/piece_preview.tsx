@@ -1,4 +1,4 @@
-/** How a kind of piece looks: its picture, or an icon on its colour. */
+/** What a piece looks like: its picture, or an icon on its colour. */
 import DieIcon from '@mui/icons-material/CasinoOutlined'
 import TokenIcon from '@mui/icons-material/CircleOutlined'
 import CardIcon from '@mui/icons-material/CropPortrait'
@@ -30,7 +30,7 @@ const PieceIcon = ({ icon, kind }: Pick<BuilderPiece, 'icon' | 'kind'>) => {
 interface PiecePreviewProps {
   readonly doc: BuilderDoc
   readonly piece: BuilderPiece
-  /** In pixels; without it the surroundings decide. */
+  /** In pixels. Without it, the surrounding styles decide. */
   readonly size?: number
 }
 

@@ -1,4 +1,4 @@
-/** Shows how a card sheet is cut. */
+/** Shows how a sheet is cut into cards. */
 import type { BuilderAsset, BuilderPiece } from '../../../games/model/documents'
 import { useL } from '../../../l10n/use_l'
 import { SizedPicture } from '../../parts/sized_picture'
@@ -10,7 +10,7 @@ interface SheetCutterProps {
   readonly piece: BuilderPiece
 }
 
-/** Width to height of a card, where there is no picture to go by. */
+/** The width of a card divided by its height, for sheets without a picture. */
 const cardShape = 0.72
 
 export const SheetCutter = ({ asset, piece: { cols, rows, color } }: SheetCutterProps) => {

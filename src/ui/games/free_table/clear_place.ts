@@ -1,4 +1,4 @@
-/** Where a card is laid that nobody put anywhere: it covers no other one by half, and no deck. */
+/** Finds a place on the table for a card that wasn't dragged anywhere, so that it doesn't partly cover other cards or decks. */
 import type { Obj } from '../../../games/model/objects'
 import type { Point } from '../../../toolkit/point'
 import { cardSize } from '../pieces/object_face'
@@ -6,7 +6,10 @@ import { cardSize } from '../pieces/object_face'
 const gap = 16
 export const room: Point = { x: cardSize.width + gap, y: cardSize.height + gap }
 
-/** There, or further along. Cards that are laid one after the other make a pile. */
+/**
+ * `from`, or the next free place in the given direction. A card may lie exactly on another one, so cards that are played one
+ * after the other form a pile.
+ */
 export const clearPlace = (objects: Iterable<Obj>, from: Point, along: 'x' | 'y'): Point => {
   const place = { ...from }
   const cards = [...objects].filter(({ kind }) => kind.t === 'card' || kind.t === 'deck')

@@ -10,7 +10,7 @@ test('cards go from the deck into the hand, to the table and where they are drag
 
   await key('obj-1').click()
   await expect.element(key('hand-card-5')).toBeVisible()
-  // how many cards everybody holds decides who has won
+  // the list shows how many cards each player has, since that decides who wins
   await expect.element(page.getByRole('list', { name: 'Players' })).toHaveTextContent(/\(you\)6 cards.*5 cards/)
   await key('hand-card-0').dropTo(key('obj-2'))
   await expect.element(key('hand-card-5')).not.toBeInTheDocument()
@@ -22,12 +22,12 @@ test('cards go from the deck into the hand, to the table and where they are drag
 
   await key('obj-3').dropTo(key('felt'), { force: true, targetPosition: { x: 250, y: 300 } })
   await expect.poll(() => object(3)?.x).toBeLessThan(200)
-  // where the machine is busy the press becomes a long one, and its menu gives way again
+  // on a busy machine this may count as a long press and open the menu; dragging closes it again
   await key('obj-3').dropTo(key('obj-1'), { force: true })
   await expect.element(key('obj-3')).not.toBeInTheDocument()
   expect(object(1)?.kind).toMatchObject({ cards: { length: 41 } })
 
-  // cards that nobody dragged anywhere cover neither a deck nor half of another one
+  // cards that weren't dragged anywhere don't partly cover other cards or a deck
   const newest = () => [...(view()?.objects.values() ?? [])].at(-1)
   await key('obj-1').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Take the top card' }).click()
@@ -39,7 +39,7 @@ test('cards go from the deck into the hand, to the table and where they are drag
   await page.getByRole('menuitem', { name: 'Into my hand' }).click()
   await expect.poll(hand).toMatchObject({ cards: { length: 5 } })
 
-  // a press that lasts opens the menu, and draws no card when it ends
+  // a long press opens the menu, and doesn't draw a card when it ends
   await key('obj-1').click({ delay: 700 })
   await expect.element(page.getByRole('menuitem', { name: 'Shuffle' })).toBeVisible()
   expect(hand()).toMatchObject({ cards: { length: 5 } })
@@ -49,7 +49,7 @@ test('a card that is let go in the moment when it arrives lies there', async () 
   const { view } = await sitAt('crazy_eights')
   await expect.element(key('hand-card-0')).toBeVisible()
   const card = key('hand-card-0').element()
-  // one after the other, with no time to draw anything between, as on a busy machine
+  // one event right after the other, so that nothing is drawn in between, as on a busy machine
   for (const [type, over] of [
     ['pointerdown', card],
     ['pointermove', key('obj-2').element()],

@@ -1,4 +1,4 @@
-/** A table without rules of its own: the felt with everything on it, and the person's hand below. */
+/** The screen of a table without rules: the felt with its objects, and the person's hand below it. */
 import SaveIcon from '@mui/icons-material/SaveOutlined'
 import WatchersIcon from '@mui/icons-material/VisibilityOutlined'
 import { useState } from 'react'

@@ -15,7 +15,7 @@ interface HandStripProps extends TableProps {
   readonly scene: SceneState
 }
 
-/** Where a pressed card lands if it can. */
+/** Where a pressed card is put, if that place is free. */
 const landing = { x: 500, y: 320 }
 
 export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {

@@ -1,4 +1,4 @@
-/** What can be done with a thing on a free table. */
+/** The menu of an object on a free table, and what a press on the object does. */
 import HandIcon from '@mui/icons-material/BackHandOutlined'
 import DiceIcon from '@mui/icons-material/CasinoOutlined'
 import FlipIcon from '@mui/icons-material/Flip'
@@ -15,7 +15,7 @@ import { type Action, actionsOf } from '../../../toolkit/actions'
 import { clearPlace, room } from './clear_place'
 
 interface Table {
-  /** The person has a hand there. */
+  /** The person has a hand at this table. */
   readonly hasHand: boolean
   readonly objects: ReadonlyMap<number, Obj>
   readonly send: (intent: GameIntent) => void
@@ -48,7 +48,7 @@ export const objectActions = (object: Obj, { hasHand, objects, send }: Table) =>
   )
 }
 
-/** What a press does. */
+/** What a press on the object does; undefined if it does nothing. */
 export const tapIntent = ({ id, kind }: Obj, hasHand: boolean): GameIntent | undefined => {
   if (kind.t === 'die') return { t: 'roll', id }
   if (kind.t === 'card') return { t: 'flip', id }

@@ -1,4 +1,4 @@
-/** Who plays at a free table, whether they are there, and how many cards each of them holds. */
+/** The players at a free table, with how many cards each one has and whether they are there. */
 import { isKind } from '../../../games/model/objects'
 import { isGone, type TableView } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
@@ -16,7 +16,7 @@ export const SeatedPeople = ({ view }: { readonly view: TableView }) => {
   const l = useL()
   const { seats, you } = view
   const cards = cardsBySeat(view)
-  // whoever plays alone knows that
+  // a person who plays alone doesn't need the list
   if (seats.filter(Boolean).length < 2) return null
   return (
     <ul className={style.people} aria-label={l.builderPlayers} data-key="seated-people">

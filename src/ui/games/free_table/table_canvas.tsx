@@ -1,4 +1,4 @@
-/** The felt of a free table, with the things that people move, turn, draw and roll on it. */
+/** The felt of a free table, with objects that people move, turn, draw and roll. */
 import DiceIcon from '@mui/icons-material/CasinoOutlined'
 import LockIcon from '@mui/icons-material/Lock'
 import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react'
@@ -25,7 +25,7 @@ export const TableCanvas = ({ view, actions, scene }: TableCanvasProps) => {
   const objects = [...view.objects.values()]
   const dice = objects.filter(({ kind }) => kind.t === 'die')
   const hasHand = myHand(view) !== undefined
-  // things that didn't change aren't drawn again, so what they call must stay the same
+  // these functions must stay the same, or unchanged objects would be drawn again
   const latest = useRef({ view, actions })
   latest.current = { view, actions }
   const table = useRef({
@@ -69,19 +69,19 @@ export const TableCanvas = ({ view, actions, scene }: TableCanvasProps) => {
 
 interface TableObjectProps {
   readonly object: Obj
-  /** Its picture is here: until then it is drawn without. */
+  /** The object's picture was fetched. The change of this value draws the object again. */
   readonly hasPicture: boolean
   readonly hasHand: boolean
   readonly scene: SceneState
-  /** All that lies there now. */
+  /** All objects that are on the table now. */
   readonly objects: () => ReadonlyMap<number, Obj>
   readonly send: (intent: GameIntent) => void
   readonly picture: (reference: string) => GamePicture | undefined
 }
 
-/** So often others see where something is dragged. */
+/** Milliseconds between two moves that others see while an object is dragged. */
 const moveInterval = 50
-/** So long a dropped thing waits for the table's answer. */
+/** How long a dropped object stays where it is if the table doesn't answer. */
 const patience = 2000
 
 const isMovable = (kind: Kind, locked: boolean) => !locked && kind.t !== 'board'
@@ -90,7 +90,7 @@ const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: Ta
   const l = useL()
   const { id, x, y, rot, locked, kind } = object
   const element = useRef<HTMLDivElement>(null)
-  /** Where it is dragged; the table's answers lag behind. */
+  /** Where the person is dragging the object. The table's answers lag behind, so they don't move it in the meantime. */
   const held = useRef<Point>(undefined)
   const lastMove = useRef(0)
   const { width, height } = canvasObjectSize(kind)
@@ -117,7 +117,7 @@ const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: Ta
     onDrop(to) {
       held.current = undefined
       send({ t: 'move', id, ...to, done: true })
-      // where the table refuses it, it goes back
+      // if the table has refused the move, the object goes back
       setTimeout(() => !held.current && latest.current && showAt(latest.current), patience)
     },
     onTap() {

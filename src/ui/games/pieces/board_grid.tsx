@@ -1,9 +1,9 @@
-/** The squares or hexagons of a board, as wide as the board. */
+/** Draws the squares or hexagons of a board over its whole width. */
 import { memo } from 'react'
 import type { Grid } from '../../../games/model/objects'
 import style from './board_grid.module.css'
 
-/** How far the rows of hexagons lie apart, in widths of one. */
+/** The distance between two rows of hexagons, as a share of a hexagon's width. */
 export const hexRowStep = 0.866
 
 const corners = [-90, -30, 30, 90, 150, 210].map((degrees) => {
@@ -11,7 +11,7 @@ const corners = [-90, -30, 30, 90, 150, 210].map((degrees) => {
   return [Math.cos(angle) / Math.sqrt(3), Math.sin(angle) / Math.sqrt(3)] as const
 })
 
-/** A hexagon that stands on a corner, `width` from one flat side to the other. */
+/** A hexagon that stands on a corner; `width` is the distance between two of its sides. */
 export const hexPath = (x: number, y: number, width: number) =>
   `M${corners.map(([right, down]) => `${(x + right * width).toFixed(2)} ${(y + down * width).toFixed(2)}`).join('L')}Z`
 
@@ -30,7 +30,7 @@ const lines = ({ cols, rows }: Grid, cell: number, width: number, height: number
 
 interface BoardGridProps {
   readonly grid: Grid
-  /** Of the board. */
+  /** The size of the whole board. */
   readonly width: number
   readonly height: number
 }

@@ -1,4 +1,4 @@
-/** What a card's code says, and how the card is called. */
+/** Reads the code of a card, and names the card in the person's language. */
 import type { L } from '../../../l10n/gen/l'
 
 interface CardParts {
@@ -8,7 +8,7 @@ interface CardParts {
   readonly suit: string
 }
 
-/** Nothing for a joker, a back or a picture. */
+/** Undefined for a joker, a back or a picture. */
 export const parseCardCode = (code: string): CardParts | undefined => {
   const [, rank, suit] = /^card:(?!JK)(.)(.)$/.exec(code) ?? []
   return rank && suit ? { rank, suit } : undefined
@@ -18,10 +18,10 @@ export const isRedSuit = (suit: string) => suit === 'H' || suit === 'D'
 
 export const rankLabel = (rank: string) => (rank === 'T' ? '10' : rank)
 
-/** For screen readers. Somebody who may not see a card has no code of it. */
+/** The card's name for screen readers. If the person may not see the card, there is no code. */
 export const cardName = (l: L, code = '') => {
   if (code.startsWith('card:JK')) return l.freeTableJoker
-  // a picture has no name: its place on the sheet tells it from the others
+  // pictures have no name, so the card is named by its number on the sheet
   const [, cell] = /^(?:piece|asset):.+[#/](\d+)$/.exec(code) ?? []
   if (cell) return `${l.builderPieceKindName('card')} ${Number(cell) + 1}`
   const card = parseCardCode(code)

@@ -1,4 +1,4 @@
-/** A chess piece: capital letters are White's. */
+/** Draws a chess piece. Capital letters stand for White's pieces. */
 import style from './chess_glyph.module.css'
 
 const glyphs: Readonly<Record<string, string>> = { k: '♚', q: '♛', r: '♜', b: '♝', n: '♞', p: '♟' }

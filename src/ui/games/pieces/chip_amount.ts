@@ -1,2 +1,2 @@
-/** An amount of chips or points as people read it: narrow blanks, which no line breaks at, part the thousands. */
+/** Formats an amount of chips or points, with narrow spaces between the thousands at which lines don't break. */
 export const formatChips = (amount: number) => String(amount).replace(/\B(?=(\d{3})+$)/g, '\u202f')

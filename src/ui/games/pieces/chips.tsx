@@ -1,4 +1,4 @@
-/** Chips: one disc, and a stack that grows with its amount. */
+/** Draws a single chip, or a stack that gets higher with the amount. */
 import { useL } from '../../../l10n/use_l'
 import { formatChips } from './chip_amount'
 import style from './chips.module.css'
@@ -8,7 +8,7 @@ interface ChipDiscProps {
   readonly color?: string
 }
 
-/** Below this size its pattern would only blur. */
+/** Smaller chips are drawn without their pattern, which would only blur. */
 const plainBelow = 18
 
 export const ChipDisc = ({ size, color = 'var(--chip-gold)' }: ChipDiscProps) => (

@@ -1,9 +1,9 @@
-/** A place on the table that is only marked: dashes around whatever lies in it. */
+/** A dashed outline around its children, such as a zone on a table. */
 import type { ReactNode } from 'react'
 import style from './dashed_box.module.css'
 
 interface DashedBoxProps {
-  /** Otherwise its surroundings decide. */
+  /** Without it, the surrounding styles decide. */
   readonly width?: number
   readonly height: number
   readonly color: string

@@ -1,4 +1,4 @@
-/** A die: with pips where it has six sides, with numbers otherwise. */
+/** Draws a die: with pips if it has six sides, otherwise with numbers. */
 import { useL } from '../../../l10n/use_l'
 import style from './die_face.module.css'
 
@@ -8,7 +8,7 @@ interface DieFaceProps {
   readonly size: number
 }
 
-/** By value: places in a square of three by three, counted row by row. */
+/** The places of the pips for each value, in a square of three by three, counted row by row. */
 const pips = ['', '4', '08', '048', '0268', '02468', '023568']
 
 export const DieFace = ({ sides, value, size }: DieFaceProps) => {

@@ -50,7 +50,7 @@ test('a counter is turned by its buttons; a deck counts its cards and shows the 
   ])
   expect(asked).toEqual(['piece:x#5', 'piece:x#back'])
   expect(page.getByText('2', { exact: true }).elements()).toHaveLength(2)
-  // the second column and row of the sheet lie over the card
+  // the sheet is shifted so that the cell in its second column and row is visible
   const card = page.getByRole('img').first().element().getBoundingClientRect()
   const sheet = document.querySelector('img')?.getBoundingClientRect()
   expect(sheet?.width).toBeCloseTo(4 * card.width)

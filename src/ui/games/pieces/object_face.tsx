@@ -1,4 +1,4 @@
-/** How each thing on a free table looks, how much room it takes, and what a screen reader says for it. */
+/** What each object on a free table looks like, its size, and its name for screen readers. */
 import AddIcon from '@mui/icons-material/Add'
 import RemoveIcon from '@mui/icons-material/Remove'
 import IconButton from '@mui/material/IconButton'
@@ -23,7 +23,7 @@ const cardWidth = 70
 export const cardSize: Size = { width: cardWidth, height: 98 }
 const nothing: Size = { width: 0, height: 0 }
 
-/** Before it is turned. */
+/** The size before the object is rotated. */
 export const canvasObjectSize = (kind: Kind): Size => {
   switch (kind.t) {
     case 'zone':
@@ -81,7 +81,7 @@ export const objectLabel = (l: L, { kind, locked }: Obj) => {
 
 interface ObjectFaceProps {
   readonly object: Obj
-  /** What a picture reference leads to. */
+  /** Returns the picture that a reference stands for. */
   readonly picture: (reference: string) => GamePicture | undefined
   readonly send: (intent: GameIntent) => void
 }
@@ -127,7 +127,7 @@ const Board = ({ board, picture }: { readonly board: BoardKind; readonly picture
   )
 }
 
-/** How far the cards below the top one show. */
+/** How far the cards below the top one stick out, in pixels. */
 const below = [6, 4, 2]
 
 const Deck = ({ deck, picture }: { readonly deck: DeckKind; readonly picture: GamePicture | undefined }) => {
@@ -146,7 +146,7 @@ const Deck = ({ deck, picture }: { readonly deck: DeckKind; readonly picture: Ga
   )
 }
 
-/** Fills the object's box. */
+/** Draws an object so that it fills its element. */
 export const ObjectFace = ({ object: { id, kind }, picture, send }: ObjectFaceProps) => {
   const pictureOf = (reference: string | undefined) => (reference ? picture(reference) : undefined)
   switch (kind.t) {

@@ -1,4 +1,4 @@
-/** A playing card of any size, from its face or its back. */
+/** Draws a playing card of any width, face up or face down. */
 import type { GamePicture } from '../../../games/model/objects'
 import { useL } from '../../../l10n/use_l'
 import { cardName, cardNames, isRedSuit, parseCardCode, rankLabel } from './card_name'
@@ -7,15 +7,15 @@ import { SheetPicture } from './sheet_picture'
 import { inkOf, SuitIcon, SuitShape } from './suit_icon'
 
 interface PlayingCardProps {
-  /** Absent when the person may not know it: the card then shows its back. */
+  /** Undefined if the person may not know the card. Then its back is shown. */
   readonly code: string | undefined
   readonly up: boolean
   readonly width: number
-  /** Of its face or back, whichever shows. */
+  /** The picture of the side that is visible. */
   readonly picture?: GamePicture
 }
 
-/** Cards narrower than this have larger signs, which can be read from afar. */
+/** Narrower cards have larger signs, so that they stay readable. */
 const smallWidth = 40
 
 const Face = ({ code, small }: { readonly code: string; readonly small: boolean }) => {
@@ -63,7 +63,7 @@ export const PlayingCard = ({ code, up, width, picture }: PlayingCardProps) => {
 interface CardBackProps {
   readonly width: number
   readonly color?: string
-  /** Without it the back only decorates. */
+  /** The name for screen readers. Without it, they skip the card. */
   readonly label?: string
 }
 
@@ -75,7 +75,7 @@ export const CardBack = ({ width, color = 'var(--card-back)', label }: CardBackP
   />
 )
 
-/** Cards within a line of text, as large as its letters. */
+/** Cards within a line of text, as high as its letters. */
 export const CardsInline = ({ codes }: { readonly codes: readonly string[] }) => {
   const l = useL()
   return (

@@ -1,4 +1,4 @@
-/** A picture that fills the place it is given: a whole one, or one cell of a sheet with many. */
+/** A picture that fills its surroundings: a whole one, or one cell of a card sheet. */
 import type { GamePicture } from '../../../games/model/objects'
 import { SizedPicture } from '../../parts/sized_picture'
 import style from './sheet_picture.module.css'

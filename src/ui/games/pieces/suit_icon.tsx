@@ -1,4 +1,4 @@
-/** The four suits as shapes, so that they look alike whatever fonts a machine has. */
+/** The four suits as shapes, because each font draws them differently. */
 import { isRedSuit } from './card_name'
 
 const clubs =
@@ -17,7 +17,7 @@ export const inkOf = (suit: string) => (isRedSuit(suit) ? 'var(--red-ink)' : 'va
 
 interface SuitShapeProps {
   readonly suit: string
-  /** Within the drawing around it. */
+  /** The position in the surrounding drawing. */
   readonly x: number
   readonly y: number
   readonly size: number
@@ -29,9 +29,9 @@ export const SuitShape = ({ suit, x, y, size }: SuitShapeProps) => (
 
 interface SuitIconProps {
   readonly suit: string
-  /** The side of its square. */
+  /** Width and height. */
   readonly size: number | string
-  /** Otherwise that of the suit's ink. */
+  /** Without it, the usual colour of the suit. */
   readonly color?: string
 }
 

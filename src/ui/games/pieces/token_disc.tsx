@@ -1,4 +1,4 @@
-/** A token: its picture or its label on a disc or a rounded square. */
+/** Draws a token: its picture or label on a disc or a rounded square. */
 import type { GamePicture, TokenKind } from '../../../games/model/objects'
 import { textOn } from '../../palette'
 import { cssColor } from '../css_color'
@@ -7,10 +7,10 @@ import style from './token_disc.module.css'
 
 interface TokenDiscProps {
   readonly token: TokenKind
-  /** Otherwise its own. */
+  /** Without it, the token's own size. */
   readonly size?: number
   readonly picture: GamePicture | undefined
-  /** Some can't see it. */
+  /** The token is hidden from players, and drawn paler. */
   readonly dimmed?: boolean
 }
 

@@ -1,24 +1,24 @@
 /**
- * Where everything lies on the felt, from the room there is. Seats are counted clockwise from the one at the bottom, which is
- * the person's own and has its cards below the felt.
+ * Computes the positions of everything on the felt of a poker table from the available room. Seats are counted clockwise from
+ * the one at the bottom. That is the person's own, whose cards are shown below the felt.
  */
 import type { Point } from '../../../toolkit/point'
 import type { Size } from '../../../toolkit/use_size'
 
-/** By its middle, as everything here. */
+/** `x` and `y` are its middle, as everywhere in this file. */
 type Box = Point & Size
 
 interface SeatPlace extends Point {
-  /** At an edge of the room longer texts reach inwards. */
+  /** The seat is at an edge of the room, so long texts must extend inwards. */
   readonly edge?: 'left' | 'right'
-  /** Where the dealer's button lies, before the seat. */
+  /** Where the dealer's button is drawn if this player has it. */
   readonly button: Point
 }
 
 export interface FeltPlan {
   readonly oval: Box
   readonly board: Point
-  /** Its width. */
+  /** The width of a card on the board. */
   readonly boardCard: number
   readonly seatWidth: number
   /** Seats have small cards and letters. */
@@ -26,7 +26,9 @@ export interface FeltPlan {
   readonly seats: readonly SeatPlace[]
 }
 
-/** How far a seat reaches from the middle of its name plate: its cards lie above, what the person did stands below. */
+/**
+ * How much room a seat needs around the middle of its name plate: above it are the player's cards, below it what they did last.
+ */
 interface SeatExtent {
   readonly width: number
   readonly above: number
@@ -38,16 +40,16 @@ const largeSeat: SeatExtent = { width: 200, above: 92, below: 54 }
 const smallSeat: SeatExtent = { width: 168, above: 62, below: 42 }
 const narrowSeat: SeatExtent = { width: 116, above: 20, below: 40 }
 
-/** Between cards of the board. */
+/** The gap between two cards of the board. */
 const cardGap = 6
-/** As a part of its width. */
+/** The height of a card divided by its width. */
 export const heightOfCard = 1.4
-/** Below the board. */
+/** The height of the pots below the board. */
 const potsHeight = 46
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(most, value))
 
-/** Around the oval. */
+/** Puts the seats around the oval. */
 const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const x = width / 2
   const y = height / 2
@@ -76,7 +78,9 @@ const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   }
 }
 
-/** Down both edges, above the board and below its pots; a last one has the middle of the top. */
+/**
+ * Puts the seats along both edges, above the board and below its pots. If their number is odd, one is at the middle of the top.
+ */
 const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const boardCard = 44
   const halfBoard = (boardCard * heightOfCard) / 2
@@ -94,7 +98,7 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   ]
 
   const edge = margin + seatWidth / 2
-  // at the corner of its name plate, beside open cards that lie there
+  // at the corner of the name plate, beside the player's cards if those are open
   const buttonAt = (x: number, y: number) => ({ x, y: y - above })
   const inwards = edge + seatWidth / 2 + 8
   const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: buttonAt(inwards, y) })
@@ -114,7 +118,7 @@ const lieOnEachOther = (one: Box, other: Box) =>
   Math.abs(one.x - other.x) < (one.width + other.width) / 2 &&
   Math.abs(one.y - other.y) < (one.height + other.height) / 2
 
-/** Nothing where the felt is too small for all of it. `isOwn`: the person has the first seat. */
+/** Undefined if the felt is too small for all seats. `isOwn`: the person has the first seat. */
 export const planFelt = (room: Size, seatCount: number, isNarrow: boolean, isOwn: boolean): FeltPlan | undefined => {
   const plan = isNarrow ? narrowFelt(room, seatCount) : wideFelt(room, seatCount)
   const { board, boardCard, seatWidth, small, seats } = plan

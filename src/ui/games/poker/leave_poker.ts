@@ -1,4 +1,4 @@
-/** The way out of a poker table. Whoever has chips in the pot is told that they stay there. */
+/** Leaves a poker table. If the person has chips in the pot, a question first tells them that these stay there. */
 import { tr } from '../../../l10n/locales'
 import { confirm } from '../../parts/confirmation'
 import type { PokerTableState } from './poker_table_state'

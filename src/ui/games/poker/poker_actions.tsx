@@ -1,4 +1,7 @@
-/** Below the felt: whose turn it is and how long it lasts, and the person's own moves. Who only watches may sit down. */
+/**
+ * The bar below the felt: whose turn it is, how much time is left, and the person's moves. People who watch can take a seat
+ * here.
+ */
 import KeyboardIcon from '@mui/icons-material/KeyboardOutlined'
 import AmountIcon from '@mui/icons-material/TuneRounded'
 import Button, { type ButtonProps } from '@mui/material/Button'
@@ -19,7 +22,7 @@ interface PartProps {
 }
 
 interface MovesProps extends PartProps {
-  /** The ways to choose an amount are shown when somebody asks for them. */
+  /** The window is low, so the controls for the amount are hidden until the person opens them. */
   readonly isLow: boolean
 }
 
@@ -50,7 +53,7 @@ const OutOfChips = () => (
   </p>
 )
 
-/** With few seconds left the bar says so. */
+/** When this many seconds are left, the bar gets a warning colour. */
 const hurry = 5
 
 const Turn = observer(({ state }: PartProps) => {
@@ -61,13 +64,13 @@ const Turn = observer(({ state }: PartProps) => {
   const other = toAct === undefined ? nobody : l.pokerToAct(view.seats[toAct]?.name ?? '')
   return (
     <div className={style.turn} data-key="poker-turn">
-      {/* told once for each turn, not with every second */}
+      {/* for screen readers: announced once for each turn, not every second */}
       <span role="status" className="visually-hidden">
         {isMyTurn ? l.gameYourTurn : other}
       </span>
       <span aria-hidden="true">{isMyTurn ? l.pokerYourTurnSeconds(secondsLeft) : other}</span>
       <div className={style.time} data-hurry={secondsLeft <= hurry}>
-        {/* a new turn begins with a full bar; only from there on it glides */}
+        {/* the key creates a new bar for each turn, so that it starts full without an animation */}
         <div key={turnEndsAt} style={{ width: isMyTurn ? `${(100 * secondsLeft) / turnSeconds}%` : 0 }} />
       </div>
     </div>

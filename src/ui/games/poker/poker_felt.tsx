@@ -1,4 +1,4 @@
-/** The table itself: the board with the pots, everybody around it, and the dealer's button. */
+/** The felt of a poker table: the board with the pots, the players around it, and the dealer's button. */
 import type { PokerLog, PokerPlayer, PokerView } from '../../../games/model/poker_view'
 import { isGone, mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
@@ -16,11 +16,11 @@ import { logText } from './poker_texts'
 interface PokerFeltProps {
   readonly view: PokerTableView
   readonly isNarrow: boolean
-  /** The window is low: the person's own cards are smaller. */
+  /** The window is low, so the person's own cards are smaller. */
   readonly isLow: boolean
 }
 
-/** Of somebody who has just sat down. */
+/** Used for a player who has just sat down. */
 const nothingYet: PokerPlayer = { stack: 0, bet: 0, status: 'waiting', last: undefined, hole: [] }
 
 export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
@@ -81,12 +81,12 @@ interface AroundProps {
   readonly isNarrow: boolean
 }
 
-/** Everybody around the oval. */
+/** The players around the oval. */
 const Around = ({ view, plan, isNarrow }: AroundProps) => {
   const { poker, seats } = view
   const { oval, board, boardCard, seatWidth, small, seats: places } = plan
   const mine = mySeatIndex(view)
-  // clockwise from the person's own, which is at the bottom
+  // clockwise from the person's own seat, which is at the bottom
   const placeOf = (seat: number) => places[(seat - (mine ?? 0) + seats.length) % seats.length]
   const button = poker.hand > 0 && placeOf(poker.button)?.button
   return (
@@ -113,7 +113,7 @@ const Around = ({ view, plan, isNarrow }: AroundProps) => {
   )
 }
 
-/** Where there is no room around a table: who sits there, and the board beside or below them. */
+/** Used if there is no room for an oval: the players in a row, with the board beside or below them. */
 const Together = ({ view }: Pick<PokerFeltProps, 'view'>) => {
   const { poker, seats } = view
   const mine = mySeatIndex(view)
@@ -163,7 +163,7 @@ const Chips = ({ amount, size }: { readonly amount: number; readonly size: numbe
   </span>
 )
 
-/** What each winner of this hand got out of all its pots. */
+/** How much each winner of this hand got from all pots together. */
 const winnings = (log: PokerView['log']) => {
   const winners = new Map<number | string, PokerLog>()
   for (const line of log) {
@@ -175,7 +175,7 @@ const winnings = (log: PokerView['log']) => {
   return [...winners]
 }
 
-/** What there is to win; after a hand, who won it. */
+/** The pots of the hand, or its winners once it is over. */
 const Pots = ({ poker: { pots, log } }: { readonly poker: PokerView }) => {
   const l = useL()
   const [main, ...others] = pots

@@ -1,4 +1,4 @@
-/** The keys of a poker table. */
+/** The keyboard shortcuts of a poker table. */
 import type { KeyboardEvent } from 'react'
 import type { PokerTableState } from './poker_table_state'
 
@@ -10,13 +10,13 @@ const moves: Readonly<Record<string, (state: PokerTableState) => void>> = {
   a: (state) => state.allIn(),
 }
 
-/** Keyboards without Latin letters have these on the keys where others have them. */
+/** The letter of a key. On keyboards without Latin letters, the position of the key decides. */
 const letterOf = ({ key, code }: KeyboardEvent) => (/^[a-z]$/i.test(key) ? key : code.replace('Key', '')).toLowerCase()
 
-/** The slider is an input without text. */
+/** The slider is an input too, but nobody types text there. */
 const isTyping = (target: EventTarget) => target instanceof HTMLInputElement && target.type !== 'range'
 
-/** A letter is a move: it does nothing while somebody types, holds it down, or means a shortcut. */
+/** Plays a move by its letter. Does nothing while the person types text, holds the key down or presses Ctrl, Alt or Meta. */
 export const pressPokerKey = (state: PokerTableState, event: KeyboardEvent) => {
   if (event.defaultPrevented || event.ctrlKey || event.altKey || event.metaKey) return
   const { key, repeat, target } = event

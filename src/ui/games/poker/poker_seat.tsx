@@ -1,4 +1,4 @@
-/** Somebody at a poker table: their cards, their name with their chips, and what they did last. */
+/** A player at a poker table: their cards, their name and chips, and what they did last. */
 import type { ReactNode } from 'react'
 import type { PokerPlayer } from '../../../games/model/poker_view'
 import type { Player } from '../../../games/model/table_view'
@@ -20,7 +20,7 @@ interface SeatProps {
 
 interface NamePlateProps extends SeatProps {
   readonly name: string
-  /** In place of the person's picture. */
+  /** Shown instead of the person's picture. */
   readonly cards?: ReactNode
   readonly children?: ReactNode
 }
@@ -44,7 +44,7 @@ const NamePlate = ({ player, poker, isToAct, small, name, cards, children }: Nam
 interface SeatBoxProps extends SeatProps {
   readonly seat: number
   readonly isGone: boolean
-  /** There is no room above the plate: hidden cards aren't shown, and open ones lie on it. */
+  /** There is no room above the name plate. Hidden cards aren't shown, and open ones are on the plate. */
   readonly isNarrow: boolean
 }
 
@@ -85,18 +85,18 @@ interface OwnSeatProps extends SeatProps {
   readonly cardWidth: number
 }
 
-/** The person's own seat, with cards that can be read from afar. */
+/** The person's own seat, with larger cards. */
 export const OwnSeat = ({ cardWidth, ...about }: OwnSeatProps) => {
   const l = useL()
   const { player, poker, small } = about
   const name = l.memberYouSuffix(player.name)
   const hand = poker.best && handDescription(l, poker.best)
   const label = [name, l.gameChipCount(formatChips(poker.stack)), hand, seatStatus(l, poker, false)]
-  // why there are no cards yet
+  // while there are no cards, this says why
   const detail = hand ?? (poker.status === 'waiting' && l.pokerNextHand)
   const width = cardWidth * (poker.hole.length > 2 ? 0.8 : 1)
   return (
-    // as high without cards: the felt above stays where it is when some are dealt
+    // the same height without cards, so that the felt above doesn't move when cards are dealt
     <div className={style.own} data-small={small} style={{ minHeight: cardWidth * heightOfCard }}>
       {poker.hole.map((code, at) => (
         <span key={code ?? at} data-key={`my-card-${at}`}>

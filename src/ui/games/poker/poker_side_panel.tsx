@@ -1,4 +1,4 @@
-/** What a poker table is played for, and everything that happened in this hand. */
+/** The panel beside a poker table: its blinds, and everything that happened in this hand. */
 import MoreIcon from '@mui/icons-material/MoreHoriz'
 import SaveIcon from '@mui/icons-material/SaveOutlined'
 import { observer } from 'mobx-react-lite'

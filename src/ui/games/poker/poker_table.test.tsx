@@ -11,7 +11,7 @@ import { PokerTable } from './poker_table'
 
 const room = { community: 'a', channel: 'b' }
 
-/** Remembers what the person did. */
+/** Notes the intents that the person sends. */
 class WatchedGames extends FakeGames {
   readonly asked: GameIntent[] = []
 
@@ -24,7 +24,7 @@ class WatchedGames extends FakeGames {
 let games: WatchedGames
 
 beforeEach(() => {
-  // the clock stands still while somebody clicks, however busy the machine is
+  // time stands still while the test clicks, however busy the machine is
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] })
   connectFakeCore({ avatar: undefined })
   games = new WatchedGames()
@@ -44,7 +44,7 @@ const sitDown = async (id: string) => {
   return table
 }
 
-/** The others think and act until it is the person's turn; false when the hand ended before. */
+/** Lets the other players act until it is the person's turn. Returns false if the hand ends before that. */
 const waitForTurn = (table: TableKey) => {
   for (let second = 0; second < 100; second++) {
     const poker = games.table(table)?.poker

@@ -1,4 +1,7 @@
-/** A table of Texas Hold'em or Omaha: the felt, the person's moves below it, and the hand so far beside it or behind a button. */
+/**
+ * The screen of Texas Hold'em and Omaha tables: the felt, the person's moves below it, and the log of the hand beside it or
+ * behind a button.
+ */
 import LogIcon from '@mui/icons-material/NotesOutlined'
 import WatchersIcon from '@mui/icons-material/VisibilityOutlined'
 import { observer } from 'mobx-react-lite'
@@ -24,10 +27,10 @@ import panel from './poker_side_panel.module.css'
 import style from './poker_table.module.css'
 import { isPokerTable, PokerTableState, type PokerTableView } from './poker_table_state'
 
-/** Of the table itself, which may have other columns beside it. */
+/** Widths of the table itself, which may have other columns beside it. */
 const narrowBelow = 700
 const panelFrom = 1100
-/** Lower ones have no room for ways to choose an amount, which come when somebody asks for them. */
+/** In lower windows, the controls for the amount are hidden until the person opens them. */
 const lowBelow = { narrow: 700, wide: 560 }
 
 const Watchers = ({ watchers }: { readonly watchers: readonly Player[] }) => {

@@ -13,7 +13,7 @@ class Listener extends FakeGames {
   }
 }
 
-/** A table with three people right after the blinds, seen by the one who begins. */
+/** A table with three players right after the blinds, seen by the one who acts first. */
 const sitAt = (kind: 'holdem' | 'omaha') => {
   const view = openTrial(kind, ['Ann', 'Bo', 'Cy']).view(1)
   if (!isPokerTable(view)) throw new Error('no poker table')

@@ -1,4 +1,4 @@
-/** A poker table as its person plays there: whether it is their turn, and how much they are about to bet. */
+/** The state of a poker table's screen: whether it is the person's turn, and the amount that they have chosen to bet. */
 import { computed, observable, observableRef } from 'mobx'
 import type { PokerMove } from '../../../games/model/intents'
 import { type PokerView, potTotal } from '../../../games/model/poker_view'
@@ -14,9 +14,9 @@ export const isPokerTable = (view: TableView): view is PokerTableView => view.po
 
 export class PokerTableState extends ViewState {
   @observableRef accessor view: PokerTableView
-  /** What the whole bet on this street is to become. */
+  /** What the person's whole bet on this street becomes when they raise. */
   @observable accessor raiseAmount: number
-  /** As it stands in its field. */
+  /** The text in the field for the amount. */
   @observable accessor amountText: string
   @observable private accessor now = Date.now()
 
@@ -26,13 +26,13 @@ export class PokerTableState extends ViewState {
   ) {
     super()
     this.view = view
-    // between hands there is no least bet
+    // between hands there is no least raise
     this.raiseAmount = view.poker.minRaiseTo || view.poker.big
     this.amountText = String(this.raiseAmount)
   }
 
   override start() {
-    // what somebody chose holds for this street, and only until another raise makes it too little
+    // the chosen amount is reset on each new street, and when another raise has increased the least one
     this.react(
       () => [this.poker.hand, this.poker.street, this.poker.minRaiseTo],
       () => this.poker.toAct !== undefined && this.setRaise(this.poker.minRaiseTo),
@@ -67,17 +67,17 @@ export class PokerTableState extends ViewState {
     return seats.filter((player) => player && !isGone(this.view, player)).length < 2
   }
 
-  /** They have no seat, or the others play on without them. */
+  /** The person has no seat, or they have gone and the others play on without them. */
   get isWatching() {
     return this.mySeat === undefined || isGone(this.view, this.view.seats[this.mySeat])
   }
 
-  /** All their chips are gone while others play on. */
+  /** The person has lost all their chips while others play on. */
   get isOut() {
     return this.#me?.stack === 0 && this.#me.status === 'out'
   }
 
-  /** More than a blind of theirs lies in the pot, and they can still win it. */
+  /** By leaving now, the person would give up more than a blind that they could still win back. */
   get hasStake() {
     const { pots, street, big } = this.poker
     const isPlaying = this.#me?.status === 'active' || this.#me?.status === 'allIn'
@@ -88,7 +88,7 @@ export class PokerTableState extends ViewState {
     return this.mySeat !== undefined && this.poker.toAct === this.mySeat
   }
 
-  /** A hand is over, and another one follows by itself. */
+  /** A hand is over, and the next one starts by itself. */
   get isBetweenHands() {
     const { pots, players } = this.poker
     return pots.length === 0 && [...players.values()].filter(({ stack }) => stack > 0).length > 1
@@ -102,7 +102,7 @@ export class PokerTableState extends ViewState {
     return this.poker.toCall === 0 && [...this.poker.players.values()].every(({ bet }) => bet === 0)
   }
 
-  /** Where bets end with the pot, a person may have more chips than they can bet. */
+  /** With a pot limit, a person may have more chips than they can bet. */
   get canGoAllIn() {
     return this.poker.maxRaiseTo === this.myStack + this.#myBet
   }
@@ -116,7 +116,7 @@ export class PokerTableState extends ViewState {
     return turnEndsAt === undefined ? 0 : Math.max(0, Math.floor((turnEndsAt - this.now) / 1000))
   }
 
-  /** A raise by a share of the pot as it is after calling. */
+  /** The amount of a raise by a share of the pot. The pot is counted as it is after calling. */
   potRaise(share: number) {
     const { poker } = this
     return this.#myBet + poker.toCall + Math.floor((potTotal(poker) + poker.toCall) * share)
@@ -132,7 +132,7 @@ export class PokerTableState extends ViewState {
     this.amountText = String(this.raiseAmount)
   }
 
-  /** Leaves what is being typed as it is. */
+  /** Doesn't correct the text while the person is typing. */
   typeAmount(text: string) {
     this.amountText = text.replace(/\D/g, '')
     if (this.amountText !== '') this.raiseAmount = this.#clamped(Number(this.amountText))

@@ -1,4 +1,4 @@
-/** What a poker table says in words: what somebody did last, what a hand is called, and the lines of the log. */
+/** The texts of a poker table: what a player did last, the name of a hand, and the lines of the log. */
 import type { HandRank, PokerLog, PokerPlayer } from '../../../games/model/poker_view'
 import type { L } from '../../../l10n/gen/l'
 import { formatChips } from '../pieces/chip_amount'
@@ -55,7 +55,7 @@ export const handDescription = (l: L, { category, rank, kicker }: HandRank) => {
   }
 }
 
-/** A line of the log. Cards that were dealt stand behind theirs; a new hand has an empty one. */
+/** A line of the log. Dealt cards are drawn after its text. The start of a new hand has no text. */
 export const logText = (l: L, { kind, name, you, amount: chips }: PokerLog) => {
   const amount = formatChips(chips)
   switch (kind) {

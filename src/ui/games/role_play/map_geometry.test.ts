@@ -17,6 +17,6 @@ test('every cell is found at its centre, and none beside the map', () => {
 
 test('distances count steps from cell to cell', () => {
   expect([squares.distance(0, 25), squares.distance(0, 3)]).toEqual([2, 3])
-  // two rows down from the first hexagon lies the one a step to the right, too
+  // two rows below the first hexagon, the one to the right is just as far away
   expect([12, 13, 24, 25, 26, 3].map((cell) => hexagons.distance(0, cell))).toEqual([1, 2, 2, 2, 3, 3])
 })

@@ -1,10 +1,13 @@
-/** The cells of a role-play map on the screen. They are counted row by row; odd rows of hexagons are shifted half a cell. */
+/**
+ * Converts between the cells of a role-play map and points of the screen. Cells are counted row by row; odd rows of hexagons
+ * are shifted by half a cell.
+ */
 import type { Grid } from '../../../games/model/objects'
 import type { Point } from '../../../toolkit/point'
 import { hexRowStep } from '../pieces/board_grid'
 
 export class MapGeometry {
-  /** Cells of a grid have their size on the table; `scale` makes it that on the screen. */
+  /** `grid` has the size of a cell on the table. `scale` converts it to the size on the screen. */
   constructor(
     readonly grid: Grid,
     readonly scale: number,
@@ -35,7 +38,7 @@ export class MapGeometry {
       : { x: (column + 0.5) * size, y: (row + 0.5) * size }
   }
 
-  /** Nothing beside the map. */
+  /** Undefined beside the map. */
   cellAt({ x, y }: Point) {
     const { hex, cols, rows } = this.grid
     const size = this.cellSize
@@ -58,7 +61,7 @@ export class MapGeometry {
     return nearest
   }
 
-  /** In cells; a diagonal step is one. */
+  /** Counted in cells; a diagonal step is one. */
   distance(one: number, other: number) {
     const from = this.#place(one)
     const to = this.#place(other)

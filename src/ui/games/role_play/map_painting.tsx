@@ -1,18 +1,18 @@
-/** The ground of a role-play map: its cells, the fog over them, what the brush is about to change, pings and the ruler. */
+/** Draws the ground of a role-play map: its cells, the fog, the cells under the brush, pings and the ruler. */
 import { useEffect, useRef } from 'react'
 import { hexPath } from '../pieces/board_grid'
 import type { MapGeometry } from './map_geometry'
 
 interface MapPaintingProps {
   readonly geometry: MapGeometry
-  /** Cells that players don't see; the game master sees through. */
+  /** Cells that are hidden from players. For the game master, the fog is transparent. */
   readonly fog: ReadonlySet<number>
   readonly youGm: boolean
-  /** Cells under the brush, which hides or reveals them. */
+  /** Cells that the brush is about to hide or reveal. */
   readonly brush: ReadonlySet<number>
   readonly brushHides: boolean
   readonly pings: readonly number[]
-  /** Both ends of the ruler. */
+  /** The cells at both ends of the ruler. */
   readonly measureFrom: number | undefined
   readonly measureTo: number | undefined
 }
@@ -23,7 +23,7 @@ const dark = '#0b0c0e'
 const light = '#3ddc97'
 const ruler = '#f2c94c'
 
-/** The built-in map: a corridor's wall, an edge and a pillar. */
+/** The walls of the built-in map. */
 const isWall = (column: number, row: number) => row === 2 || column === 0 || (column === 11 && row >= 3 && row <= 5)
 
 const paint = (context: CanvasRenderingContext2D, map: MapPaintingProps) => {
@@ -48,7 +48,7 @@ const paint = (context: CanvasRenderingContext2D, map: MapPaintingProps) => {
 
   context.fillStyle = dark
   context.globalAlpha = youGm ? 0.86 : 1
-  // a little larger than the cells, or seams would show between them
+  // a little larger than the cells, so that no seams are visible between them
   for (const cell of fog) context.fill(shape(cell, size + 1))
 
   context.fillStyle = brushHides ? dark : light

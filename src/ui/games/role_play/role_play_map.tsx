@@ -1,4 +1,4 @@
-/** The map of a role-play table with its tokens, and what the chosen tool does there. */
+/** The map of a role-play table with its tokens. The chosen tool decides what a press or a drag does. */
 import WaitingIcon from '@mui/icons-material/HourglassEmptyRounded'
 import { type PointerEvent, useState } from 'react'
 import { type Grid, isKind, type ObjOf } from '../../../games/model/objects'
@@ -32,7 +32,7 @@ interface Ruler {
   readonly to: number
 }
 
-/** The brush is three cells wide. */
+/** The cells under the brush, which is three cells wide. */
 const around = ({ cols, rows }: Grid, cell: number) => {
   const column = cell % cols
   const row = Math.floor(cell / cols)

@@ -1,4 +1,4 @@
-/** Beside a role-play map: who acts when, and everybody's dice. */
+/** The panel beside a role-play map: whose turn it is, and everybody's dice. */
 import LockIcon from '@mui/icons-material/LockOutlined'
 import PlayIcon from '@mui/icons-material/PlayArrowRounded'
 import Button from '@mui/material/Button'

@@ -6,7 +6,7 @@ import type { GameController } from '../../../games/model/controller'
 import type { GameIntent } from '../../../games/model/intents'
 import { RolePlayTable } from './role_play_table'
 
-/** The table as that person sees it; what they ask for is kept. */
+/** Shows the table as the person with this slot sees it. Returns the intents that they send. */
 const sit = (slot: number) => {
   const asked: GameIntent[] = []
   const act: GameController['act'] = (_key, intent) => asked.push(intent)

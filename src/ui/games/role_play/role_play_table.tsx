@@ -1,4 +1,6 @@
-/** A role-play table: a map for everybody, run by its game master. No screen opens it yet. */
+/**
+ * The screen of a role-play table, with a map for everybody and a game master who runs it. The application doesn't show it yet.
+ */
 
 import SheetsIcon from '@mui/icons-material/DescriptionOutlined'
 import WaitingIcon from '@mui/icons-material/HourglassEmptyRounded'

@@ -1,4 +1,4 @@
-/** What a press or a drag on a role-play map does. */
+/** The tools of a role-play map. The chosen one decides what a press or a drag does. */
 import FogIcon from '@mui/icons-material/CloudOutlined'
 import MoveIcon from '@mui/icons-material/PanToolOutlined'
 import PingIcon from '@mui/icons-material/PlaceOutlined'
