@@ -13,12 +13,12 @@ interface FormattedTextProps {
   readonly text: string
   /** The people that the text mentions. */
   readonly mentions?: readonly MentionView[]
-  /** An @everyone in the text counts. */
+  /** An @everyone in the text is highlighted, because its author may notify everyone. */
   readonly highlightEveryone?: boolean
   readonly ownId: string
   readonly selectable?: boolean
   readonly emojiOf?: EmojiOf
-  /** Shows who is mentioned. */
+  /** Called when a mentioned person is clicked. */
   readonly onPerson?: (userId: string) => void
 }
 
@@ -82,7 +82,7 @@ const drawRuns = (runs: readonly Inline[], drawing: Drawing) => inOrder(runs.map
 const drawBlock = (block: Block, drawing: Drawing) => {
   switch (block.kind) {
     case 'codeBlock':
-      // what is beside a long line is reached by keys too
+      // can have the focus, so that long lines can be scrolled with the keyboard
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
       return <pre tabIndex={0}>{block.code}</pre>
     case 'quote':
