@@ -78,8 +78,8 @@ export class MessageListState extends ViewState {
       scroller.scrollTop = scroller.scrollHeight
       this.#offset = scroller.scrollTop
     }
-    // Makes the virtual list read its position now. The browser reports this movement too late, or not at all if a row was
-    // removed above and one of the same height was added below.
+    // makes the virtual list read its position now: the browser reports this movement too late, or not at all if a row was
+    // removed above and one of the same height was added below
     queueMicrotask(() => scroller.dispatchEvent(new Event('scroll')))
     if (scroller.scrollHeight <= scroller.clientHeight) this.events.onOldest?.()
   }
