@@ -9,7 +9,7 @@ import { notifyNewMessages, notifyReminders } from './notifications'
 import { Background, loadNotifyPrefs, notifiableMessages, setCommunityNotify } from './notify_prefs'
 import { amIDoNotDisturb, Presence, presenceOf } from './presence'
 
-/** What the system was asked to show, as titles with bodies. */
+/** The notifications that the system was asked to show. */
 const shown: [title: string, body: string][] = []
 
 class SystemNotification {

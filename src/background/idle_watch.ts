@@ -49,7 +49,7 @@ class IdleClock {
       await core.setIdle({ idle })
       await Presence.refresh()
     } catch {
-      // the next input tells the core once more
+      // the next input tries again
       this.#idle = undefined
     }
   }

@@ -56,7 +56,7 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
         ))}
       </Tabs>
       {group ? (
-        // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys
+        // biome-ignore lint/a11y/noStaticElementInteractions: its buttons get the keys
         <div key={group.key} className={style.emoji} onKeyDown={moveInGrid}>
           {group.emoji.map((emoji, index) => (
             <button key={emoji} type="button" tabIndex={index === 0 ? 0 : -1} onClick={() => onPick(emoji)}>

@@ -12,7 +12,7 @@ interface ForumContent {
 
 export class ForumState extends ViewState {
   @observable accessor query = ''
-  /** If undefined, posts with all tags are shown. */
+  /** If undefined, posts are shown whatever their tags. */
   @observable accessor tagId: number | undefined = undefined
   readonly content = new Fetched<ForumContent>(() => this.#fetch())
 

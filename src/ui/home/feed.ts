@@ -1,6 +1,4 @@
-/**
- * Keeps the token of the core's last answer, so that the next answer contains only changes. A token holds only for its `key`.
- */
+/** Keeps the token of the core's last answer, so that the next answer contains only changes. Valid only for the same `key`. */
 export class Feed {
   #key = ''
   #token = ''

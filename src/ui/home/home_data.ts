@@ -14,7 +14,7 @@ export class HomeData extends HomePart {
   readonly #feeds = { communities: new Feed(), members: new Feed() }
 
   /**
-   * Reads everything that the screen shows from the core. Reloads may overlap. If the person opens something else meanwhile,
+   * Reads everything that the screen shows from the core. Reloads may overlap. If the person opens something else during it,
    * this one stops, since that has started another.
    */
   async reload() {

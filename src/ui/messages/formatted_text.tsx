@@ -13,7 +13,7 @@ interface FormattedTextProps {
   readonly text: string
   /** The people that the text mentions. */
   readonly mentions?: readonly MentionView[]
-  /** An @everyone in the text is highlighted, because its author may notify everyone. */
+  /** An @everyone in the text is highlighted. False if its author may not notify everyone. */
   readonly highlightEveryone?: boolean
   readonly ownId: string
   readonly selectable?: boolean
@@ -32,7 +32,7 @@ const elements = { bold: 'strong', italic: 'em', underline: 'u', strike: 's', sp
 const tokens = new RegExp(`${mentionToken.source}|${emojiToken.source}`, 'g')
 
 const inOrder = (nodes: readonly ReactNode[]) =>
-  // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have nothing but their place
+  // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no ids
   nodes.map((node, place) => <Fragment key={place}>{node}</Fragment>)
 
 const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson }: Drawing) => {

@@ -118,7 +118,7 @@ const findClosing = (text: string, from: number, marker: string) => {
   return undefined
 }
 
-/** `unclosed` collects markers that aren't closed any more, so that the text is searched only once for each of them. */
+/** `unclosed` collects markers that have no closing one after them, so that the text is searched only once for each. */
 const spanAt = (text: string, at: number, unclosed: Set<string>): Part | undefined => {
   const marker = openingAt(text, at)
   const mark = marker && marks[marker]

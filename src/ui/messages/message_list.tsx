@@ -104,7 +104,7 @@ export const MessageList = observer((props: MessageListProps) => {
         aria-live="off"
         aria-label={label}
         data-key="chat-list"
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here and goes on from message to message
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here, and moves on by arrow keys
         tabIndex={0}
         className={listStyle}
         onKeyDown={({ nativeEvent, currentTarget }) => {
@@ -132,12 +132,12 @@ export const MessageList = observer((props: MessageListProps) => {
           {drawRow}
         </Virtualizer>
       </div>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it hands the keyboard on, and says nothing */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only passes the focus on */}
       <span
         ref={(element) => {
           state.edgeBelow = element
         }}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: it hands the keyboard on
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it only passes the focus on
         tabIndex={0}
         onFocus={() => state.enterFromBelow()}
       />

@@ -66,7 +66,7 @@ export const PollCard = observer(({ poll, onVoted, ...message }: PollCardProps) 
           const share = total === 0 ? 0 : option.voteCount / total
           return (
             <button
-              // biome-ignore lint/suspicious/noArrayIndexKey: votes name the options by their place
+              // biome-ignore lint/suspicious/noArrayIndexKey: votes refer to the options by their index
               key={index}
               type="button"
               data-key={`poll-option-${index}`}

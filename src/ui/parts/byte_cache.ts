@@ -1,4 +1,4 @@
-/** A cache with limits for its entries and bytes. It drops the entries first that weren't used for the longest time. */
+/** A cache with limits for its entries and bytes. The entry that wasn't used for the longest time is dropped first. */
 export class ByteCache {
   /** The first entry wasn't used for the longest time. */
   readonly #entries = new Map<string, Uint8Array>()

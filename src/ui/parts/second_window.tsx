@@ -1,7 +1,7 @@
 /**
  * A second window, which the main one draws and shares its core with. It never loads the application's address, because the
- * host would take that for a second start. It closes with the main window. Its elements have classes of their own: `instanceof
- * HTMLElement` is false for them.
+ * host would take that for a second start. It closes with the main window. Its elements have classes of their own, so
+ * `instanceof HTMLElement` is false for them.
  */
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
