@@ -1,4 +1,4 @@
-/** Start-up in its order. */
+/** Starts the application: connects to the host program, opens the core, and shows the first screen. */
 import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { openCore } from '../core/page/main'
@@ -21,11 +21,14 @@ const elsewhere = '?elsewhere'
 let root: Root | undefined
 let library: ReturnType<typeof openCore> | undefined
 
-/** Another window took over, or the program ended: this one goes, or at least all that it was doing. */
+/**
+ * Called when another window has taken over, or when the program has ended. Closes this window. If the browser doesn't allow
+ * that, shows the reason instead, and ends this window's core.
+ */
 const leave = async () => {
   window.close()
   if (window.closed) return
-  // loaded again it stays away; now nobody may be left who could serve it
+  // a reload then shows the `ElsewhereScreen` again, and doesn't take over from the other window
   history.replaceState(null, '', elsewhere)
   const isServed = await fetch('./').then(
     () => true,
@@ -52,7 +55,10 @@ const stayAway = async () => {
   return <ElsewhereScreen />
 }
 
-/** Texts and screens that are loaded meanwhile stand on this very file: it must not wait for them at its top. */
+/**
+ * A function, because this file must not `await` at its top level: chunks that are loaded meanwhile import this file, and would
+ * wait for it forever.
+ */
 const show = async () => {
   const view = await (location.search === elsewhere ? stayAway() : start())
   const place = document.getElementById('root')

@@ -1,19 +1,19 @@
-/** Whether somebody who sits in a voice channel has gone away: they say nothing and touch nothing. */
+/** Decides whether somebody in a voice channel has been inactive for so long that the community moves them out of it. */
 import { IdleWatch } from './idle_watch'
 
 const minuteMs = 60_000
 
 interface Sitting {
-  /** After how many minutes the community moves people; 0: never. */
+  /** After how many minutes the community moves inactive people; 0 for never. */
   readonly minutes: number
-  /** Since the person was last heard. */
+  /** Time since the person last spoke. */
   readonly silentMs: number
-  /** Since they last touched anything on their computer, where that is known. */
+  /** Time since the last input on the whole computer; undefined if that isn't known. */
   readonly systemIdleMs: number | undefined
 }
 
 export const AfkWatch = {
-  /** Whoever shows their screen is there, however still they sit. */
+  /** Whether the person shares their screen. They then never count as inactive. Set by the home screen. */
   sharing: () => false,
 
   isIdleLongEnough({ minutes, silentMs, systemIdleMs = Number.POSITIVE_INFINITY }: Sitting) {

@@ -9,7 +9,7 @@ import { notifyNewMessages, notifyReminders } from './notifications'
 import { Background, loadNotifyPrefs, notifiableMessages, setCommunityNotify } from './notify_prefs'
 import { amIDoNotDisturb, Presence, presenceOf } from './presence'
 
-/** What the system was asked to show, as titles with bodies. */
+/** The notifications that the system was asked to show. */
 const shown: [title: string, body: string][] = []
 
 class SystemNotification {
@@ -19,7 +19,7 @@ class SystemNotification {
   }
 }
 
-/** A core that keeps settings and says who is there. */
+/** A core with stored settings and other people's statuses. */
 const connect = (settings: Record<string, string> = {}, statuses: Record<string, Status> = {}) => {
   const fake = connectFakeCore({
     getSetting: ({ key }) => settings[key] ?? '',
@@ -59,7 +59,7 @@ afterEach(() => {
 test('ten minutes without input make somebody idle once; the next input brings them back at once', async () => {
   const { fake } = connect()
   IdleWatch.touch()
-  // the core may still think so from a window that was closed
+  // the core may still have "idle" from a window that was closed
   expect(fake.asked('setIdle')).toEqual([{ idle: false }])
   await vi.advanceTimersByTimeAsync(599_000)
   IdleWatch.touch()

@@ -1,6 +1,6 @@
 /**
- * Probes the connection while the application is in the background: seldom when nothing ever waits, often when something
- * does.
+ * Checks the connection while the application is in the background. The interval becomes shorter if news was waiting, and
+ * longer if not.
  */
 import * as core from '../core_bridge/core'
 import { recall, remember } from '../core_bridge/memory'
@@ -9,7 +9,7 @@ import { quietly } from '../core_bridge/quietly'
 const setting = 'keepalive_s'
 const shortest = 60
 const longest = 540
-/** How long the core may wait for something to arrive. */
+/** How long the core may wait for an answer. */
 const waitSeconds = 10
 
 class ConnectionClock {
@@ -17,12 +17,12 @@ class ConnectionClock {
   #seconds = 240
   #loaded = false
 
-  /** The connection has just shown that it works. */
+  /** Restarts the interval, because the connection has just worked. */
   markAlive() {
     this.#lastAlive = performance.now()
   }
 
-  /** Asks the core when it is time, and runs `follow` when news was waiting. */
+  /** If the interval is over, asks the core how much news was waiting, and runs `follow` if there was any. */
   async check(follow: () => Promise<unknown>) {
     if (!this.#loaded) {
       this.#loaded = true

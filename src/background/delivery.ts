@@ -8,13 +8,13 @@ const modes: readonly string[] = ['push', 'stay', 'both', 'off'] satisfies reado
 const isMode = (stored: string): stored is DeliveryMode => modes.includes(stored)
 
 export const Push = {
-  /** Nobody wakes a closed application on a computer: only an open one hears of messages. */
+  /** Stays as it is: there is no push service that wakes a closed application on a computer. */
   status: 'no_config',
   /** Decided by the last `applyDelivery`. */
   stayConnected: false,
 }
 
-/** What the person chose, or "auto". An older form of the setting knew only "off". */
+/** The person's choice, or "auto". Earlier versions stored only "off", in another setting. */
 export const readDelivery = async (): Promise<DeliveryMode | 'auto'> => {
   const stored = await recall('delivery')
   if (isMode(stored)) return stored

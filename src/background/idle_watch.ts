@@ -1,21 +1,23 @@
-/** Tells the core when the person has left the application alone for ten minutes, and when they are back. */
+/** Tells the core when the person hasn't used the application for ten minutes, and when they use it again. */
 import * as core from '../core_bridge/core'
 import { Presence } from './presence'
 
 const idleAfter = 600_000
-/** Input comes many times a second; the clock starts again no more often than this. */
+/** Input comes many times a second. The timer is restarted at most this often. */
 const restartEvery = 5_000
 
 const inputs = ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const
 
 class IdleClock {
-  /** What the core was told; nothing at first, when it may still know the last start's. */
+  /**
+   * What the core was last told. Undefined at first, so that the core gets the state: it may still have that of the last start.
+   */
   #idle: boolean | undefined
   #started = 0
   #touched = performance.now()
   #timer: ReturnType<typeof setTimeout> | undefined
 
-  /** Counts whatever the person does in a window; the answer ends it. */
+  /** Listens for input in a window. Returns a function that stops this. */
   watch(target: Window) {
     const touch = () => this.touch()
     for (const input of inputs) target.addEventListener(input, touch)
@@ -24,12 +26,12 @@ class IdleClock {
     }
   }
 
-  /** Since the person last did something. */
+  /** Time since the last input. */
   get untouchedMs() {
     return performance.now() - this.#touched
   }
 
-  /** The person did something. */
+  /** Restarts the timer after input. */
   touch() {
     const now = performance.now()
     this.#touched = now
@@ -47,7 +49,7 @@ class IdleClock {
       await core.setIdle({ idle })
       await Presence.refresh()
     } catch {
-      // the next input tells the core again
+      // the next input tries again
       this.#idle = undefined
     }
   }

@@ -12,7 +12,7 @@ const setting = 'mutes'
 const forever = 0
 
 class MuteList {
-  /** When each mute ends, in milliseconds since 1970; 0: never. Views that read it draw again when one ends. */
+  /** When each mute ends, in milliseconds since 1970; 0 for never. Views that read it are redrawn when a mute ends. */
   @observableShallow accessor until = new Map<string, number>()
   #timer: ReturnType<typeof setTimeout> | undefined
 
@@ -30,14 +30,14 @@ class MuteList {
       for (const [key, end] of [...this.until]) if (end !== forever && end <= now) this.until.delete(key)
     })
     const next = Math.min(...[...this.until.values()].filter((end) => end !== forever))
-    // a day at a time: a longer timer would go off at once
+    // a day at most, because `setTimeout` fires at once if the time is too long
     if (Number.isFinite(next)) this.#timer = setTimeout(() => this.dropEnded(), Math.min(next - now, 86_400_000))
   }
 }
 
 const Mutes = new MuteList()
 
-/** When the mute ends, 0 for never, or nothing where there is no mute. */
+/** When the mute ends: 0 for never, undefined if there is no mute. */
 export const mutedUntil = (key: string) => {
   const end = Mutes.until.get(key)
   return end === forever || (end !== undefined && end > Date.now()) ? end : undefined
@@ -45,7 +45,7 @@ export const mutedUntil = (key: string) => {
 
 export const isMuted = (key: string) => mutedUntil(key) !== undefined
 
-/** By itself, or with its whole community. */
+/** Whether the channel or its whole community is muted. */
 export const isChannelMuted = (communityId: string, channelId: string) =>
   isMuted(communityMuteKey(communityId)) || isMuted(channelMuteKey(communityId, channelId))
 

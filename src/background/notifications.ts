@@ -1,13 +1,13 @@
-/** Notifications of the system, for what happens while the window isn't in front. */
+/** Notifications of the operating system, shown while the window isn't in front. */
 import * as core from '../core_bridge/core'
 import { quietly } from '../core_bridge/quietly'
 import { tr } from '../l10n/locales'
 import { Background } from './notify_prefs'
 
-/** One call raises no more than this; the other places have their badges. */
+/** One call shows at most this many notifications. Other channels with news still have their badges. */
 const mostAtOnce = 5
 
-/** The application's own window needs no question; a browser that was opened by hand asks its person once. */
+/** Asks for permission. Only a browser that was opened by hand does so: the application's own window has it already. */
 export const initNotifications = async () => {
   if (Notification.permission === 'default') await Notification.requestPermission()
 }
@@ -28,23 +28,23 @@ export const notifySystem = async (title: string, body: string, open?: () => voi
 }
 
 interface MessageNotices {
-  /** A message as plain text, from what was written. */
+  /** The text of a message without its markup. */
   plainText(markup: string): string
-  /** Goes to a message whose notification was clicked. */
+  /** Opens a message whose notification was clicked. */
   open(message: core.NewMessageView): void
 }
 
-/** Where and from whom a message came; a conversation of two bears the name of the other one. */
+/** The sender and the channel or group. A conversation of two is already named after the sender. */
 export const messageTitle = ({ direct, authorName, channelName, communityName }: core.NewMessageView) => {
   if (!direct) return tr.notifySenderInChannel({ senderName: authorName, channelName })
   return communityName === authorName ? authorName : tr.middleDotPair({ first: authorName, second: communityName })
 }
 
-/** What is said of the last of several messages. */
+/** The text of the last message, and how many more there are. */
 export const messageBody = (text: string, count: number) =>
   count > 1 ? tr.notifyMoreMessages({ previewText: text, moreCount: count - 1 }) : text
 
-/** One notification for each place with news, those that mention the person first. */
+/** Shows one notification for each channel with new messages. Channels where the person is mentioned come first. */
 export const notifyNewMessages = async (
   messages: readonly core.NewMessageView[],
   { plainText, open }: MessageNotices,
@@ -74,7 +74,7 @@ export const notifyNewMessages = async (
   }
 }
 
-/** Tells of events that begin soon; `notify` shows each as the application's state wants it. */
+/** Calls `notify` for each event that is about to begin. */
 export const notifyReminders = async (notify: (title: string, body: string, communityId: string) => void) => {
   const due = (await quietly(core.dueReminders())) ?? []
   for (const { communityId, communityName, event } of due) {

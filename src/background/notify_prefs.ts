@@ -1,4 +1,4 @@
-/** What the person wants to be told about, and which new messages that lets through. */
+/** The person's notification settings, and which new messages they let through. */
 import { observable, observableRef, runInAction } from 'mobx'
 import type { NewMessageView } from '../core_bridge/core'
 import { recall, remember, valuesIn } from '../core_bridge/memory'
@@ -9,15 +9,15 @@ type NotifyLevel = (typeof notifyLevels)[number]
 
 class NotifyPrefs {
   @observable accessor level: NotifyLevel = 'mentions'
-  /** Notifications of the system, while the window isn't in front. */
+  /** Notifications of the operating system, while the window isn't in front. */
   @observable accessor system = true
-  /** Banners while it is. */
+  /** Banners in the application, while the window is in front. */
   @observable accessor inApp = true
-  /** Notifications show what was written. */
+  /** Notifications contain the text of the message. */
   @observable accessor preview = true
-  /** Tells of people who join a voice channel. */
+  /** Notifies when somebody joins a voice channel. */
   @observable accessor voice = false
-  /** Tells of new members of one's own communities. */
+  /** Notifies of new members in communities that the person owns. */
   @observable accessor joins = true
   /** Levels of single communities, by id; the others follow `level`. */
   @observableRef accessor communities: ReadonlyMap<string, string> = new Map()
@@ -27,7 +27,7 @@ export const Background = { prefs: new NotifyPrefs() }
 
 const levelOf = (stored: string): NotifyLevel => (stored === 'all' || stored === 'off' ? stored : 'mentions')
 
-/** The switches, by the settings that keep them; all but one are on until somebody turns them off. */
+/** The settings that store the switches. All but `voice` are on by default. */
 const switches = {
   system: 'notify_system',
   inApp: 'notify_in_app',
@@ -75,7 +75,7 @@ export const setNotifyLevel = (level: NotifyLevel) => {
   return remember('notify', level)
 }
 
-/** Gives a community a level of its own, or lets it follow the general one again. */
+/** Sets a level for one community. Without a level the community follows the general one again. */
 export const setCommunityNotify = async (communityId: string, level: NotifyLevel | undefined) => {
   const communities = new Map(Background.prefs.communities)
   if (level) communities.set(communityId, level)

@@ -4,12 +4,12 @@ import * as core from '../core_bridge/core'
 import { quietly } from '../core_bridge/quietly'
 
 class PresenceMap {
-  /** Status by person; whoever isn't in it is offline. A view draws again only for the people it shows. */
+  /** Status by user id; people who aren't in it are offline. A view is redrawn only for changes of people that it shows. */
   @observableShallow accessor statuses = new Map<string, string>()
-  /** The signed-in person, set by the home screen. */
+  /** The signed-in person's id, set by the home screen. */
   me: string | undefined
 
-  /** Without an answer, what was known stays. */
+  /** If the core doesn't answer, the last known statuses stay. */
   async refresh() {
     const answer = await quietly(core.statuses())
     if (!answer) return
@@ -25,5 +25,5 @@ export const Presence = new PresenceMap()
 
 export const presenceOf = (userId: string) => Presence.statuses.get(userId) ?? 'offline'
 
-/** Silences sounds, banners and notifications. */
+/** Whether the person has chosen "do not disturb". There are no sounds, banners and notifications then. */
 export const amIDoNotDisturb = () => Presence.me !== undefined && presenceOf(Presence.me) === 'dnd'

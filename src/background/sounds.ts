@@ -1,4 +1,4 @@
-/** Which short sounds the person wants to hear, and which of them news deserves. The core makes the sounds. */
+/** The person's sound settings, and which sound new messages make. The core plays the sounds. */
 import { compareStructural, observable, observableRef, reaction, runInAction } from 'mobx'
 import * as core from '../core_bridge/core'
 import { recall, remember, valuesIn } from '../core_bridge/memory'
@@ -22,11 +22,11 @@ const cues = [
 ] as const
 type Cue = (typeof cues)[number]
 
-/** Every choice of the sound settings. "in_call" is no sound: messages and friends are heard during calls too. */
+/** All switches of the sound settings. "in_call" isn't a sound: it allows the sounds of messages and friends during calls. */
 const soundKinds = [...cues, 'in_call'] as const
 export type SoundKind = (typeof soundKinds)[number]
 
-/** What would be heard too often. */
+/** Off by default, because they would be heard too often. */
 const offAtFirst: readonly SoundKind[] = ['viewer', 'ptt', 'in_call']
 
 const isKind = (key: string) => soundKinds.some((kind) => kind === key)
@@ -37,14 +37,14 @@ class SoundPrefs {
   @observable accessor on = true
   /** From 0 to 1. */
   @observable accessor volume = 1
-  /** What the person decided; the rest follows the defaults. */
+  /** Switches that the person has changed; the others have their defaults. */
   @observableRef accessor kinds: Readonly<Partial<Record<SoundKind, boolean>>> = {}
 
   isOn(kind: SoundKind) {
     return this.kinds[kind] ?? !offAtFirst.includes(kind)
   }
 
-  /** What the core may play now. */
+  /** The sounds that the core may play at the moment. */
   get enabledCues(): readonly string[] {
     if (!this.on || amIDoNotDisturb()) return []
     return cues.filter((cue) => this.isOn(cue))
@@ -54,7 +54,7 @@ class SoundPrefs {
     return JSON.stringify({ on: this.on, volume: this.volume, kinds: this.kinds })
   }
 
-  /** What is missing or isn't what it should be keeps its default. */
+  /** Missing or invalid values get their defaults. */
   fromJson(text: string) {
     const { on, volume, kinds } = valuesIn(text)
     runInAction(() => {
@@ -73,7 +73,10 @@ let following = false
 export const Sounds = {
   prefs,
 
-  /** From now on the core knows what to play, also when the settings or the person's status change. */
+  /**
+   * Loads the settings. From then on the core is told which sounds it may play, whenever the settings or the person's status
+   * change.
+   */
   async load() {
     prefs.fromJson(await recall(setting))
     if (following) return
@@ -85,7 +88,7 @@ export const Sounds = {
     )
   },
 
-  /** What the person decided takes effect at once, also if it can't be kept. */
+  /** Applies a change at once, also if it can't be stored. */
   change(choice: Partial<Pick<SoundPrefs, 'on' | 'volume' | 'kinds'>>) {
     runInAction(() => Object.assign(prefs, choice))
     return remember(setting, prefs.toJson())
@@ -93,18 +96,18 @@ export const Sounds = {
 
   play: (cue: Cue) => core.playCue({ cue }),
 
-  /** Plays it whatever the settings say. */
+  /** Plays a sound even if it is turned off. */
   preview: (cue: Cue) => core.previewSound({ cue, volume: prefs.volume }),
 }
 
-/** Whether messages and friends are heard now. */
+/** Whether messages and friend requests make a sound at the moment. */
 const heard = (inVoice: boolean) => prefs.on && !amIDoNotDisturb() && (!inVoice || prefs.isOn('in_call'))
 
 interface Listening {
   readonly inVoice: boolean
 }
 
-/** The sound that new messages deserve which the person doesn't see, if any. */
+/** The sound for new messages that the person doesn't see; undefined if they make none. */
 export const newMessageCue = (unseen: readonly core.NewMessageView[], { inVoice }: Listening): Cue | undefined => {
   if (!heard(inVoice)) return undefined
   if (prefs.isOn('mention') && unseen.some(({ mentionsMe }) => mentionsMe)) return 'mention'
@@ -112,5 +115,5 @@ export const newMessageCue = (unseen: readonly core.NewMessageView[], { inVoice 
   return undefined
 }
 
-/** Requests and answers of friends are heard as messages are. */
+/** The sound for friend requests and answers to them; undefined if they make none. */
 export const friendCue = ({ inVoice }: Listening): Cue | undefined => (heard(inVoice) ? 'friend' : undefined)

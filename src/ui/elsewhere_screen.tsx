@@ -1,4 +1,4 @@
-/** What stays of a browser's tab when Velwyn has ended or was opened in another one: why, and the way to have it here again. */
+/** Screens for a browser tab in which Velwyn no longer runs, because the program has ended or another tab has taken over. */
 import { tr } from '../l10n/locales'
 import style from './elsewhere_screen.module.css'
 

@@ -1,4 +1,4 @@
-/** The application's colours: two palettes, of which the current one is the page's custom properties. */
+/** The application's two palettes. The colours of the current one are custom properties of the page. */
 import { observable } from 'mobx'
 
 interface Palette {
@@ -80,11 +80,14 @@ const lightSystem = window.matchMedia('(prefers-color-scheme: light)')
 const systemIsLight = observable.box(lightSystem.matches)
 lightSystem.addEventListener('change', () => systemIsLight.set(lightSystem.matches))
 
-/** Observers follow the system where that decides. */
+/** If the theme follows the system's, observers are updated when that changes. */
 export const paletteFor = (theme: string) =>
   theme === 'light' || (theme === 'system' && systemIsLight.get()) ? lightPalette : darkPalette
 
-/** `raisedSurface` becomes `--raised-surface`: a change of theme redraws nothing. */
+/**
+ * Sets the colours as custom properties: `raisedSurface` becomes `--raised-surface`. So a change of theme doesn't redraw any
+ * view.
+ */
 export const applyPalette = (palette: Palette) => {
   const { style } = document.documentElement
   style.colorScheme = palette.brightness
@@ -107,13 +110,13 @@ export const nameHashColor = (key: string) => {
 /** A stored 0xRRGGBB number as a colour. */
 export const colorFromRgb = (value: number) => `#${(value & 0xffffff).toString(16).padStart(6, '0')}`
 
-/** A colour as text that stands out from either theme's background. */
+/** Changes a colour so that text in it can be read in both themes. */
 const toned = (color: string) => `color-mix(in srgb, ${color}, var(--name-tone))`
 
 export const tonedRoleColor = (color: number | undefined) =>
   color === undefined ? undefined : toned(colorFromRgb(color))
 
-/** A person's name has the colour of their role, or else their own. */
+/** The colour of a person's name: that of their role, or else the one made from their id. */
 export const tonedNameColor = (id: string, roleColor?: number) => tonedRoleColor(roleColor) ?? toned(nameHashColor(id))
 
 /** How bright a "#rrggbb" colour looks, from 0 to 1. */
@@ -125,10 +128,10 @@ const luminance = (color: string) => {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue
 }
 
-/** Text that can be read on a colour from outside of the palette. */
+/** The colour of text on a background that isn't from the palette. */
 export const textOn = (color: string) => (luminance(color) > 0.45 ? '#1b1e23' : '#ffffff')
 
 const statusColors: Readonly<Record<string, string>> = { online: 'var(--accent)', idle: '#f0b232', dnd: '#e5484d' }
 
-/** The dot of a presence status; whoever is invisible looks offline. */
+/** The colour of the dot that shows a status. Invisible people look offline. */
 export const statusColor = (status: string) => statusColors[status] ?? '#80848e'

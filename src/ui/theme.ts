@@ -1,9 +1,9 @@
-/** Material controls in the application's colours. They read the custom properties, so one theme serves both palettes. */
+/** The theme for the controls of Material UI. It uses the page's custom properties, so it serves both palettes. */
 import { createTheme } from '@mui/material/styles'
 
 const focusBorder = (color: string) => ({ '&.Mui-focusVisible': { outline: `2px solid ${color}`, outlineOffset: -2 } })
 
-/** Of a button under the pointer, on which the words stay as readable. */
+/** The background of a button under the pointer. Its text stays as readable on it. */
 const pressed = (color: string) => `color-mix(in srgb, ${color} 85%, black)`
 
 const fontFamily = '"Inter Variable", system-ui, sans-serif'
@@ -49,13 +49,13 @@ export const theme = createTheme({
     },
     MuiIconButton: { styleOverrides: { root: focusBorder('var(--accent)') } },
     MuiPaper: { styleOverrides: { root: { backgroundImage: 'none' } } },
-    // the browser writes down what stands in other fields: its files are no place for recovery words and messages
+    // otherwise the browser stores what is typed, and recovery words and messages must not be in its files
     MuiTextField: { defaultProps: { fullWidth: true, autoComplete: 'off' } },
     MuiOutlinedInput: {
       styleOverrides: {
         root: {
           backgroundColor: 'var(--input-fill)',
-          // a field that waits for something else doesn't stand out among those that can be filled
+          // a disabled field must not stand out among those that can be filled
           '&.Mui-disabled': { opacity: 0.6, '& .MuiOutlinedInput-notchedOutline': { borderColor: 'var(--outline)' } },
         },
         notchedOutline: { borderColor: 'var(--outline)' },

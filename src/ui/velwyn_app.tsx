@@ -1,4 +1,4 @@
-/** The root of everything: the theme, the texts, and the first screen that applies. */
+/** The root component: the frame of the main window, and in it the screen that fits the account's state. */
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
 import { lazy, Suspense, useEffect } from 'react'
@@ -15,7 +15,7 @@ const loadHomeScreen = () => import('./home/home_screen')
 const HomeScreen = lazy(async () => ({ default: (await loadHomeScreen()).HomeScreen }))
 
 export const VelwynApp = () => {
-  // by far the largest screen: it arrives while the account is opened or made, but not before the first one shows
+  // by far the largest screen, so it is loaded while the account is opened or created, but after the first screen is shown
   useEffect(() => {
     const waiting = requestIdleCallback(loadHomeScreen)
     return () => cancelIdleCallback(waiting)

@@ -1,4 +1,4 @@
-/** The account's way from a fresh install to the open home screen: what is stored, open, locked or removed. */
+/** The account's state until the home screen is open: stored, open, locked or removed. It decides which screen is shown. */
 import { observable, observableRef } from 'mobx'
 import * as core from '../core_bridge/core'
 import { quietly } from '../core_bridge/quietly'
@@ -17,14 +17,14 @@ import { appearance } from './settings/appearance_prefs'
 
 export class VelwynAppState extends FormState {
   @observableRef accessor account: core.AccountView | undefined = undefined
-  /** Recovery words that are still to be written down. */
+  /** The recovery words, until the person has written them down. */
   @observableRef accessor words: readonly string[] | undefined = undefined
-  /** Said once, on the home screen. */
+  /** Shown once, on the home screen. */
   @observable accessor notice: string | undefined = undefined
   /** Why opening the stored account failed. */
   @observable accessor lockError: string | undefined = undefined
   @observable accessor removed = false
-  /** As the person asked; the first screen says so. */
+  /** The person has deleted the account. The first screen says so. */
   @observable accessor accountDeleted = false
   @observable accessor accountStored: boolean
   @observable accessor showLanguageScreen: boolean
@@ -62,14 +62,14 @@ export class VelwynAppState extends FormState {
   }
 
   async chooseLanguage(language: Language) {
-    // when it can't be stored the language is spoken all the same, and the next start asks again
+    // if the choice can't be stored, the language still changes, and the next start asks again
     await attempt(() => LanguageChoice.instance.choose(language), tr.saveFailed)
     this.showLanguageScreen = false
   }
 
   /**
-   * Creates the account, or opens the one that is there: after a failure between the two steps a second try goes on where
-   * the first one ended. Whoever came by an invite link joins its community while they write down their words.
+   * Creates the account, or opens it if an earlier try has created it and then failed. If the person came by an invite link,
+   * they join its community while they write down their recovery words.
    */
   open(server: string, name: string, invite: string) {
     return this.run(async () => {
@@ -122,7 +122,7 @@ export class VelwynAppState extends FormState {
     })
   }
 
-  /** The person waits no longer for their other device. */
+  /** The person doesn't want to wait for their other device any longer. */
   async cancelLink() {
     quietly(core.cancelLink())
     await this.#linking
@@ -149,7 +149,7 @@ export class VelwynAppState extends FormState {
     })
   }
 
-  /** The home screen learned that another device removed this one. */
+  /** Called when another device has removed this one from the account. */
   onRemoved() {
     closeLayers()
     this.removed = true
@@ -182,11 +182,11 @@ const addedText = (warnings: readonly string[]) =>
 
 const applyComfort = ([reduceMotion, textScale]: readonly [boolean, number | undefined]) => {
   setReduceMotion(reduceMotion)
-  // all text is sized by this one
+  // all text sizes are relative to this one
   document.documentElement.style.fontSize = textScale === undefined ? '' : `${textScale * 100}%`
 }
 
-/** The core words a few notifications of its own. */
+/** Gives the core the texts of the few notifications that it writes itself. */
 const handTextsToCore = () => {
   core.setTranslations({ firstText: tr.youNameLabel, secondText: tr.voiceMessageLabel })
   core.setLocalizedTexts({

@@ -1,4 +1,4 @@
-/** The word mark with the version beside it. */
+/** The name of the application as a logo, with the version beside it. */
 import * as core from '../core_bridge/core'
 import { useL } from '../l10n/use_l'
 import style from './velwyn_brand.module.css'

@@ -23,6 +23,6 @@ test.each([
   await key('direct-home').click()
   await key('conversation-bob').click()
   await expect.element(page.getByText(text)).toBeVisible()
-  // all that was written would go with it
+  // closing the conversation would delete its messages
   await expect.element(key('close-conversation')).not.toBeInTheDocument()
 })

@@ -1,4 +1,4 @@
-/** What there is to know about the open channel, over its messages. Each notice says itself when it applies. */
+/** Notices above the messages of the open channel. Each component decides itself whether it is shown. */
 import AnnouncementIcon from '@mui/icons-material/CampaignRounded'
 import AwayIcon from '@mui/icons-material/CloudOffRounded'
 import PendingIcon from '@mui/icons-material/HourglassTopRounded'
@@ -29,7 +29,7 @@ export const ChannelNotices = (context: ChannelContext) => (
   </>
 )
 
-/** What keeps news of this place from coming. */
+/** Why no news of this community arrives at the moment. */
 const AwayNotice = observer(({ home }: ChannelContext) => {
   const { notice } = home.sync
   return notice === undefined ? null : <Banner icon={<AwayIcon />} color="var(--warning)" text={notice} />
@@ -39,7 +39,7 @@ interface LastingNoticeProps extends ChannelContext, Pick<BannerProps, 'icon' | 
   readonly name: string
 }
 
-/** What holds for good needs no room once it is read. */
+/** A notice that stays true. The person can close it for good. */
 const LastingNotice = observer(({ home, channel, community, name, ...banner }: LastingNoticeProps) => {
   const { readNotices } = home.panels
   const id = `${name}:${community.communityId}/${channel.channelId}`
@@ -61,17 +61,17 @@ const waitingText = (l: L, { pendingNames, memberCount }: ChannelContext['commun
   const [name, ...others] = pendingNames
   if (name === undefined) return undefined
   if (others.length > 0) return l.conversationWaitingForPeople(pendingNames.join(', '))
-  // what is written where somebody reads it doesn't wait
+  // messages wait only in a conversation of two: the other members of a group get them at once
   return memberCount > 1 ? l.groupWaitingForPerson(name) : l.conversationWaitingForPerson(name)
 }
 
-/** Not everybody has accepted the conversation yet. */
+/** Some of the invited people haven't accepted the conversation yet. */
 const WaitingNotice = ({ community }: ChannelContext) => {
   const text = waitingText(useL(), community)
   return text === undefined ? null : <Banner icon={<WaitingIcon />} color="var(--warning)" text={text} />
 }
 
-/** The other one of two has gone, or everybody else in a group. */
+/** The other person has left a conversation of two, or all others have left a group. */
 const LeftNotice = ({ community }: ChannelContext) => {
   const l = useL()
   const { kind, name, memberCount, pendingNames, declined } = community

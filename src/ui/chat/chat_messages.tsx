@@ -1,4 +1,7 @@
-/** The messages of the open channel with those on their way. What is new is read aloud, once and by whoever wrote it. */
+/**
+ * The messages of the open channel, with those that are still being sent. Screen readers read each new message out once, with
+ * its author.
+ */
 import Button from '@mui/material/Button'
 import { computed, observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -24,7 +27,7 @@ import style from './chat_pane.module.css'
 class ChatMessagesState extends ViewState {
   /** The newest message that came while the channel was open. */
   @observableRef accessor arrived: core.LineView | undefined = undefined
-  /** Why the first message isn't the first one. */
+  /** Why there are no messages before the first one that is shown. */
   @observable accessor earlier: core.Earlier = 'nothing'
 
   constructor(
@@ -39,7 +42,7 @@ class ChatMessagesState extends ViewState {
     let last = look()
     this.react(look, (now) => {
       const { line } = now
-      // the first one of an empty channel is new too
+      // the first message of an empty channel is new too
       const isNew = line && last.known && line.sentAt > (last.line?.sentAt ?? 0)
       if (isNew && !line.mine && !this.home.data.blocked.has(line.authorId)) this.arrived = line
       last = now
@@ -61,7 +64,9 @@ class ChatMessagesState extends ViewState {
     return outbox.here.length === 0 ? lines : [...lines, ...outbox.here]
   }
 
-  /** What can be done with the messages here; the same object until that changes, so that no row is drawn in vain. */
+  /**
+   * What the rows need to know and can do. Stays the same object until that changes, so that rows aren't redrawn needlessly.
+   */
   @computed get context(): MessageContext {
     const { data, composer, history, place, me } = this.home
     const { canReact = false, canSend = false } = place.currentChannel ?? {}
@@ -89,7 +94,7 @@ interface OnlyBlockedProps {
   readonly hidden: core.LineView
 }
 
-/** There are messages, but only of people whom the person has blocked. */
+/** The channel has messages, but only from people whom this person has blocked. */
 const OnlyBlocked = ({ home, hidden: { authorId: userId, authorName: name } }: OnlyBlockedProps) => {
   const l = useL()
   return (

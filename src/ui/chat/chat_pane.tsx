@@ -1,4 +1,4 @@
-/** The open channel: its header, what there is to know about it, and what it holds. */
+/** The open channel: its header, its notices, and its messages or posts. */
 import { observer } from 'mobx-react-lite'
 import type { ComponentType } from 'react'
 import { layout } from '../../toolkit/layout'
@@ -17,7 +17,7 @@ import style from './chat_pane.module.css'
 import { ChatStart } from './chat_start'
 import { NewestButton } from './newest_button'
 
-/** Messages, and a field to write more. */
+/** Messages, and the composer. */
 const Conversation = observer((context: ChannelContext) => {
   const { place, typing } = context.home
   const typers = <TypingLine names={typing.names} />
@@ -34,7 +34,7 @@ const Conversation = observer((context: ChannelContext) => {
   )
 })
 
-/** What a channel holds, by its kind. */
+/** What is shown for each kind of channel. */
 const contents: Readonly<Record<string, ComponentType<ChannelContext>>> = {
   text: Conversation,
   announcement: Conversation,
@@ -56,7 +56,7 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
     )
   }
   const context = { home, community, channel }
-  // people in a voice channel write beside their talk, whatever its kind
+  // voice channels have a text chat, whatever their kind
   const Content = (!channel.isVoice && contents[channel.kind]) || Conversation
   return (
     <FileDrop home={home} className={style.pane} takesFiles={Content === Conversation}>

@@ -1,4 +1,4 @@
-/** In place of a chat while none is open: the wait for the first news, the way to a first community, or why it has gone. */
+/** Shown while no channel is open: the communities are still loading, there are none yet, or the open channel is gone. */
 import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'

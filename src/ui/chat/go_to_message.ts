@@ -1,11 +1,11 @@
-/** Goes to a message that was found somewhere else, into its thread if it stands in one. */
+/** Opens a message that was found elsewhere, such as in the inbox. If it is a reply, its thread opens. */
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { MessageIds } from '../messages/message_ids'
 
 interface FoundMessage extends MessageIds {
-  /** Empty for one in the channel itself. */
+  /** Empty if the message isn't in a thread. */
   readonly threadId: string
   readonly direct: boolean
 }

@@ -20,7 +20,10 @@ export class HomeTyping extends HomePart {
     return this.typers.map((userId) => this.home.data.nameOf(userId))
   }
 
-  /** The core knows when somebody stops, and doesn't tell. */
+  /**
+   * The core has an event for people who begin to type, but none when they stop. So it is asked every second while somebody
+   * types.
+   */
   #refresh() {
     this.#asking?.()
     const { channel } = this.home.place

@@ -1,4 +1,4 @@
-/** Opens the inbox, and goes to what the person chooses there. */
+/** Opens the inbox, and then the message that the person chooses there. */
 import type { HomeScreenState } from '../home/home_screen_state'
 import { goToMessage } from './go_to_message'
 

@@ -1,4 +1,4 @@
-/** The way back from further up in a chat, with what has come there meanwhile. */
+/** The button that scrolls to the newest message, with the number of unread ones. Shown while the chat is scrolled up. */
 import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
@@ -13,7 +13,7 @@ export const NewestButton = observer(({ home }: { readonly home: HomeScreenState
   const { unreadCount = 0, mentionCount = 0, callingThread } = place.currentChannel ?? {}
   const goThere = () => {
     history.toNewest()
-    // this button goes, and whoever pressed it goes on writing
+    // the button disappears, so the focus moves to the composer
     composer.focus()
   }
   return (
@@ -26,7 +26,7 @@ export const NewestButton = observer(({ home }: { readonly home: HomeScreenState
       onClick={goThere}
     >
       <DownIcon />
-      {/* what waits in a thread isn't down there */}
+      {/* unread replies in a thread aren't further down in the chat */}
       {!callingThread && <UnreadBadge count={unreadCount} mentions={mentionCount} />}
     </button>
   )

@@ -1,4 +1,4 @@
-/** The way to what is pinned in a channel. */
+/** The buttons that open a channel's pinned messages. */
 import PinIcon from '@mui/icons-material/PushPinOutlined'
 import PinnedIcon from '@mui/icons-material/PushPinRounded'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** In place of a chat that can no longer be read. What was typed there goes nowhere else, and stays to be copied. */
+/** Shown instead of a channel that can no longer be read. Text that was typed there can still be copied. */
 import TextField from '@mui/material/TextField'
 import { type ReactNode, useState } from 'react'
 import type { L } from '../../l10n/gen/l'

@@ -1,4 +1,7 @@
-/** Finds a message of a community or conversation and goes there, into its thread if it stands in one. */
+/**
+ * Searches the messages of a community or conversation, and opens the one that the person chooses. If it is a reply, its thread
+ * opens.
+ */
 import SearchIcon from '@mui/icons-material/SearchRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** The thread beside the chat, or in its place: a message with its replies, and a field to answer. */
+/** A thread: a message with its replies, and a field to write another one. Shown beside the chat, or instead of it. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import ThreadIcon from '@mui/icons-material/ForumOutlined'
 import { observer } from 'mobx-react-lite'
@@ -17,7 +17,7 @@ import { ThreadPanelState } from './thread_panel_state'
 interface ThreadPanelProps {
   readonly home: HomeScreenState
   readonly channel: ChannelIds
-  /** The message that it is about. */
+  /** The id of the message that the thread belongs to. */
   readonly threadId: string
 }
 
@@ -82,7 +82,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
   )
 })
 
-/** Another message's thread is another panel: nothing of the last one stays. */
+/** The `key` makes a new panel for each thread, so that no state of the last one stays. */
 export const ThreadPanel = observer(({ home }: { readonly home: HomeScreenState }) => {
   const { channel, thread } = home.place
   return channel && thread !== undefined && <Thread key={thread} home={home} channel={channel} threadId={thread} />

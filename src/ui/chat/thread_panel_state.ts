@@ -1,4 +1,4 @@
-/** The conversation under one message: read again when something may have changed, and answered at its end. */
+/** The messages of the open thread, loaded again whenever they may have changed, and the reply that the person writes. */
 import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -20,18 +20,18 @@ import { openProfile } from '../people/open_profile'
 const refreshEvery = 4000
 
 export class ThreadPanelState extends ViewState {
-  /** The message that the thread is about, then its replies. */
+  /** The thread's first message, then its replies. */
   readonly #lines = new Fetched<core.LinesUpdate>(async (known) => {
     const answer = await core.threadLines({ ...this.#thread, token: known?.token ?? '' })
     return answer.lines || !known ? answer : known
   })
-  /** Replies that the node hasn't taken yet, each with those that were there before. */
+  /** Replies that are being sent, each with the ids of the messages that were there before. */
   @observableRef private accessor leaving: readonly {
     readonly reply: Outgoing
     readonly before: ReadonlySet<string>
   }[] = []
   readonly reply: StoredText
-  /** The reply that the person came for, marked for a moment. */
+  /** The reply that the person opened the thread for, such as a search result. It is highlighted for a moment. */
   @observableRef accessor highlight: { readonly messageId: string } | undefined = undefined
   list: MessageListState | undefined
   readonly #thread: ChannelIds & { readonly threadId: string }
@@ -81,14 +81,14 @@ export class ThreadPanelState extends ViewState {
     return [...about, ...withoutBlocked(replies, this.home.data.blocked)]
   }
 
-  /** The same with the replies on their way, until they are among the others. */
+  /** `shown`, and the replies that are being sent. */
   @computed get rows(): readonly Row[] {
     const isThere = ({ line }: Outgoing, before: ReadonlySet<string>) =>
       this.shown.some(({ id, mine, text }) => mine && text === line.text && !before.has(id))
     return [...this.shown, ...this.leaving.flatMap(({ reply, before }) => (isThere(reply, before) ? [] : reply))]
   }
 
-  /** Whoever came later reads the replies without the message that they are about. */
+  /** Whether the thread's first message is there. People who joined later may have only the replies. */
   @computed get isBegun() {
     return this.shown[0]?.id === this.#thread.threadId
   }
@@ -110,12 +110,12 @@ export class ThreadPanelState extends ViewState {
     }
   }
 
-  /** A thread that can't be read now is asked for again soon. */
+  /** Ignores errors: the thread is loaded again after `refreshEvery`. */
   load() {
     return this.#lines.refresh()
   }
 
-  /** Replies take one picture or GIF, and no files. */
+  /** Replies can have one picture or GIF, and no files. */
   attach(files: readonly File[]) {
     const [file] = files
     if (!file) return
@@ -134,7 +134,7 @@ export class ThreadPanelState extends ViewState {
     await this.load()
   }
 
-  /** A reply that can't be sent comes back into its field. */
+  /** If the reply can't be sent, it is put back into its field. */
   async send() {
     const { reply } = this
     if (!reply.canSend) return

@@ -1,4 +1,4 @@
-/** What can be added to a message, or posted instead of one: the composer's buttons and their menu. */
+/** The composer's buttons and menu for what can be added to a message, or sent as a message of its own. */
 import AddIcon from '@mui/icons-material/AddCircleOutlineRounded'
 import FileIcon from '@mui/icons-material/AttachFileRounded'
 import GifIcon from '@mui/icons-material/GifBoxOutlined'
@@ -43,7 +43,7 @@ const showPosted = async ({ data, history }: HomeScreenState) => {
   await data.reload()
 }
 
-/** Stickers and polls are messages of their own and go at once. */
+/** Stickers and polls are messages of their own, and are sent at once. */
 const sendSticker = async (home: HomeScreenState, { channel }: Draft, community: core.CommunityView) => {
   const { showStickerPicker } = await import('../emoji/sticker_picker')
   const sticker = await showStickerPicker(community)

@@ -1,4 +1,4 @@
-/** All that will go with the message. However much it is, the field below stays in view. */
+/** All attachments of the message being written. The list scrolls, so that the field below it always stays visible. */
 import { observer } from 'mobx-react-lite'
 import { AttachmentPreview } from './attachment_preview'
 import type { Attachments } from './attachments'

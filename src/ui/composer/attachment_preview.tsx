@@ -1,4 +1,4 @@
-/** Above the composer: the picture or GIF that will go with the message, and a way to leave it out. */
+/** The picture or GIF that will be sent with the message, with a button that removes it. Shown above the composer. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import type { GifItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -9,7 +9,7 @@ import style from './attachments.module.css'
 
 interface AttachmentPreviewProps {
   readonly picture?: Uint8Array
-  /** Shown where there is no picture. */
+  /** Shown if there is no picture. */
   readonly gif?: GifItemView
   readonly onRemove: () => void
 }

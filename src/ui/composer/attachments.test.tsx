@@ -11,7 +11,7 @@ const fileOf = (name: string, content: Uint8Array | string = 'content') =>
 
 const composer = () => key('composer')
 
-/** Drags files over the chat and lets go, or pastes them into the text. */
+/** Drops files on the chat, or pastes them into the text. */
 const give = (type: 'drop' | 'paste', ...files: readonly File[]) => {
   const data = new DataTransfer()
   for (const file of files) data.items.add(file)

@@ -1,4 +1,4 @@
-/** What goes with a message that is being written: a picture or a GIF, and files. */
+/** The attachments of a message that is being written: a picture or a GIF, and files. */
 import { computed, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -6,29 +6,29 @@ import { bytesOf } from '../../platform/pick_files'
 import { showNotice } from '../../toolkit/launchers'
 import { type MeasuredPicture, measurePicture } from '../parts/sized_picture'
 
-/** Cameras make no larger ones. */
+/** Larger files are never read as pictures: no camera makes such large ones. */
 const mostPictureBytes = 64 * 1024 * 1024
 
-/** Taken at once; who has more of them sends an archive. */
+/** If more pictures than this are added at once, the others are attached as files. */
 const mostPictures = 10
 
 export interface Attached {
   readonly picture?: MeasuredPicture
   readonly gif?: core.GifItemView
   readonly files: readonly core.NewFileView[]
-  /** Pictures that follow it, each a message of its own. */
+  /** Further pictures. Each is sent as a message of its own after this one. */
   readonly more?: readonly MeasuredPicture[]
 }
 
 const nothing: Attached = { files: [] }
 
-/** What was attached before the program began anew. */
+/** The attachments of a draft that was stored before the last restart. */
 export const attachedAgain = async ({ pictures, gif, files }: core.DraftView): Promise<Attached> => {
   const [picture, ...more] = await Promise.all(pictures.map(measurePicture))
   return { picture, more, gif: picture ? undefined : gif, files }
 }
 
-/** Nothing where the file isn't a picture, whatever its name says. */
+/** Undefined if the file isn't a picture, whatever its name says. */
 const readPicture = async (file: File) => {
   if (file.size > mostPictureBytes) return undefined
   try {
@@ -50,7 +50,7 @@ export class Attachments {
     return this.attached.files.length < core.maxFiles()
   }
 
-  /** There is one picture or one GIF: the last one chosen. */
+  /** A message has one picture or one GIF: the last one chosen. */
   attachGif(gif: core.GifItemView) {
     this.attached = { ...this.attached, picture: undefined, gif }
   }
@@ -61,7 +61,7 @@ export class Attachments {
     else showNotice(tr.errNotAReadableImage)
   }
 
-  /** The next one takes its place. */
+  /** If the first picture is removed, the next one takes its place. */
   removePicture(removed = this.attached.picture) {
     const { picture, more = [], files } = this.attached
     const [first, ...others] = [picture, ...more].filter((one) => one !== undefined && one !== removed)
@@ -72,7 +72,7 @@ export class Attachments {
     this.attached = { ...this.attached, files: this.attached.files.filter((other) => other !== file) }
   }
 
-  /** What was dropped or pasted: pictures go as such, whatever their names, everything else as files. */
+  /** Attaches dropped or pasted files: pictures as pictures, whatever their names, all others as files. */
   async attach(files: readonly File[]) {
     const pictures: MeasuredPicture[] = []
     const others: File[] = []
@@ -87,7 +87,7 @@ export class Attachments {
     if (others.length > 0) await this.attachFiles(others)
   }
 
-  /** Takes what there is room for; of what it refuses, the first reason is said. */
+  /** Attaches as many files as a message can have. If some are refused, a notice tells the first reason. */
   async attachFiles(files: readonly File[]) {
     const most = core.maxFiles()
     const refusals: string[] = []
@@ -103,7 +103,7 @@ export class Attachments {
         refusals.push(refusal instanceof Refusal ? refusal.message : tr.fileUnreadable(file.name))
       }
     }
-    // others may have come while these were read
+    // race: other files may have been attached while these were read
     const room = most - this.attached.files.length
     if (read.length > room) refusals.push(tr.fileTooMany(most))
     const [refusal] = refusals
@@ -113,12 +113,12 @@ export class Attachments {
     if (refusal !== undefined) showNotice(refusal)
   }
 
-  /** Brings back what could not be sent, unless something else is attached by now. */
+  /** Attaches again what couldn't be sent, unless something else is attached by now. */
   putBack(attached: Attached) {
     if (this.isEmpty) this.attached = attached
   }
 
-  /** Hands everything over. */
+  /** Removes all attachments, and returns them. */
   take() {
     const { attached } = this
     this.attached = nothing

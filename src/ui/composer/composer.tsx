@@ -1,4 +1,4 @@
-/** The writing in the open channel: what it answers, the page it links to, and the text itself. */
+/** The composer of the open channel: the attachments, the link preview, the message that is replied to, and the text field. */
 import LockIcon from '@mui/icons-material/LockOutlined'
 import OpenIcon from '@mui/icons-material/PublicRounded'
 import { observer } from 'mobx-react-lite'
@@ -34,7 +34,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const ReaderIcon = isSealed(channel) ? LockIcon : OpenIcon
   const leaveOut = (change: () => void) => {
     change()
-    // whoever pressed that button goes on writing
+    // the pressed button disappears, so the focus moves to the text field
     composer.focus()
   }
   const dropReply = () => draft.dropReply()
@@ -48,7 +48,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
       ) : (
         <VoiceComposer home={home} enabled={!disabled && canAttach} writing={draft.holdsMessage}>
           <ComposerField
-            // a field of its own for each channel: its undo history must not bring back another one's text
+            // a field of its own for each channel: its undo history must not bring back the text of another channel
             key={place.key}
             text={draft}
             dataKey="composer"

@@ -1,4 +1,4 @@
-/** Everything unsent of one channel. */
+/** The unsent message of one channel: its text, attachments and link preview, and the message that it replies to. */
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
@@ -41,8 +41,8 @@ export class Draft extends StoredText {
   }
 
   /**
-   * Hands everything over to be sent and begins anew. A message takes one picture: the others follow it. All of it stays stored
-   * until the core has it.
+   * Empties the draft, and returns its messages to be sent. A message has one picture, so each further picture becomes a
+   * message of its own. The draft stays stored until the core has all of them.
    */
   takeMessages(text: string): readonly Unsent[] {
     const { channel } = this
@@ -56,13 +56,17 @@ export class Draft extends StoredText {
     return messages
   }
 
-  /** What was attached comes back with its text, unless something else is being written. Answers whether it did. */
+  /**
+   * Puts back a message with attachments that couldn't be sent, unless something else is being written. Returns whether it did.
+   */
   restoreUnsent(message: Unsent) {
     if (this.holdsMessage || !holdsAny(message.attached)) return false
     return this.editAgain(message)
   }
 
-  /** A message that was refused comes back to be mended, unless its attachments would push out others. */
+  /**
+   * Puts back a refused message, so that the person can correct it. Returns false, and does nothing, if both have attachments.
+   */
   editAgain(message: Unsent) {
     if (holdsAny(message.attached) && !this.attachments.isEmpty) return false
     this.putBack(message)

@@ -1,6 +1,6 @@
 /**
- * Emoji for the message being written. The panel stays open beside the composer, which keeps the focus: people go on
- * writing, or pick another one.
+ * The emoji panel of the composer. It stays open after a choice while the composer keeps the focus, so that people can go on
+ * writing or choose another emoji.
  */
 import ClickAwayListener from '@mui/material/ClickAwayListener'
 import Grow from '@mui/material/Grow'
@@ -15,12 +15,12 @@ import style from './composer_emoji_picker.module.css'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
-/** As if it was typed: it takes the place of what is selected, and the usual keys undo it. */
+/** Inserts text as if it was typed: it replaces the selection, and can be undone with the usual keys. */
 const insertText = (field: Field, text: string) => {
   const focused = document.activeElement
   field.focus()
   document.execCommand('insertText', false, text)
-  // whoever picks with the keyboard stays in the panel
+  // people who use the panel with the keyboard stay in it
   if (focused instanceof HTMLElement) focused.focus()
 }
 
@@ -69,14 +69,14 @@ const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelP
   )
 }
 
-/** The button that opened it also closes it: that press is one outside of the panel. */
+/** Does nothing if the panel is open: pressing its button then counts as a click outside of the panel, which closes it. */
 export const showComposerEmojiPicker = async (field: Field, communityId?: string) => {
   if (isShown) return
   await launch<void>(
     (close, open, gone) => (
       <ComposerPanel field={field} communityId={communityId} open={open} close={close} gone={gone} />
     ),
-    // beside it there is no room for messages
+    // on a narrow screen the panel leaves no room for messages
     { covers: layout.isNarrow },
   )
 }

@@ -1,6 +1,6 @@
 /**
- * Where a message is written: a field that grows with its text, the names that an "@" may mean above it, and the buttons
- * beside it. Enter sends, Shift and Enter break the line.
+ * The text field for messages and replies. It grows with its text, shows suggestions for names, emoji and commands above it,
+ * and has buttons at its sides. Enter sends, Shift and Enter begin a new line.
  */
 import SendIcon from '@mui/icons-material/SendRounded'
 import EmojiIcon from '@mui/icons-material/SentimentSatisfiedAltRounded'
@@ -18,29 +18,29 @@ interface ComposerFieldProps {
   readonly dataKey: string
   readonly hint: string
   readonly sendLabel: string
-  /** False where something else takes the button's place while there is nothing to send. */
+  /** False if another button is shown in its place while there is nothing to send. */
   readonly sendShown?: boolean
   readonly disabled: boolean
   readonly onSend: () => void
-  /** Arrow up in an empty field goes to the messages. */
+  /** Called for the arrow up in an empty field. Moves the focus to the messages. */
   readonly onUp?: () => void
-  /** Takes back what the text belongs to, where there is such a thing. */
+  /** Called for Escape. Removes the message that is replied to. */
   readonly onEscape?: () => void
-  /** Stands before the text: what can be added, or what there is to know about the place. */
+  /** Shown before the text: buttons, or an icon that says who can read the channel. */
   readonly before?: ReactNode
   /** More buttons behind the text. */
   readonly behind?: ReactNode
-  /** Gets what is pasted and isn't text. */
+  /** Gets pasted files. */
   readonly onFiles?: (files: readonly File[]) => void
 }
 
-/** Office programs copy a picture of their text along with it; there the text is meant. */
+/** Office programs copy a picture of their text along with it. Only the text is pasted then. */
 const pastedFiles = ({ clipboardData }: ClipboardEvent) => {
   const isText = clipboardData.types.includes('text/html') && clipboardData.getData('text/plain') !== ''
   return isText ? [] : [...clipboardData.files]
 }
 
-/** What the keys do while names are offered. */
+/** Handles keys while suggestions are shown. Returns whether the key was one of them. */
 export const chooseByKey = (text: ComposerText, key: string) => {
   if (text.suggestions.length === 0) return false
   if (key === 'ArrowUp' || key === 'ArrowDown') text.choose(key === 'ArrowUp' ? -1 : 1)
@@ -59,7 +59,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
   const listId = useId()
   useLayoutEffect(() => {
     text.field = field.current ?? undefined
-    // whoever opens a place can write there at once, and goes on behind what they have written
+    // so that the person can write at once, after the text that is there already
     text.field?.focus()
     text.field?.setSelectionRange(text.text.length, text.text.length)
     return () => {
@@ -68,7 +68,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
   }, [text])
   const pressKey = (event: KeyboardEvent) => {
     const { key, shiftKey, nativeEvent } = event
-    // keys that compose a character belong to whoever composes it
+    // while characters are composed, as for Chinese, the keys belong to the input method
     if (nativeEvent.isComposing) return
     if (!chooseByKey(text, key)) {
       if (key === 'Enter' && !shiftKey) onSend()

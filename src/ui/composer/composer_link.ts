@@ -4,7 +4,7 @@ import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
 
-/** Time to finish typing an address before its page is fetched. */
+/** How long the text has to stay unchanged before the page is fetched: the address may not be complete yet. */
 const restTime = 800
 
 export class ComposerLink {
@@ -34,7 +34,7 @@ export class ComposerLink {
     this.preview = undefined
   }
 
-  /** Hands the preview over and forgets what was removed: the next message begins anew. */
+  /** Returns the preview, and resets everything for the next message. */
   take() {
     const { preview } = this
     this.follow('')

@@ -1,4 +1,4 @@
-/** The preview that will go with the message being written, and a way to leave it out. */
+/** The link preview that will be sent with the message, with a button that removes it. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import type { LinkPreviewView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'

@@ -1,4 +1,4 @@
-/** A text being written: it knows whom its "@" names mean, and offers names while one is typed. */
+/** A text that is being written. It knows which people its "@" names mean, and suggests names, emoji and commands. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { CommunityEmojis } from '../emoji/community_emojis'
@@ -24,7 +24,7 @@ export interface Written {
   readonly mentionIds: MentionIds
 }
 
-/** All that stood in a field and beside it. */
+/** A text with its attachments, and the message that it replies to. */
 export interface Writing {
   readonly written: Written
   readonly attached: Attached
@@ -33,11 +33,14 @@ export interface Writing {
 
 export class ComposerText {
   @observable accessor text = ''
-  /** What was typed last, unless nobody wants it completed. */
+  /** The last change of the text, which suggestions are made for. Undefined if the person has closed the suggestions. */
   @observableRef private accessor typed: Typed | undefined = undefined
-  /** The suggestion that Enter takes. None of the commands, until somebody goes to one: a whole command is just sent. */
+  /**
+   * Index of the suggestion that Enter chooses. For commands it is -1 until the person selects one, so that Enter sends the
+   * command as it was typed.
+   */
   @observable accessor chosen = 0
-  /** Where it is written, set by the view. */
+  /** The text's field, set by the view. */
   field: HTMLTextAreaElement | undefined
   readonly attachments = new Attachments()
   #mentionIds: MentionIds = new Map()
@@ -48,12 +51,15 @@ export class ComposerText {
     return this.text.trim() === ''
   }
 
-  /** There is something to send. */
+  /** Whether there is a text or an attachment. */
   @computed get holdsMessage() {
     return !this.isEmpty || !this.attachments.isEmpty
   }
 
-  /** How many characters have to go before it can be sent. A person's id may be longer than their name. */
+  /**
+   * How many characters have to be removed before the text can be sent. Mentions are sent as ids, which may be longer than
+   * names.
+   */
   @computed get tooLongBy() {
     const mostGrowth = 32 * this.text.split('@').length
     const longest = core.maxMessageLength()
@@ -64,7 +70,7 @@ export class ComposerText {
     return this.holdsMessage && this.tooLongBy === 0
   }
 
-  /** The text to send, in which names that were picked, or written whole, are people again. */
+  /** The text as it is sent: names that were chosen, or written in full, become mentions. */
   get encoded() {
     const text = this.text.trim()
     const named = namedMembers(text, this.home.data.members)
@@ -80,7 +86,7 @@ export class ComposerText {
     })
   }
 
-  /** Goes through the suggestions, round and round. */
+  /** Selects the next or the previous suggestion. After the last one comes the first. */
   choose(step: number) {
     const { length } = this.suggestions
     this.chosen = this.chosen < 0 && step < 0 ? length - 1 : (this.chosen + step + length) % length
@@ -102,7 +108,7 @@ export class ComposerText {
     this.typed = undefined
   }
 
-  /** Hands everything over and leaves the field empty. */
+  /** Empties the field, and returns what was in it. */
   take(): Writing {
     const written = { text: this.text, mentionIds: this.#mentionIds }
     this.#mentionIds = new Map()
@@ -113,7 +119,7 @@ export class ComposerText {
     })
   }
 
-  /** Brings back what could not be sent: the text in front of what was written meanwhile. */
+  /** Puts back what couldn't be sent, before the text that was written since. */
   putBack({ written: { text, mentionIds }, attached }: Writing) {
     this.#mentionIds = new Map([...mentionIds, ...this.#mentionIds])
     runInAction(() => {
@@ -122,7 +128,7 @@ export class ComposerText {
     })
   }
 
-  /** People for an "@", the community's own emoji for a ":", what its bots can do for a "/": also those that are known only later. */
+  /** People for "@", the community's own emoji for ":", commands of its bots for "/". Updated when more of them are loaded. */
   @computed get suggestions(): readonly Suggestion[] {
     const { typed, query, home } = this
     if (!typed || !query) return []

@@ -1,4 +1,4 @@
-/** Above the composer: the files that will go with the message, each with a way to leave it out. */
+/** The files that will be sent with the message, each with a button that removes it. Shown above the composer. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import * as core from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'

@@ -1,4 +1,4 @@
-/** Files that are dragged over the chat can be dropped on it. */
+/** Attaches files that are dragged onto the chat and dropped there. */
 import FileIcon from '@mui/icons-material/AttachFileRounded'
 import { type DragEvent, type ReactNode, useState } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -8,7 +8,7 @@ import style from './file_drop.module.css'
 const holdsFiles = ({ dataTransfer }: { readonly dataTransfer: DataTransfer | null }) =>
   dataTransfer?.types.includes('Files') ?? false
 
-/** The browser would open a file that is dropped beside the chat in place of the application. */
+/** Refuses files that are dropped beside the chat. Otherwise the browser would open them in place of the application. */
 export const refuseStrayFiles = (home: HomeScreenState) => {
   const refuse = (event: globalThis.DragEvent) => {
     if (event.defaultPrevented || !holdsFiles(event)) return
@@ -22,7 +22,7 @@ export const refuseStrayFiles = (home: HomeScreenState) => {
 interface FileDropProps {
   readonly home: HomeScreenState
   readonly className?: string
-  /** There is something to write in, to which files can be added. */
+  /** Whether files can be attached to a message here. */
   readonly takesFiles: boolean
   readonly children: ReactNode
 }

@@ -1,4 +1,4 @@
-/** Finds a GIF or a sticker of the GIF service for a message. */
+/** The dialog that searches the GIF service for a GIF or a sticker. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
@@ -79,6 +79,6 @@ const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => 
   )
 })
 
-/** Nothing when the person chose none. */
+/** Returns undefined if the person chose none. */
 export const showGifPicker = () =>
   showDialog<GifItemView>((close) => <GifPicker close={close} />, { label: tr.mediaGifsAndStickers })

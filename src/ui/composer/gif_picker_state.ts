@@ -4,7 +4,7 @@ import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
 import { ViewState } from '../../toolkit/view_state'
 
-/** A pause in the typing after which it is searched. */
+/** How long the text has to stay unchanged before the search starts. */
 const searchAfter = 400
 
 export class GifPickerState extends ViewState {

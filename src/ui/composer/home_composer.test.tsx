@@ -9,7 +9,7 @@ import { messagePerson } from '../people/start_conversation'
 
 const composer = () => key('composer')
 
-/** A core that takes messages and sends them when `sent` lets it. */
+/** A core that queues all messages and sends them. */
 const sending = () => {
   let count = 0
   return { queueMessage: () => `q${++count}`, sendQueued: undefined }

@@ -1,4 +1,4 @@
-/** What the person is writing: each channel has its own draft, so that a switch of channels mixes nothing up. */
+/** What the person is writing. Each channel and each thread has a draft of its own. */
 import { observable, observableRef, runInAction } from 'mobx'
 import { gifsOffered, type LineView, type VoiceRecordingView } from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -14,10 +14,10 @@ import { StoredText } from './stored_text'
 
 export class HomeComposer extends HomePart {
   readonly #drafts = new Map<string, Draft>()
-  /** What is being answered in threads, by channel and message. */
+  /** Drafts of replies, by channel and thread. */
   readonly #replies = new Map<string, StoredText>()
 
-  /** Of the open channel. */
+  /** The open channel's draft. */
   @observableRef accessor draft: Draft | undefined = undefined
   /** The home node can search GIFs. */
   @observable accessor gifsOffered = false
@@ -44,13 +44,13 @@ export class HomeComposer extends HomePart {
     this.draft?.field?.focus()
   }
 
-  /** As if it was typed here. */
+  /** Adds text to the open channel's draft, as if it was typed there. */
   add(typed: string) {
     const text = `${this.draft?.text ?? ''}${typed}`
     if (typed !== '') this.draft?.type({ text, cursor: text.length })
   }
 
-  /** The answer in a message's thread stays while the thread is closed, and over restarts. */
+  /** The draft of a reply in a thread. It is kept while the thread is closed, and over restarts. */
   replyIn(channel: ChannelIds, threadId: string) {
     const key = `${channelKey(channel)}/${threadId}`
     const stored = `draft:${channel.communityId}:${channel.channelId}:${threadId}`
@@ -59,7 +59,7 @@ export class HomeComposer extends HomePart {
     return reply
   }
 
-  /** All that was typed in a place and not sent. */
+  /** All unsent texts of a channel with its threads, or of a whole community. */
   typedIn({ communityId, channelId }: Partial<ChannelIds>) {
     const place = `${communityId}/${channelId === undefined ? '' : `${channelId}/`}`
     return [...this.#drafts, ...this.#replies].flatMap(([key, { text }]) =>
@@ -67,7 +67,7 @@ export class HomeComposer extends HomePart {
     )
   }
 
-  /** Something was typed or attached anywhere and not sent. */
+  /** Whether any draft has a text or an attachment. */
   get holdsAnything() {
     return this.#texts.some(({ holdsMessage }) => holdsMessage)
   }
@@ -81,7 +81,7 @@ export class HomeComposer extends HomePart {
     this.focus()
   }
 
-  /** Takes files that were dropped on the chat or pasted into its text. */
+  /** Attaches files that were dropped on the chat or pasted into its text. */
   async attach(files: readonly File[]) {
     const { draft, home } = this
     if (!draft) return
@@ -102,7 +102,7 @@ export class HomeComposer extends HomePart {
     return sure === true
   }
 
-  /** Sends the open draft to its own channel, wherever the person is when a question about it is answered. */
+  /** Sends the open draft to its own channel, also if the person opens another one before they answer `mayNotify`. */
   async send() {
     const { draft } = this
     if (!draft?.canSend) return
@@ -110,11 +110,11 @@ export class HomeComposer extends HomePart {
     if (!(await this.mayNotify(text))) return
     const { history, outbox } = this.home
     history.toNewest()
-    // the field is empty and the message stands in the list at the same moment
+    // one action, so that the field is emptied at the same moment at which the message appears in the list
     await runInAction(() => Promise.all(draft.takeMessages(text).map((message) => outbox.send(message))))
   }
 
-  /** Sends what somebody said to the channel where they began to say it; what is written there stays. */
+  /** Sends a voice message to the channel in which its recording began. The text in that channel's draft stays. */
   sendVoice(channel: ChannelIds, voice: VoiceRecordingView) {
     const draft = this.#draftOf(channel)
     const { replyTo } = draft
@@ -123,17 +123,17 @@ export class HomeComposer extends HomePart {
     return this.home.outbox.send({ ...nothingWritten, channel, attached: { files: [] }, replyTo, voice })
   }
 
-  /** The core has the message, wherever the person is by now, or they threw it away. */
+  /** Deletes the stored copy of a message: the core has it now, or the person discarded it. */
   confirmSent(message: Unsent) {
     this.#draftOf(message.channel).confirmSent(message)
   }
 
-  /** The core doesn't take the message. Answers whether it is back in its draft. */
+  /** Puts a message that couldn't be queued back into its draft. Returns whether it did. */
   restoreUnsent(message: Unsent) {
     return this.#draftOf(message.channel).restoreUnsent(message)
   }
 
-  /** A refused message is mended here. Answers whether it came back. */
+  /** Puts a refused message back into the field, so that the person can correct it. Returns whether it did. */
   editAgain(message: Unsent) {
     const cameBack = this.#draftOf(message.channel).editAgain(message)
     if (cameBack) this.focus()

@@ -1,6 +1,6 @@
 /**
- * Messages on their way: they stand under the newest line until they arrive as lines. The core keeps them over restarts
- * and sends them when it can.
+ * Messages that are being sent. They are shown below the newest message until they arrive there as sent ones. The core stores
+ * them over restarts, and sends them as soon as it can.
  */
 import { computed, observableShallow, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
@@ -17,10 +17,10 @@ import { channelKey, messageKey } from '../messages/message_ids'
 import { messageImages } from '../messages/message_image'
 import { attachedParts, Outgoing, quoteOf, type Unsent } from '../messages/outgoing'
 
-/** Whoever waits for longer is told why the message hasn't gone. */
+/** After this time the reason is shown why a message hasn't been sent yet. */
 const lateAfter = 2500
 
-/** Where somebody saves it who can't play it. */
+/** The name under which people save a voice message that their program can't play. */
 const voiceFileName = 'voice-message.webm'
 
 export class HomeOutbox extends HomePart {
@@ -31,7 +31,7 @@ export class HomeOutbox extends HomePart {
     this.refresh()
   }
 
-  /** Those of the open channel that aren't among its lines yet, in the order they were written. */
+  /** Messages of the open channel that aren't among its lines yet, in the order in which they were written. */
   @computed get here(): readonly Outgoing[] {
     const { history, place } = this.home
     const written = this.outgoing.filter(({ channel }) => channelKey(channel) === place.key)
@@ -41,7 +41,7 @@ export class HomeOutbox extends HomePart {
     return written.filter(({ localId = '' }) => !arrived.has(localId))
   }
 
-  /** A message as the line that it becomes. */
+  /** Makes the row that shows a message while it is being sent. */
   draw(message: Unsent) {
     const { channel, text, replyTo, attached, voice } = message
     const reply = replyTo && quoteOf(replyTo)
@@ -49,12 +49,12 @@ export class HomeOutbox extends HomePart {
     return new Outgoing(this, channel, line, message)
   }
 
-  /** From now on the message stands under the newest line. */
+  /** Shows a message below the newest one, and sends it. */
   send(message: Unsent) {
     return this.deliver(this.draw(message))
   }
 
-  /** Sends a message, or tries again: what the core has taken is never queued twice. */
+  /** Sends a message, or tries again. A message that the core has already is never queued twice. */
   async deliver(outgoing: Outgoing) {
     const { line, message } = outgoing
     const picture = message?.attached.picture?.bytes
@@ -68,7 +68,7 @@ export class HomeOutbox extends HomePart {
     try {
       if (message) outgoing.localId ??= await this.#queueInTurn(message)
       const { localId = '' } = outgoing
-      // the line that it becomes shows the same picture at once
+      // the sent message will have this id, and shows the same picture at once
       if (picture) messageImages.put(messageKey({ ...outgoing.channel, messageId: localId }), picture)
       await core.sendQueued({ localId })
     } catch (error) {
@@ -89,7 +89,7 @@ export class HomeOutbox extends HomePart {
     this.#remove(outgoing)
   }
 
-  /** Nobody writes a long text again for one word in it. */
+  /** Puts a refused message back into the field, so that the person can correct it. */
   async editRefused(outgoing: Outgoing) {
     const { message } = outgoing
     if (message && this.home.composer.editAgain(message)) await this.discard(outgoing)
@@ -103,7 +103,7 @@ export class HomeOutbox extends HomePart {
     this.#remove(outgoing)
   }
 
-  /** Takes over what the core still has to send. */
+  /** Updates the list from the messages that the core still has to send. */
   async refresh() {
     const queued = await quietly(core.outbox())
     if (!queued || this.ended || (queued.length === 0 && this.outgoing.length === 0)) return
@@ -116,7 +116,7 @@ export class HomeOutbox extends HomePart {
         const message = waiting.get(outgoing.localId ?? '')
         if (message) readProblem(outgoing, message)
       }
-      // one that is being queued may be in the answer already, under an id that isn't known here yet
+      // a message that is being queued may be in the answer already, under an id that isn't known here yet
       if (this.outgoing.some(({ sending, localId }) => sending && localId === undefined)) return
       const known = new Set(this.outgoing.map(({ localId }) => localId))
       this.outgoing.push(
@@ -125,7 +125,7 @@ export class HomeOutbox extends HomePart {
     })
   }
 
-  /** What the person wrote as the line that it becomes. */
+  /** The line that a message will be once it is sent. */
   #lineOf(written: Pick<core.LineView, 'id' | 'text'> & Partial<core.LineView>) {
     const { data, me, ownName } = this.home
     const mentions = data.members.filter(({ userId }) => written.text.includes(`<@${userId}>`))
@@ -139,14 +139,14 @@ export class HomeOutbox extends HomePart {
     })
   }
 
-  /** A picture takes longer to get ready than the words that were written after it. */
+  /** Queues messages in the order in which they were written: a picture takes longer to prepare than the text after it. */
   #queueInTurn(message: Unsent) {
     const queued = this.#queuing.then(() => this.#queue(message))
     this.#queuing = queued.catch(() => {})
     return queued
   }
 
-  /** Hands a message over to the core, which keeps it from then on. */
+  /** Gives a message to the core, which stores it from then on. */
   async #queue(message: Unsent) {
     const { channel, text, replyTo, linkPreview, attached, voice } = message
     if (voice) {
@@ -168,7 +168,7 @@ export class HomeOutbox extends HomePart {
     return localId
   }
 
-  /** A message from before this start. */
+  /** The row for a message that was queued before the last restart. */
   #restore(queued: core.QueuedView) {
     const { localId, communityId, channelId, text, picture, gif, files, voice, replyAuthorName, queuedAt } = queued
     const size = picture && readPictureHeader(picture)

@@ -1,4 +1,4 @@
-/** Puts a question with its possible answers to a channel. */
+/** The dialog that creates a poll. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import Button from '@mui/material/Button'
@@ -22,7 +22,7 @@ import style from './poll_dialog.module.css'
 const fewestOptions = 2
 const mostOptions = 10
 
-/** One possible answer. It stays itself while others come and go, and so does its field. */
+/** A possible answer. Its id is the key of its field, so that the field stays when others are added or removed. */
 class Option {
   @observable accessor text = ''
   constructor(readonly id: number) {}
@@ -58,7 +58,7 @@ class PollDialogState extends FormState {
     this.options = this.options.filter((other) => other !== option)
   }
 
-  /** What a poll has to be, the core knows best. */
+  /** The core checks the poll, and refuses one that isn't complete. */
   post() {
     const { question, answers: options, multiple, channel } = this
     return this.run(async () => {
@@ -92,7 +92,7 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
           data-key={`poll-answer-${index + 1}`}
           label={l.pollAlternative(index + 1)}
           {...bindText(option, 'text')}
-          // whoever adds one goes on writing there
+          // an answer that was just added gets the focus
           autoFocus={option.id >= fewestOptions}
           slotProps={{
             input: {
@@ -117,6 +117,6 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
   )
 })
 
-/** True when the poll was posted. */
+/** Returns true if the poll was posted. */
 export const showPollDialog = (channel: ChannelIds) =>
   showDialog<boolean>((close) => <PollDialog channel={channel} close={close} />)

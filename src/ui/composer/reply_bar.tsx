@@ -1,4 +1,4 @@
-/** Above the composer while an answer is being written: to whom, and a way to write no answer after all. */
+/** Names the person whose message is being replied to, with a button that cancels the reply. Shown above the composer. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import ReplyIcon from '@mui/icons-material/ReplyRounded'
 import { useL } from '../../l10n/use_l'

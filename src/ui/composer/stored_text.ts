@@ -1,6 +1,6 @@
 /**
- * A text being written, with what goes along. All of it is stored until it is sent or the person throws it away: no restart
- * takes it from them, and no core that refuses it.
+ * A text that is being written, with its attachments. It is stored until it is sent or the person discards it, so that nothing
+ * is lost in a restart or when the core refuses it.
  */
 import { observableRef, observableShallow } from 'mobx'
 import * as core from '../../core_bridge/core'
@@ -15,16 +15,16 @@ import { ComposerText, type Writing } from './composer_text'
 const isText = (text: string) => text.trim() !== ''
 
 export class StoredText extends ComposerText {
-  /** The message that is answered. */
+  /** The message that is replied to. */
   @observableRef accessor replyTo: core.LineView | undefined = undefined
-  /** Taken to be sent, and kept by nobody else yet. */
+  /** Taken out of the field to be sent, and not stored by the core yet. */
   @observableShallow private accessor leaving: Writing[] = []
   readonly #storeNow: readonly (() => void)[]
 
   constructor(
     home: HomeScreenState,
     owner: ViewState,
-    /** Names the text among the stored ones. */
+    /** The setting in which the text is stored. */
     key: string,
   ) {
     super(home)
@@ -54,12 +54,12 @@ export class StoredText extends ComposerText {
     this.replyTo ??= writing.replyTo
   }
 
-  /** Something that was taken stays stored until it is let go. */
+  /** Keeps storing something that was taken out of the field, until `confirmSent` is called for it. */
   keepUntilSent(writing: Writing) {
     this.leaving.push(writing)
   }
 
-  /** It is safe elsewhere, back in its field, or thrown away. */
+  /** Stops storing it here: the core has it, it is back in its field, or the person has discarded it. */
   confirmSent(writing: Writing) {
     this.leaving = this.leaving.filter((other) => other !== writing)
     for (const store of this.#storeNow) store()
@@ -89,7 +89,7 @@ export class StoredText extends ComposerText {
     }
   }
 
-  /** What was written before the stored text came stands behind it. */
+  /** Puts the stored text before anything that was written while it was being loaded. */
   async #load(key: string) {
     const [text, parts] = await Promise.all([recall(key), quietly(core.keptDraft({ key }))])
     const attached = parts ? await attachedAgain(parts) : { files: [] }

@@ -1,4 +1,4 @@
-/** What the person may be about to write: people and everyone for an "@", emoji for a ":", what bots can do for a "/". */
+/** The list of suggestions: people and everyone for "@", emoji for ":", commands of bots for "/". */
 import MentionIcon from '@mui/icons-material/AlternateEmailRounded'
 import EveryoneIcon from '@mui/icons-material/CampaignRounded'
 import BotIcon from '@mui/icons-material/SmartToyRounded'
@@ -9,11 +9,11 @@ import style from './suggestion_list.module.css'
 import { isCommand, isEmoji, type Suggestion } from './suggestions'
 
 interface SuggestionListProps {
-  /** The field names the selected entry by it, see `entryId`. */
+  /** The field refers to the selected entry by this id, see `entryId`. */
   readonly id: string
   readonly communityId: string
   readonly suggestions: readonly Suggestion[]
-  /** Which one Enter takes. */
+  /** The index of the entry that Enter chooses. */
   readonly selected?: number
   readonly onPick: (suggestion: Suggestion) => void
 }

@@ -1,8 +1,8 @@
-/** Completes what is being typed in front of the cursor: a name behind an "@", an emoji behind a ":", a bot's command. */
+/** Suggestions for what is typed before the cursor: names for "@", emoji for ":", commands of bots for "/". */
 import type { CommandView, EmojiItemView, MemberView } from '../../core_bridge/core'
 import { labelMention, type MentionIds } from '../messages/mentions'
 
-/** A field's text and where its cursor stands. */
+/** A field's text, and the position of its cursor. */
 export interface Typed {
   readonly text: string
   readonly cursor: number
@@ -10,17 +10,17 @@ export interface Typed {
 
 export interface Query {
   readonly query: string
-  /** Where its "@" or ":" stands. */
+  /** The position of its "@", ":" or "/". */
   readonly start: number
 }
 
 interface MentionSuggestion {
-  /** Absent for everyone. */
+  /** Undefined for everyone. */
   readonly userId?: string
   readonly label: string
 }
 
-/** What can take the place of a query. */
+/** What can replace a query. */
 export type Suggestion = MentionSuggestion | EmojiItemView | CommandView
 
 export const isEmoji = (suggestion: Suggestion): suggestion is EmojiItemView => 'kind' in suggestion
@@ -57,7 +57,7 @@ export const emojiQueryAt = ({ text, cursor }: Typed): Query | undefined => {
   return query === undefined ? undefined : { query, start: cursor - query.length - 1 }
 }
 
-/** Of emoji in the order of their names, those whose name begins with the query come first. */
+/** Keeps the order, except that emoji whose name begins with the query come first. */
 export const emojiSuggestions = (query: string, emoji: readonly EmojiItemView[]): readonly EmojiItemView[] => {
   const wanted = query.toLowerCase()
   const found = emoji.filter(({ name }) => name.toLowerCase().includes(wanted))
@@ -65,7 +65,7 @@ export const emojiSuggestions = (query: string, emoji: readonly EmojiItemView[])
   return [...found.filter(begins), ...found.filter((item) => !begins(item))].slice(0, mostSuggestions)
 }
 
-/** Nothing but the beginning of a command stands in the field. */
+/** Commands are only suggested if there is nothing else in the field. */
 export const commandQueryAt = ({ text, cursor }: Typed): Query | undefined =>
   /^\/\S*$/.test(text) && cursor === text.length ? { query: text.slice(1), start: 0 } : undefined
 
@@ -77,7 +77,7 @@ const complete = ({ text, cursor }: Typed, start: number, word: string): Typed =
   cursor: start + word.length + 1,
 })
 
-/** Puts a chosen name in place of its query, and the person into `mentionIds`. */
+/** Replaces a query with the chosen name, and notes in `mentionIds` whom it means. */
 export const insertMention = (
   typed: Typed,
   start: number,

@@ -22,7 +22,7 @@ export const CommunityEmojiGrid = observer(({ communityId, kind, tile, onPick }:
     return <p className={style.empty}>{kind === 'sticker' ? l.emojiNoStickersYet : l.emojiNoOwnEmojiYet}</p>
   }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys
+    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons get the keys
     <div
       className={style.grid}
       style={{ gridTemplateColumns: `repeat(auto-fill, minmax(${tile - 2}px, 1fr))`, gridAutoRows: tile }}

@@ -1,12 +1,12 @@
 /**
- * The emoji, stickers and sounds of the communities that were opened, as the core last told them. Messages read from here
- * and never wait: whoever looked draws again when the answer has come.
+ * The emoji, stickers and sounds of the communities that were opened, as the core last reported them. Messages read from here
+ * without waiting, and are redrawn when the core's answer arrives.
  */
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { Fetched } from '../../toolkit/fetched'
 
-/** A burst of changes ends in one question. */
+/** How long to wait after a change, so that a burst of changes leads to a single request. */
 const settleTime = 700
 
 const byName = (a: core.EmojiItemView, b: core.EmojiItemView) => (a.name < b.name ? -1 : a.name > b.name ? 1 : 0)
@@ -35,14 +35,14 @@ class Emojis {
     return this.of(communityId).value
   }
 
-  /** From now on this community's emoji are known. */
+  /** Loads this community's emoji, and from now on updates them after changes. */
   follow(communityId: string) {
     if (this.#followed.has(communityId)) return
     this.#followed.add(communityId)
     this.of(communityId).refresh()
   }
 
-  /** Something may have changed there. */
+  /** Called when something may have changed there. */
   refreshSoon(communityId: string) {
     if (!this.#followed.has(communityId)) return
     clearTimeout(this.#soon.get(communityId))
@@ -52,7 +52,7 @@ class Emojis {
     )
   }
 
-  /** Those that can be named. */
+  /** Without items whose name can't be read. */
   itemsOfKind(communityId: string, kind: string) {
     return itemsOfKind(this.view(communityId), kind).filter(({ name }) => name !== '')
   }

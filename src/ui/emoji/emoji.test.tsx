@@ -89,7 +89,7 @@ test('an emoji is added from a file, renamed and removed; each change shows in t
   await save.click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('already has one with that name')
 
-  // the name can be mended where it was given
+  // the name can be corrected in the same dialog
   await name.fill('tulip')
   await save.click()
   await expect.element(page.getByText(':tulip:')).toBeVisible()

@@ -1,4 +1,4 @@
-/** Everything that a community has of its own: emoji, stickers and sounds, to look at, add, rename and remove. */
+/** The dialog that shows a community's own emoji, stickers and sounds, and can add, rename and remove them. */
 import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
 import EditIcon from '@mui/icons-material/EditOutlined'
 import InfoIcon from '@mui/icons-material/InfoOutlined'
@@ -23,7 +23,7 @@ import style from './emoji_manager.module.css'
 import { type EmojiKind, EmojiManagerState } from './emoji_manager_state'
 import { EmojiPicture } from './emoji_picture'
 
-/** What the core counts, in its order. */
+/** Positions in the core's lists `used` and `limits`. */
 const counted = { emoji: 0, animated: 1, sticker: 2, sound: 3 } as const
 
 const countsOf = ({ used, limits }: CommunityEmojiView, what: keyof typeof counted) => ({
@@ -44,7 +44,7 @@ const countText = (l: L, view: CommunityEmojiView, kind: EmojiKind) => {
   return l.emojiCounter({ count, limit, animatedCount: animated.count, animatedLimit: animated.limit })
 }
 
-/** The texts of each tab, by the names of their messages. */
+/** The texts of each tab, by their keys. */
 const tabs = {
   emoji: { label: 'emojiTab', hint: 'emojiUploadHint', empty: 'emojiNoOwnEmojiYet' },
   sticker: { label: 'stickersTab', hint: 'stickerUploadHint', empty: 'emojiNoStickersYet' },
@@ -163,7 +163,7 @@ export interface ManagedCommunity {
 }
 
 interface EmojiManagerProps extends ManagedCommunity {
-  /** What is shown first. */
+  /** The tab that is open at first. */
   readonly kind: EmojiKind
 }
 

@@ -1,4 +1,7 @@
-/** Changes a community's emoji, stickers and sounds. The list is everybody's: whatever changes here shows everywhere. */
+/**
+ * Changes a community's emoji, stickers and sounds. All views share the list in `CommunityEmojis`, so they show changes at
+ * once.
+ */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** A panel of emoji in groups. In a community its own ones come first. */
+/** A panel of emoji in groups. In a community, the community's own emoji come first. */
 import CommunityIcon from '@mui/icons-material/StarBorderRounded'
 import Popover from '@mui/material/Popover'
 import Tab from '@mui/material/Tab'
@@ -56,7 +56,7 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
         ))}
       </Tabs>
       {group ? (
-        // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys
+        // biome-ignore lint/a11y/noStaticElementInteractions: its buttons get the keys
         <div key={group.key} className={style.emoji} onKeyDown={moveInGrid}>
           {group.emoji.map((emoji, index) => (
             <button key={emoji} type="button" tabIndex={index === 0 ? 0 : -1} onClick={() => onPick(emoji)}>
@@ -76,7 +76,9 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
   )
 })
 
-/** Asks for one emoji at a point of the window, or in a dialog where there is little room; nothing when none was chosen. */
+/**
+ * Shows the panel at a point of the window, or in a dialog if the screen is narrow. Returns undefined if no emoji was chosen.
+ */
 export const showEmojiPicker = (communityId?: string, at?: Point) =>
   at && !layout.isNarrow
     ? launch<string>((close, open, gone) => (

@@ -1,4 +1,7 @@
-/** An emoji or sticker of a community. It is there before its picture has come, so that no text moves. */
+/**
+ * An emoji or sticker of a community. It has its full size before its picture is loaded, so that the text around it doesn't
+ * move.
+ */
 import BrokenIcon from '@mui/icons-material/BrokenImageOutlined'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -8,7 +11,7 @@ import { SizedPicture } from '../parts/sized_picture'
 import style from './emoji_picture.module.css'
 import type { EmojiOf } from './emoji_token'
 
-/** By the item's id, and whether it was asked to stand still. */
+/** By the item's id, and whether it is the still picture of an animated one. */
 const pictures = new FetchedPictures(24 * 1024 * 1024, 300)
 
 interface EmojiPictureProps {
@@ -36,7 +39,7 @@ export const EmojiPicture = observer(({ communityId, item, size }: EmojiPictureP
   )
 })
 
-/** Draws the emoji that texts and reactions name. */
+/** Returns the function with which texts and reactions draw the community's emoji. */
 export const emojiDrawer = (communityId: string, view: core.CommunityEmojiView): EmojiOf => {
   const items = new Map(view.items.flatMap((item) => (item.kind === 'emoji' ? [[item.name, item]] : [])))
   return (name, size) => {

@@ -13,7 +13,7 @@ import type { L } from '../../l10n/gen/l'
 interface EmojiGroup {
   readonly key: string
   readonly Icon: typeof SmileysIcon
-  /** The message that names it. */
+  /** The key of its name's text. */
   readonly label: { [K in keyof L]: K extends `emojiPicker${string}` ? K : never }[keyof L]
   readonly emoji: readonly string[]
 }

@@ -1,4 +1,4 @@
-/** A sticker that was sent: its picture, or its name where the community has it no longer. */
+/** A sticker in a message: its picture, or its name if the community has removed it. */
 import { observer } from 'mobx-react-lite'
 import type { StickerView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'

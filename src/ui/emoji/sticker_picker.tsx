@@ -1,4 +1,4 @@
-/** Asks for a sticker of a community. */
+/** The dialog in which the person chooses one of a community's stickers. */
 import { observer } from 'mobx-react-lite'
 import type { EmojiItemView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -36,9 +36,9 @@ const StickerPicker = observer(({ community, close }: StickerPickerProps) => {
   )
 })
 
-/** Nothing when the person chose none. */
+/** Returns undefined if the person chose none. */
 export const showStickerPicker = (community: ManagedCommunity) => {
-  // what is known shows at once, and is right soon after
+  // the dialog shows the known stickers at once, and changes when the core has answered
   CommunityEmojis.of(community.communityId).refresh()
   return showDialog<EmojiItemView>((close) => <StickerPicker community={community} close={close} />)
 }

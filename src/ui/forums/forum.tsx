@@ -1,4 +1,4 @@
-/** What a forum holds, in place of a chat: its posts, the liveliest first, to be searched and filtered by their tags. */
+/** The posts of a forum, which can be searched, and filtered by their tags. Posts with the latest activity come first. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import TagsIcon from '@mui/icons-material/LabelOutlined'
 import Button from '@mui/material/Button'
@@ -142,7 +142,7 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
   const facts = useId()
   useEffect(() => {
     const button = row.current
-    // whoever closes its thread comes back to it
+    // when the post's thread is closed, its row gets the focus back
     return isOpen ? () => void setTimeout(() => document.activeElement === document.body && button?.focus()) : undefined
   }, [isOpen])
   return (
@@ -176,5 +176,5 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
   )
 }
 
-/** Another forum is another view: nothing that was searched in the last one stays. */
+/** The `key` makes a new view for each forum, so that the search in the last one doesn't stay. */
 export const Forum = observer((context: ChannelContext) => <OpenForum key={context.home.place.key} {...context} />)

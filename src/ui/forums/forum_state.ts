@@ -1,4 +1,4 @@
-/** The posts of a forum, as they are searched and filtered now. */
+/** The posts of a forum that match the present search and tag. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
@@ -12,7 +12,7 @@ interface ForumContent {
 
 export class ForumState extends ViewState {
   @observable accessor query = ''
-  /** Without one all posts are shown. */
+  /** If undefined, posts are shown whatever their tags. */
   @observable accessor tagId: number | undefined = undefined
   readonly content = new Fetched<ForumContent>(() => this.#fetch())
 
@@ -44,7 +44,7 @@ export class ForumState extends ViewState {
   async #fetch() {
     const { channel, query, tagId } = this
     const [tags, posts] = await Promise.all([core.forumTags(channel), core.forumPosts({ ...channel, query, tagId })])
-    // somebody has removed the tag: its posts aren't to be found by it any more
+    // somebody has removed the tag, so it can't be a filter any more
     if (tagId !== undefined && this.tagId === tagId && !tags.some(({ id }) => id === tagId)) this.tagId = undefined
     return { tags, posts }
   }

@@ -1,4 +1,4 @@
-/** Begins a post in a forum. Its text knows people and emoji as any message does. */
+/** The dialog that creates a post in a forum. Its text can mention people and contain emoji, as any message can. */
 import TextField from '@mui/material/TextField'
 import { computed, observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -24,7 +24,7 @@ const longestTitle = 100
 class NewPostState extends FormState {
   @observable accessor title = ''
   readonly body: ComposerText
-  /** In the order of choosing. */
+  /** In the order in which they were chosen. */
   @observableRef accessor tagIds: readonly number[] = []
 
   constructor(
@@ -43,7 +43,7 @@ class NewPostState extends FormState {
     this.body.text = text
   }
 
-  /** The title is part of the message. */
+  /** The title counts too, since it is sent in the same message. */
   @computed get tooLongBy() {
     return Math.max(0, this.title.trim().length + 1 + this.body.encoded.length - core.maxMessageLength())
   }
@@ -159,6 +159,6 @@ const NewPostDialog = observer(({ context, tags, close }: NewPostDialogProps) =>
   )
 })
 
-/** True when the post is there. */
+/** Returns true if the post was created. */
 export const showNewPostDialog = (context: ChannelContext, tags: readonly core.ForumTagView[]) =>
   showDialog<boolean>((close) => <NewPostDialog context={context} tags={tags} close={close} />)

@@ -1,4 +1,4 @@
-/** The tags of a forum: renamed, added and removed, and saved together. */
+/** The dialog that renames, adds and removes the tags of a forum. All changes are saved together. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import RemoveIcon from '@mui/icons-material/CloseRounded'
 import Button from '@mui/material/Button'
@@ -25,10 +25,10 @@ class TagRow {
   @observable accessor name: string
 
   constructor(
-    /** Nothing for a new tag. */
+    /** Undefined for a new tag. */
     readonly id: number | undefined,
     name: string,
-    /** Names the row in the list. */
+    /** Identifies the row in the list. */
     readonly key: number,
   ) {
     this.name = name
@@ -36,7 +36,10 @@ class TagRow {
 }
 
 class TagsDialogState extends FormState {
-  /** As they were when the editing began: whoever saves says so, and what others changed meanwhile stays. */
+  /**
+   * The tags as they were when the dialog opened. They are sent along when the person saves, so that tags that others have
+   * changed since then stay as they are.
+   */
   readonly known = new Fetched(() => core.forumTags(this.channel))
   @observableShallow accessor rows: TagRow[] = []
   #lastKey = 0
@@ -152,6 +155,6 @@ const TagsDialog = observer(({ communityId, channelId, name, close }: TagsDialog
   )
 })
 
-/** True when the tags were saved. */
+/** Returns true if the tags were saved. */
 export const showTagsDialog = (forum: ChannelIds & { readonly name: string }) =>
   showDialog<boolean>((close) => <TagsDialog {...forum} close={close} />)

@@ -1,16 +1,16 @@
-/** A view that can fill the middle of the home screen. It lives with its feature, which says when it is wanted. */
+/** A view that can fill the middle of the home screen. It is defined by its feature, which also says when it is shown. */
 import type { ComponentType } from 'react'
 import type { HomeScreenState } from './home_screen_state'
 
 export interface CentreView {
   readonly applies: (home: HomeScreenState) => boolean
   readonly View: ComponentType<{ readonly home: HomeScreenState }>
-  /** The person goes somewhere: it no longer applies. Only the chat needs none. */
+  /** Closes the view, because the person opens something else. Only the chat has none. */
   readonly giveWay?: (home: HomeScreenState) => void
-  /** The open channel's messages can be read in it. */
+  /** The open channel's messages are visible in it. */
   readonly showsChat?: boolean
-  /** It isn't about the open channel: neither a thread nor the members stand beside it. */
+  /** It isn't about the open channel: neither a thread nor the list of members is shown beside it. */
   readonly alone?: boolean
-  /** A stream that somebody watches stands above it. */
+  /** A stream that the person watches is shown above it. */
   readonly leavesRoom?: boolean
 }

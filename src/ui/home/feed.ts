@@ -1,4 +1,4 @@
-/** The token of a feed, by which the core answers only what changed; good only for the thing that it was answered for. */
+/** Keeps the token of the core's last answer, so that the next answer contains only changes. Valid only for the same `key`. */
 export class Feed {
   #key = ''
   #token = ''

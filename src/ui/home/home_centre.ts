@@ -1,4 +1,4 @@
-/** What fills the middle of the home screen: the first that applies. */
+/** The views that can fill the middle of the home screen. The first one that applies is shown. */
 import { chatView } from '../chat/chat_pane'
 import { builderView, tableView } from '../games/table_centre'
 import { friendsView } from '../people/friends_page'

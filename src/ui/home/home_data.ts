@@ -1,4 +1,4 @@
-/** What the core knows of the person's communities, and of the members of the open one. */
+/** The person's communities, and the members of the open one, as the core last reported them. */
 import { computed, observableRef } from 'mobx'
 import { isChannelMuted } from '../../background/mutes'
 import * as core from '../../core_bridge/core'
@@ -14,8 +14,8 @@ export class HomeData extends HomePart {
   readonly #feeds = { communities: new Feed(), members: new Feed() }
 
   /**
-   * Reads the core's copy of everything that the screen shows. Reloads may overlap: whoever goes elsewhere meanwhile has
-   * asked for that place.
+   * Reads everything that the screen shows from the core. Reloads may overlap. If the person opens something else during it,
+   * this one stops, since that has started another.
    */
   async reload() {
     const { place, history } = this.home
@@ -31,7 +31,10 @@ export class HomeData extends HomePart {
     await this.#readCommunities()
   }
 
-  /** What waits behind the list of channels where that is out of sight; muted places stay quiet. */
+  /**
+   * The number of unread messages, invitations and friend requests, without muted channels. Shown while the list of channels is
+   * hidden.
+   */
   @computed get waiting() {
     const channels = this.communities.flatMap(({ communityId, kind, channels }) =>
       channels
@@ -48,7 +51,7 @@ export class HomeData extends HomePart {
     )
   }
 
-  /** A person's name, as far as the open community knows it. */
+  /** The name of a member of the open community, or the beginning of their id if they aren't known. */
   nameOf(userId: string) {
     return this.members.find((member) => member.userId === userId)?.name ?? userId.slice(0, 8)
   }
@@ -72,7 +75,7 @@ export class HomeData extends HomePart {
     const feed = this.#feeds.members
     if (communityId === undefined) {
       this.members = nothing
-      // whoever comes back there needs them all
+      // `members` is empty now, so the next answer has to contain all of them
       feed.keep('', '')
       return
     }

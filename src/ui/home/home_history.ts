@@ -1,4 +1,4 @@
-/** The messages of the open channel: its newest ones, more of the past as somebody reads there, and jumps into it. */
+/** The messages of the open channel. Loads older ones when the person scrolls up, and jumps to single messages. */
 import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -7,10 +7,12 @@ import { type MessageListState, markedFor } from '../messages/message_list_state
 import { Feed } from './feed'
 import { HomePart } from './home_part'
 
-/** How many are asked for at first. */
+/** How many messages are loaded at first. */
 const pageOfLines = 100
 
-/** The newest lines of the channels that were open last: going back to one shows them at once. */
+/**
+ * How many of the last opened channels keep their messages in memory, so that these are shown at once when the person returns.
+ */
 const rememberedChannels = 8
 
 const nothing: readonly never[] = []
@@ -18,7 +20,7 @@ const nothing: readonly never[] = []
 export class HomeHistory extends HomePart {
   @observable accessor hasMore = false
   @observable accessor loadingMore = false
-  /** The message that a jump leads to: the list brings it into view and marks it for a moment. */
+  /** The message that was jumped to. The list scrolls to it, and highlights it for a moment. */
   @observableRef accessor highlight: { readonly messageId: string } | undefined = undefined
   @observableRef private accessor recentLines: ReadonlyMap<string, readonly core.LineView[]> = new Map()
   readonly #feed = new Feed()
@@ -33,12 +35,12 @@ export class HomeHistory extends HomePart {
     return this.recentLines.get(this.home.place.key ?? '') ?? nothing
   }
 
-  /** The open channel's lines have been read: if there are none, nobody has written yet. */
+  /** The open channel's messages are loaded. If there are none, the channel is empty. */
   @computed get linesKnown() {
     return this.recentLines.has(this.home.place.key ?? '')
   }
 
-  /** Whoever comes back to the newest message has seen what came meanwhile. */
+  /** When the newest message comes into view, a reload marks the channel as read. */
   override start() {
     this.react(
       () => this.home.sight.channel,
@@ -50,27 +52,27 @@ export class HomeHistory extends HomePart {
     )
   }
 
-  /** The newest message is in sight, not one further up. */
+  /** The newest message is in view: the list isn't scrolled up. */
   @computed get newestSeen() {
     return this.list?.atNewest ?? true
   }
 
-  /** The list on the screen, which tells when it comes and goes. */
+  /** Called by the list on the screen when it appears, and with null when it disappears. */
   readonly drawnBy = (list: MessageListState | null) => {
     this.list = list ?? undefined
   }
 
-  /** Puts the keyboard on a message. */
+  /** Moves the focus to a message. */
   focus() {
     this.list?.focus()
   }
 
-  /** Goes to the newest message, as after sending one. */
+  /** Scrolls to the newest message, as after sending one. */
   toNewest() {
     this.list?.toNewest()
   }
 
-  /** Reads the core's copy of the open channel. */
+  /** Reads the open channel's messages from the core. */
   async read(): Promise<void> {
     const { here, key, channel } = this.home.place
     if (!channel || key === undefined) return
@@ -83,14 +85,14 @@ export class HomeHistory extends HomePart {
       limit,
       token: this.linesKnown ? this.#feed.tokenFor(page) : '',
     })
-    // when more of the past is wanted by now, it is on its way
+    // stale: another channel was opened, or more messages were asked for since
     if (this.ended || here !== this.home.place.here || limit < this.#pageSize) return
     const { lines } = answer
-    // whoever reads further up keeps their place: nothing comes or goes at the start while others write
+    // while the list is scrolled up, it keeps its first message, so that nothing moves when others write
     const shown = new Set(wantsOlder || this.newestSeen ? [] : this.lines.map(({ id }) => id))
     const older = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
     const isTooShort = older === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
-    // they went there, or further, while the answer was on its way
+    // the person has scrolled up since the request, and the answer lacks messages that are on the screen
     if (isTooShort) return this.read()
     this.#feed.keep(page, answer.token)
     if (lines) {
@@ -104,28 +106,28 @@ export class HomeHistory extends HomePart {
     }
   }
 
-  /** Tells the core what has been seen; a failure is made good by the next reload. */
+  /** Marks the channel as read if the person sees it. If that fails, the next reload tries again. */
   async markRead() {
     const { channel } = this.home.sight
     if (channel) await quietly(core.markRead(channel))
   }
 
-  /** Asks for more of the past, when the reader comes near its end. */
+  /** Loads older messages. Called when the person scrolls near the first one. */
   async showOlder() {
     if (this.hasMore && !this.loadingMore) await this.#loadMore()
   }
 
-  /** Back at the newest messages the long page isn't needed any more, unless a jump into the past has just begun there. */
+  /** Called when the list is back at the newest message: the next read needs fewer messages, unless a jump has just begun. */
   atNewest() {
     if (!this.#jumping) this.#pageSize = pageOfLines
   }
 
-  /** Brings a message into view and marks it for a moment; false when it isn't there. */
+  /** Scrolls to a message, and highlights it for a moment. Returns false if it isn't there. */
   jumpTo(messageId: string) {
     return this.#jumpTo(({ id }) => id === messageId)
   }
 
-  /** The same for a message that was found by a search, which tells no more than when it was sent. */
+  /** Does the same for a search result, of which only the time is known. */
   jumpToTime(sentAt: number) {
     return this.#jumpTo((line) => line.sentAt === sentAt)
   }
@@ -139,7 +141,7 @@ export class HomeHistory extends HomePart {
   }
 
   async #loadMore() {
-    // more may be here than was asked for
+    // there may be more messages than were asked for at first
     this.#pageSize = 2 * Math.max(this.#pageSize, this.lines.length)
     this.loadingMore = true
     try {
@@ -161,7 +163,7 @@ export class HomeHistory extends HomePart {
     return line !== undefined
   }
 
-  /** Asks for ever more of the past until the message is among it. */
+  /** Loads older messages until the wanted one is among them, or there are no more. */
   async #find(isWanted: (line: core.LineView) => boolean) {
     const { place } = this.home
     const { key } = place
@@ -178,7 +180,7 @@ export class HomeHistory extends HomePart {
     this.recentLines = new Map([...others, [key, lines]])
   }
 
-  /** Whoever is let in again reads a channel as if for the first time. */
+  /** Forgets channels that are gone: if the person is let in again, they are loaded as if for the first time. */
   #forgetGone(communities: readonly core.CommunityView[]) {
     const there = new Set(
       communities.flatMap(({ communityId, channels }) =>
@@ -188,7 +190,7 @@ export class HomeHistory extends HomePart {
     this.recentLines = new Map([...this.recentLines].filter(([key]) => there.has(key)))
   }
 
-  /** Copied announcements arrive before the names of those who wrote them. */
+  /** Loads the missing names of authors. Announcements from followed channels arrive without them. */
   async #resolveAuthors(communityId: string) {
     const found = await quietly(core.lazyLines({ communityId }))
     if (found && !this.ended) await this.read()

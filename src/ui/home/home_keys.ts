@@ -1,14 +1,17 @@
-/** The keys that work anywhere in the window. */
+/** Keys that work in the whole window. */
 import { isWriting } from '../messages/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
 
-/** A press of the mouse leaves the focus on a button, to which letters mean nothing. What is written in a thread stays there. */
+/**
+ * Whether a button has the focus, as after a click. Letters mean nothing to it, so they can go to the composer. Doesn't apply
+ * to the thread panel, which has a text field of its own.
+ */
 const isIdleButton = (target: EventTarget | null) =>
   target instanceof HTMLButtonElement && target.matches('[data-key="home"] :not([data-key="thread-panel"] *)')
 
 const hasNoField = ({ target }: KeyboardEvent) => target === document.body || isIdleButton(target)
 
-/** Whatever has the focus comes first: a dialog, a menu or the composer keeps its own Escape. */
+/** The element with the focus comes first: dialogs, menus and the composer handle Escape themselves. */
 export const followKeys = (home: HomeScreenState) =>
   home.listen(window, 'keydown', (event) => {
     if (event.defaultPrevented) return
@@ -20,11 +23,11 @@ export const followKeys = (home: HomeScreenState) =>
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()
     } else if (home.place.isLeaving && hasNoField(event) && (isWriting(event) || [' ', 'Enter'].includes(event.key))) {
-      // the button that led there isn't pressed again
+      // otherwise Enter or the space bar would press the focused button once more
       event.preventDefault()
       if (event.key !== 'Enter') home.place.typeAhead(event.key)
     } else if (isWriting(event) && hasNoField(event)) {
-      // what had the focus may have gone, as the button over a row does when the pointer leaves it
+      // the element that had the focus may be gone, such as a button that is only shown while the pointer is over its row
       home.composer.focus()
     }
   })

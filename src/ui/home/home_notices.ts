@@ -1,4 +1,4 @@
-/** Tells the person about new messages, members and reminders, as their settings and the window's state want it. */
+/** Notifies the person of new messages, members, friends and reminders, as far as their settings allow. */
 import { observableRef } from 'mobx'
 import {
   messageBody,
@@ -27,24 +27,24 @@ import { showInAppNotification } from '../parts/in_app_notification'
 import { HomePart } from './home_part'
 import { newestReply } from './home_place'
 
-/** By the ids of the people. */
+/** By user id. */
 type Names = ReadonlyMap<string, string>
 
 const mostNamed = 500
 
-/** In a larger community somebody joins a voice channel all the time. */
+/** In larger communities people join voice channels all the time, so there are no notifications of them. */
 const mostToldOfVoice = 200
 
 export class HomeNotices extends HomePart {
-  /** The members of the person's own communities when they were last looked at. */
+  /** The members of the person's own communities at the last check. */
   readonly #members = new Map<string, { readonly count: number; readonly names: Names }>()
 
-  /** Who sat in the voice channels of each community when it last told of them. */
+  /** Who was in the voice channels of each community at its last voice event. */
   readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
 
   #tellingVoice = Promise.resolve()
 
-  /** The message that a banner tells of, and what takes that away. */
+  /** The message that the last banner shows, and a function that closes the banner. */
   @observableRef private accessor told: { readonly message: NewMessageView; readonly close: () => void } | undefined =
     undefined
 
@@ -55,7 +55,7 @@ export class HomeNotices extends HomePart {
     )
     this.own(
       onCoreEvent('voice', (communityId) => {
-        // one after the other: whoever is told of later came later
+        // one after the other, so that people are reported in the order in which they joined
         this.#tellingVoice = this.#tellingVoice.then(() => this.#tellVoice(communityId))
       }),
     )
@@ -104,7 +104,7 @@ export class HomeNotices extends HomePart {
     }
   }
 
-  /** New members of one's own communities; those of the first look tell nothing. */
+  /** Notifies of new members in the person's own communities. The first call only notes who is there. */
   async #tellJoins(communities: readonly CommunityView[]) {
     for (const { communityId, name, kind, isOwner, memberCount: count } of communities) {
       const before = this.#members.get(communityId)
@@ -120,7 +120,7 @@ export class HomeNotices extends HomePart {
     }
   }
 
-  /** The first news from a community only says who is where. */
+  /** Notifies of people who have joined a voice channel. The first event of a community only notes who is there. */
   async #tellVoice(communityId: string) {
     const community = this.home.data.communities.find((one) => one.communityId === communityId)
     const tells = Background.prefs.voice && community?.kind === 'community' && community.memberCount <= mostToldOfVoice
@@ -140,7 +140,7 @@ export class HomeNotices extends HomePart {
     }
   }
 
-  /** Only people: whoever adds a bot knows of it. In a large community nobody knows them all by name. */
+  /** Names of the members; empty for large communities. Leaves out bots, since whoever adds one knows of it. */
   async #namesIn(communityId: string, count: number): Promise<Names> {
     const answer = count > mostNamed ? undefined : await quietly(membersUpdate({ communityId, token: '' }))
     const people = answer?.members?.filter(({ botKind }) => botKind === '')

@@ -1,4 +1,4 @@
-/** What stands on the screen beside the centre, and what there is room for. */
+/** Which panels, drawers and views the home screen shows. That depends on the size of the window. */
 import { computed, observable } from 'mobx'
 import { recall, remember } from '../../core_bridge/memory'
 import { layout } from '../../toolkit/layout'
@@ -11,13 +11,13 @@ export class HomePanels extends HomePart {
   @observable accessor membersHidden = false
   @observable accessor channelDrawerOpen = false
   @observable accessor memberDrawerOpen = false
-  /** What holds for good in a channel is read once. */
+  /** Permanent notices about channels that the person has closed. */
   readonly readNotices = new KeptIds('read_notices')
 
   override start() {
     this.#load()
     this.readNotices.load()
-    // a drawer for which there was room meanwhile doesn't open again by itself
+    // a drawer must not open again by itself after there was room for its panel
     this.react(
       () => this.membersShown,
       () => this.closeDrawers(),
@@ -37,12 +37,12 @@ export class HomePanels extends HomePart {
     return layout.width >= 1200
   }
 
-  /** The channel panel stands beside the centre. */
+  /** The channel panel is shown beside the centre. */
   @computed get channelsShown() {
     return !layout.isNarrow && !this.channelsFolded
   }
 
-  /** Where there is ample room for the channel panel, nobody needs to fold it. */
+  /** A wide window has enough room for the channel panel, so it can't be folded there, only unfolded. */
   @computed get channelsToggleShown() {
     return this.channelsFolded || layout.width < 1300
   }
@@ -52,12 +52,12 @@ export class HomePanels extends HomePart {
     return thread !== undefined && channel !== undefined && !this.centre?.alone
   }
 
-  /** What somebody shares stands above the chat or the friends. */
+  /** A watched stream is shown above the chat or the friends. */
   @computed get streamShown() {
     return this.home.share.watching !== undefined && this.centre?.leavesRoom === true
   }
 
-  /** The stream leaves no room for anything below it. */
+  /** The stream fills the whole centre. */
   @computed get streamIsAlone() {
     return this.streamShown && this.home.share.needsAllRoom
   }
@@ -67,12 +67,12 @@ export class HomePanels extends HomePart {
     return this.centre?.showsChat === true && !this.threadReplacesChat && !this.streamIsAlone
   }
 
-  /** A thread stands beside the chat where there is room, else in its place. */
+  /** A thread is shown beside the chat if there is room, otherwise instead of it. */
   @computed get threadReplacesChat() {
     return this.threadShown && (layout.isNarrow || layout.width < (this.channelsShown ? 1160 : 1000))
   }
 
-  /** The member panel stands beside the chat. */
+  /** The member panel is shown beside the chat. */
   @computed get membersShown() {
     const isWanted = this.roomForMembers && !this.membersHidden && !this.threadShown
     return isWanted && !this.centre?.alone && this.home.place.currentCommunity !== undefined
@@ -106,7 +106,7 @@ export class HomePanels extends HomePart {
     remember('members_hidden', this.membersHidden ? '1' : '0')
   }
 
-  /** The person goes somewhere: whatever covers the chat gives way. */
+  /** Closes everything that covers the chat, because the person opens something else. */
   uncover() {
     for (const { giveWay } of centreViews) giveWay?.(this.home)
     this.home.share.giveWay()

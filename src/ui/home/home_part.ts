@@ -1,4 +1,7 @@
-/** One concern of the home screen: a class in a file of its own, the only writer of its fields. The root starts and ends it. */
+/**
+ * A part of the home screen's state. Other parts read its fields, and call its methods to change them. `HomeScreenState` starts
+ * and ends it.
+ */
 import { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from './home_screen_state'
 

@@ -117,7 +117,7 @@ test('who joins a voice channel is told to those who want it, but nobody who was
     },
   })
   await expect.element(row('general')).toBeVisible()
-  // the list of channels asks too
+  // the list of channels calls it too
   const before = fake.asked('voiceRooms').length
   fake.post('eventStream', 'voice:garden')
   await expect.poll(() => fake.asked('voiceRooms').length).toBe(before + 2)
@@ -220,7 +220,7 @@ test('whoever is let in again is told that there is more from before they came',
         isCopied = true
         return { token: '1', lines: [] }
       },
-      // as the core answers while more may come
+      // the core answers "nothing" while messages may still arrive
       earlierMessages: () => (isCopied ? 'before_person' : 'nothing'),
     },
   })

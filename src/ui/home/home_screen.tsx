@@ -1,4 +1,4 @@
-/** The main screen: communities, channels, what the person looks at and its members, side by side or behind drawers. */
+/** The main screen: communities, channels, the open view and its members, side by side or in drawers. */
 import Drawer from '@mui/material/Drawer'
 import { observer } from 'mobx-react-lite'
 import { useEffect } from 'react'
@@ -31,8 +31,8 @@ interface HomeProps {
 }
 
 /**
- * The centre and the thread keep their places in this tree, so that a change of the window's size neither moves nor empties
- * them. A thread in place of the chat lies above it: who closes it is where they were.
+ * The centre and the thread stay at the same position in the tree, so that they keep their state when the size of the window
+ * changes. A thread that replaces the chat lies above it: when it is closed, the chat is still scrolled to where it was.
  */
 export const HomeScreen = observer((props: HomeScreenProps) => {
   const home = useViewState(() => new HomeScreenState(props))
@@ -60,7 +60,7 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
   )
 })
 
-/** What is told above everything else. Each draws nothing while there is nothing to tell. */
+/** Strips above everything else. Each draws nothing while it has nothing to report. */
 const Strips = ({ home }: HomeProps) => (
   <>
     <UpdateStrip home={home} />
@@ -73,7 +73,7 @@ const Strips = ({ home }: HomeProps) => (
   </>
 )
 
-/** What stays in sight where the settings or another page cover the screen. */
+/** Shown on top of pages that cover the home screen, such as the settings. */
 const PageHead = ({ home }: HomeProps) => (
   <>
     <VoiceLine home={home} />
@@ -86,7 +86,7 @@ const Centre = observer(({ home }: HomeProps) => {
   return (
     <div className={style.view}>
       {centre && (
-        // one that couldn't come doesn't keep the next from coming
+        // a `key` for each view: after one that couldn't be loaded, the next one is still shown
         <Later key={centreViews.indexOf(centre)}>
           <centre.View home={home} />
         </Later>
@@ -95,7 +95,7 @@ const Centre = observer(({ home }: HomeProps) => {
   )
 })
 
-/** The channels, and at their foot what stays in view wherever the person goes. */
+/** The channels. Below them are the voice connection and the person's own name, which are always visible. */
 const SidePanel = ({ home }: HomeProps) => (
   <ChannelPanel home={home}>
     <VoiceBar home={home} />

@@ -1,6 +1,6 @@
 /**
- * The root of the home screen. Each concern is a part of its own, the only writer of its fields; this one starts and ends
- * them and holds what belongs to the screen as a whole.
+ * The state of the home screen. It consists of one part for each concern. This class starts and ends the parts, and holds what
+ * belongs to the screen as a whole.
  */
 import { computed } from 'mobx'
 import type * as core from '../../core_bridge/core'
@@ -41,9 +41,9 @@ import { QuickSwitcher } from './quick_switcher'
 export interface HomeScreenProps {
   readonly account: core.AccountView
   readonly notice: string | undefined
-  /** Another device removed this one from the account. */
+  /** Called when another device has removed this one from the account. */
   readonly onRemoved: () => void
-  /** The account was deleted here. */
+  /** Called when the account was deleted. */
   readonly onSignedOut: () => void
 }
 
@@ -102,8 +102,8 @@ export class HomeScreenState extends ViewState {
   }
 
   /**
-   * Makes a change that the person asked for: its outcome is told, and the screen follows the core. `failed` words a failure;
-   * the answer is whether it worked.
+   * Makes a change that the person asked for, then reloads the screen. A notice says `done`, or what went wrong, worded by
+   * `failed`. Returns whether it worked.
    */
   async change(work: () => Promise<unknown>, failed?: (error: string) => string, done?: string) {
     const worked = await attempt(work, failed)

@@ -16,7 +16,7 @@ const table = { room: { community: 'engine', channel: 'general' }, id: 1 }
 const call = { kind: 'ring', conversation: 'c', channel: 'd', call: 'e', from: 'bob', fromSelf: false }
 const stream = { streamWatch: 1, streamUnwatch: undefined }
 
-/** What can lie above a chat, and whether somebody who looks at it has seen what is written there. */
+/** What can cover a chat, and whether its messages still count as seen then. */
 const covers: readonly (readonly [string, boolean, Covers])[] = [
   ['nothing', true, () => {}],
   ['another window', false, () => (lifeCycle.state = 'inactive')],
@@ -97,7 +97,7 @@ test.each(covers)('under %s a chat is read: %s; whoever goes there sees it', asy
   before = fake.asked('newMessages').length
   await home.sync.fetchUpdates()
   expect(fake.asked('markRead').length > read).toBe(isRead)
-  // whoever talks isn't disturbed
+  // there is no sound during a call
   expect(fake.asked('playCue')).toEqual(isRead || home.voice.status ? [] : [{ cue: 'mention' }])
   if (lifeCycle.state === 'resumed') await expect.element(key('in-app-notification')).toHaveLength(isRead ? 0 : 1)
   lifeCycle.state = 'resumed'

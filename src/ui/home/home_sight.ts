@@ -1,6 +1,6 @@
 /**
- * What the person has before their eyes. Whatever reads, counts, marks, sounds or tells of messages asks here: what somebody
- * didn't see is unread.
+ * Which messages the person can see at the moment. Everything that marks messages as read, counts them or notifies of them asks
+ * here. A message that wasn't visible stays unread.
  */
 import { computed, observableRef } from 'mobx'
 import type { NewMessageView } from '../../core_bridge/core'
@@ -12,32 +12,35 @@ import { HomePart } from './home_part'
 export class HomeSight extends HomePart {
   @observableRef private accessor replies: MessageListState | undefined = undefined
 
-  /** The list of the open thread, which tells when it comes and goes. */
+  /** Called by the open thread's list when it appears, and with null when it disappears. */
   readonly repliesDrawnBy = (list: MessageListState | null) => {
     this.replies = list ?? undefined
   }
 
-  /** The window is in front, and nothing lies above the home screen. */
+  /** The window is in front, and nothing covers the home screen. */
   @computed private get isUncovered() {
     const { calls, inFront, panels, share } = this.home
     const { channelDrawerShown, memberDrawerShown } = panels
     return inFront && !isCovered() && !channelDrawerShown && !memberDrawerShown && !share.isFull && !calls.incoming
   }
 
-  /** The open channel, while its newest message is in sight and not still on its way here. */
+  /** The open channel, while its newest message is visible. Undefined while its messages are still being loaded. */
   @computed get channel() {
     const { history, panels, place } = this.home
     const isSeen = history.linesKnown && history.newestSeen
     return this.isUncovered && panels.chatShown && isSeen ? place.channel : undefined
   }
 
-  /** The message whose thread is open, while the newest reply is in sight. */
+  /** The open thread, while its newest reply is visible. */
   @computed get thread() {
     const { panels, place } = this.home
     return this.isUncovered && panels.threadShown && this.replies?.atNewest ? place.thread : undefined
   }
 
-  /** A reply stands in its thread. Who sees the channel knows that there is another one, unless it calls them. */
+  /**
+   * Whether the person sees a new message. For a reply it is enough to see the channel, which shows the number of replies. Only
+   * if the reply mentions the person, or its thread is open, the thread itself has to be visible.
+   */
   shows(message: NewMessageView) {
     const { place } = this.home
     if (channelKey(message) !== place.key) return false

@@ -1,4 +1,6 @@
-/** Keeps the home screen up to date: the core's events, a refresh every minute, and what news there is to tell. */
+/**
+ * Keeps the home screen up to date: handles the core's events, fetches everything once a minute, and passes new messages on.
+ */
 
 import { observable, observableRef } from 'mobx'
 import { ConnectionCheck } from '../../background/connection_check'
@@ -24,10 +26,10 @@ import { HomePart } from './home_part'
 
 const refreshEvery = 60_000
 const betweenShownMs = 1000
-/** Time to come back before the connections of a hidden window are let go. */
+/** How long the window has to be hidden before `reapConnections` is called: the person may come back at once. */
 const letGoAfter = 2_000
 
-/** Kinds of events that say all there is to know, or whose part of the screen asks for the rest. */
+/** Kinds of events after which nothing is fetched here: other parts of the screen handle them. */
 const needNoNews: readonly string[] = [
   'bots',
   'call',
@@ -40,15 +42,15 @@ const needNoNews: readonly string[] = [
   'words',
 ] satisfies readonly EventKind[]
 
-/** Stands for everything among the communities that wait to be fetched. */
+/** Stands for all communities in `fetchUpdates` and `#waiting`. */
 const everything = ''
 
 export class HomeSync extends HomePart {
   /** Invitations that wait for an answer. */
   @observableRef accessor invites: readonly core.InviteView[] = []
-  /** What keeps news of the open community from coming, over its messages. */
+  /** Why no news of the open community arrives. Shown above its messages. */
   @observable accessor notice: string | undefined = undefined
-  /** The first fetch has ended: what isn't here now doesn't exist. */
+  /** The first fetch has ended: everything that exists is here. */
   @observable accessor synced = false
   #fetching = false
   #asking = 0
@@ -63,11 +65,11 @@ export class HomeSync extends HomePart {
     this.own(IdleWatch.watch(window))
     this.own(core.eventStream({ onEvent: (event) => this.#onCoreEvent(event) }))
     this.own(onCoreEvent('status', () => Presence.refresh()))
-    // they are there without a connection that would tell it
+    // bots have no connection, so no 'status' event reports them
     this.own(onCoreEvent('bots', () => Presence.refresh()))
     this.own(onCoreEvent('words', askForLostWords))
     this.every(refreshEvery, () => this.#tick())
-    // another network: the connections of the last one are dead without knowing it
+    // on another network the old connections are dead, but nothing has noticed it yet
     this.listen(window, 'online', () => {
       if (this.home.inFront || Push.stayConnected) this.#comeBack()
     })
@@ -94,13 +96,13 @@ export class HomeSync extends HomePart {
 
   async #begin() {
     const { closed, place, data } = this.home
-    // people begin where they were, and in no conversation that they put away
+    // the first reload needs to know which channels were open last, and which conversations are closed
     await Promise.all([closed.load(), place.load()])
     data.reload()
     this.fetchUpdates()
   }
 
-  /** Most events ask for the news of one community. */
+  /** Fetches the news of the community that the event names, or of all. */
   #onCoreEvent(event: string) {
     const [kind = ''] = event.split(':', 1)
     if (needNoNews.includes(kind)) return
@@ -110,7 +112,7 @@ export class HomeSync extends HomePart {
     this.fetchUpdates(subject)
   }
 
-  /** Brings everything, or one community, up to date; what is asked for meanwhile is fetched afterwards. */
+  /** Fetches the news of one community or of all. What is asked for during a fetch is fetched afterwards. */
   async fetchUpdates(communityId = everything): Promise<void> {
     if (this.#fetching) {
       this.#waiting.add(communityId)
@@ -127,14 +129,17 @@ export class HomeSync extends HomePart {
     this.home.notices.tellReminders()
     this.synced = true
     await this.home.data.reload()
-    // whoever has just joined is only now in a channel, and needs no telling of what they see there
+    // after the reload: only then a community that was just joined is open, and its visible messages need no notification
     this.home.notices.onNewMessages(notifiableMessages(news))
     this.#sendWaiting()
     if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: 24 }))
     await this.#fetchWaiting()
   }
 
-  /** True where the account is gone from this device. A node that is away keeps nobody from the news of the others. */
+  /**
+   * Returns true if the account is gone from this device. Other errors are ignored: one node that is away doesn't keep the news
+   * of the others from arriving.
+   */
   async #sync(communityId: string) {
     const synced = communityId === everything ? core.sync() : core.syncCommunity({ communityId })
     if (communityId === everything) this.#askOpen()
@@ -146,7 +151,7 @@ export class HomeSync extends HomePart {
         this.home.props.onRemoved()
         return true
       }
-      // the home node alone says so of the whole account, with its signature
+      // only the home node can say this about the whole account, and it signs it
       if (communityId === everything && isRefusal(error, 'this account was deleted')) {
         const deleted = await quietly(core.deleteAccount({ dataDirectory: startData().dataDirectory }))
         if (deleted) this.home.props.onSignedOut()
@@ -156,7 +161,7 @@ export class HomeSync extends HomePart {
     return false
   }
 
-  /** Each node is away for itself: that of the open community says whether there is news. */
+  /** Sets `notice` if the open community's node can't be reached. Other nodes say nothing about that. */
   async #askOpen(answer?: Promise<void>) {
     const { community } = this.home.place
     const asking = ++this.#asking
@@ -168,7 +173,7 @@ export class HomeSync extends HomePart {
     if (!this.ended && asking === this.#asking) this.notice = problem
   }
 
-  /** After a long absence it takes a while until all news is in: what has come is shown meanwhile. */
+  /** Shows what has arrived so far: after a long absence it takes a while until everything is fetched. */
   #showSome() {
     if (this.#showing) return
     this.#showing = true
@@ -186,7 +191,7 @@ export class HomeSync extends HomePart {
     await this.home.friends.refresh()
   }
 
-  /** Large files take their time: nobody waits for them to read what is new. */
+  /** Not awaited, because large files take long to send, and new messages can be read meanwhile. */
   async #sendWaiting() {
     await quietly(core.flushOutbox())
     await this.home.outbox.refresh()
@@ -213,7 +218,7 @@ export class HomeSync extends HomePart {
     else if (Push.stayConnected) ConnectionCheck.check(refresh)
   }
 
-  /** Connections that have died, as when the computer slept, are made anew before anything is asked. */
+  /** Replaces dead connections, for example after the computer slept, then fetches everything. */
   async #comeBack() {
     ConnectionCheck.markAlive()
     await quietly(core.reapConnections())
@@ -221,12 +226,12 @@ export class HomeSync extends HomePart {
     await this.refreshInvites()
   }
 
-  /** Whoever talks, or looks at a second window, hasn't gone away with the main one. */
+  /** The person is in a voice channel or sees a second window, so they are still there although the main window is hidden. */
   get #isElsewhere() {
     return this.home.voice.status !== undefined || SecondWindow.isAnySeen
   }
 
-  /** A hidden window lets its connections go unless messages shall still arrive. */
+  /** Updates everything when the window is in front again. While it is hidden, the person counts as idle. */
   #followLife(state: LifeState) {
     core.pageActive({ active: state === 'resumed' })
     if (state === 'inactive') return

@@ -1,6 +1,6 @@
 /**
- * Tells of a newer version and where to get it: once in a dialog, from then on in a strip above everything. A page that was
- * open while the program was updated begins anew.
+ * Tells the person about a newer version and where to get it: first in a dialog, then in a strip above everything. Also reloads
+ * the page if the program was updated while the page was open.
  */
 import UpdateIcon from '@mui/icons-material/SystemUpdateAltRounded'
 import { observableRef } from 'mobx'
@@ -21,7 +21,10 @@ import style from './home_update.module.css'
 const firstCheckAfter = 15_000
 const checkEvery = 4 * 3_600_000
 
-/** A page that lacks a part so soon after it began wouldn't find it by beginning once more. */
+/**
+ * A page that was opened more recently isn't reloaded without a question. Otherwise it would reload forever if a file is
+ * missing for good.
+ */
 const youngPage = 30_000
 
 export class HomeUpdates extends HomePart {
@@ -30,7 +33,7 @@ export class HomeUpdates extends HomePart {
 
   override start() {
     this.listen(window, 'vite:preloadError', ({ payload }) => {
-      // whoever waits for the part tells of this error
+      // the code that needed the file shows this as its error
       payload.message = tr.updateRestart
       this.#beginAnew()
     })
@@ -39,7 +42,9 @@ export class HomeUpdates extends HomePart {
     this.every(checkEvery, () => this.#check())
   }
 
-  /** Parts of the page that weren't loaded yet are gone with the version they belonged to. */
+  /**
+   * Reloads the page: after an update, files that it hasn't loaded yet no longer exist. Asks first if that could lose anything.
+   */
   async #beginAnew() {
     if (this.#asking) return
     this.#asking = true
@@ -53,7 +58,7 @@ export class HomeUpdates extends HomePart {
     const { calls, composer, games, outbox, voice, voiceNotes } = this.home
     const isTalking = voice.status !== undefined || calls.call !== undefined || voiceNotes.recorder.mode !== 'idle'
     const isPlaying = games.shownTable !== undefined || games.unsaved.size > 0
-    // a message that is being changed stands in no draft
+    // a message that is being edited isn't in any draft
     const isWriting =
       composer.holdsAnything || [...document.querySelectorAll('textarea')].some(({ value }) => value !== '')
     const isBusy = isTalking || isPlaying || isWriting || outbox.outgoing.length > 0 || isAnythingOpen()

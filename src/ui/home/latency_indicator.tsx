@@ -1,4 +1,4 @@
-/** How good the way to the open community's node is, as a small sign with its figures. */
+/** A small icon that shows how good the connection to the open community's node is, with the figures in its tip. */
 import SignalIcon from '@mui/icons-material/SignalCellularAltRounded'
 import { observable, observableRef, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -10,7 +10,7 @@ import style from './user_bar.module.css'
 
 const askEvery = 10_000
 
-/** The last figures of each node, for whoever comes back to its communities. */
+/** The last figures of each node, shown at once when one of its communities is opened again. */
 const known = new Map<string, core.LatencyView>()
 
 class LatencyState extends ViewState {
@@ -22,7 +22,7 @@ class LatencyState extends ViewState {
   }
 
   override start() {
-    // also when it goes away or comes back
+    // also when the node goes away or comes back
     this.react(
       () => `${this.home.place.currentCommunity?.serverAddress} ${this.home.sync.notice}`,
       () => this.#refresh(),
@@ -50,7 +50,7 @@ class LatencyState extends ViewState {
   }
 }
 
-/** Who talks hears a quarter of a second; a lost packet sooner than that. */
+/** In a call a delay of 250 ms can be heard, and lost packets even sooner. */
 const colorOf = ({ averageMs, latestMs, lossPercent }: core.LatencyView) => {
   const time = averageMs ?? latestMs
   if (time === undefined) return 'var(--muted-text)'

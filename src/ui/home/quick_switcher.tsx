@@ -1,4 +1,4 @@
-/** Goes anywhere with a few letters: a search field over everything that can be opened. */
+/** The quick switcher: a search field that opens any community, channel or conversation by a few letters. */
 import ConversationIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import CommunityIcon from '@mui/icons-material/GroupsRounded'
 import FriendIcon from '@mui/icons-material/PersonRounded'
@@ -47,7 +47,7 @@ class SwitcherState extends ViewState {
     const { shown } = this
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (event.key === 'Enter') {
-      // the composer gets the focus back before the key has done its work
+      // otherwise the composer, which gets the focus back, would get this Enter too
       event.preventDefault()
       const chosen = shown[this.selected]
       if (chosen && !event.nativeEvent.isComposing) this.choose(chosen)

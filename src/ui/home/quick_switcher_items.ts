@@ -1,4 +1,4 @@
-/** Finds where to go from a few letters: communities, channels and conversations, the best match first. */
+/** Finds communities, channels and conversations by a few letters, the best match first. */
 import type { CommunityView, FriendView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { channelTitle } from '../channels/channel_context'
@@ -6,9 +6,9 @@ import { channelTitle } from '../channels/channel_context'
 export interface SwitchItem {
   readonly kind: 'community' | 'channel' | 'conversation' | 'friend'
   readonly title: string
-  /** What stands under it, and is searched too. */
+  /** Shown below the title, and searched too. */
   readonly subtitle: string
-  /** Absent for a friend. */
+  /** Undefined for a friend. */
   readonly community?: string
   readonly channel?: string
   readonly voice?: boolean
@@ -35,7 +35,7 @@ export const switchItems = (communities: readonly CommunityView[]): readonly Swi
     ]
   })
 
-/** Friends whose conversation isn't among the places anyway. */
+/** Friends whose conversation isn't in the list already. */
 export const friendItems = (friends: readonly FriendView[], places: readonly SwitchItem[]): readonly SwitchItem[] => {
   const known = new Set(places.flatMap(({ kind, title }) => (kind === 'conversation' ? title : [])))
   return friends
@@ -46,8 +46,8 @@ export const friendItems = (friends: readonly FriendView[], places: readonly Swi
 const startsWord = (text: string, at: number) => at === 0 || ' #-_.'.includes(text.charAt(at - 1))
 
 /**
- * Every letter of the query has to come up in its order. Letters in a row, at the start of words and at the very start
- * count more; shorter texts win.
+ * How well the text matches; undefined if it doesn't. It has to contain all letters of the query in their order. Letters next
+ * to each other, at the start of words or at the start of the text count more. Shorter texts win.
  */
 export const switchScore = (query: string, text: string): number | undefined => {
   const letters = query.toLowerCase().replace(/\s/g, '')
@@ -64,7 +64,7 @@ export const switchScore = (query: string, text: string): number | undefined => 
   return points * 100 - searched.length
 }
 
-/** A match that needs the second line counts a little less. */
+/** A match that needs the subtitle counts a little less. */
 const itemScore = (query: string, { title, subtitle }: SwitchItem) => {
   const own = switchScore(query, title)
   const both = subtitle === '' ? undefined : switchScore(query, `${title} ${subtitle}`)

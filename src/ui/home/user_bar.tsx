@@ -1,4 +1,4 @@
-/** The signed-in person at the foot of the channel panel: who they are, and how others see them. */
+/** The signed-in person's name and status, at the foot of the channel panel. */
 import SettingsIcon from '@mui/icons-material/SettingsOutlined'
 import { observer } from 'mobx-react-lite'
 import { tr } from '../../l10n/locales'
@@ -15,7 +15,7 @@ import type { HomeScreenState } from './home_screen_state'
 import { LatencyIndicator } from './latency_indicator'
 import style from './user_bar.module.css'
 
-/** What people change about themselves. Each entry lives with its feature and says when it applies. */
+/** The menu with the person's own status and profile. Each entry is defined by its feature, which says when it applies. */
 const showOwnMenu = async (home: HomeScreenState, at: Element) => {
   const status = await ownStatus(home.me)
   if (home.ended) return

@@ -1,4 +1,4 @@
-/** A sound file of a message, to be heard where it stands. */
+/** Plays an audio file of a message within the message. */
 import Slider from '@mui/material/Slider'
 import { observer } from 'mobx-react-lite'
 import { useEffect, useState } from 'react'
@@ -16,7 +16,7 @@ interface AudioProps {
   readonly name: string
 }
 
-/** Under the file's name: how far it is, and the way to any place in it. */
+/** The slider and the time below the file's name. */
 export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
   const l = useL()
   const [dragged, setDragged] = useState<number>()

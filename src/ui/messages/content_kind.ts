@@ -1,4 +1,4 @@
-/** What a message without words is, in one. */
+/** Names the content of a message without text, such as "picture". */
 import type { LineView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 

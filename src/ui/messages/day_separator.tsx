@@ -1,4 +1,4 @@
-/** Stands between the messages of two days. */
+/** The date between the messages of two days. */
 import { formatDate } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import style from './day_separator.module.css'

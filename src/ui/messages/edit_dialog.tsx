@@ -1,4 +1,4 @@
-/** Changes the text of a sent message. Mentions show as names and stay mentions. */
+/** The dialog that changes the text of a sent message. Mentions are shown as names, and stay mentions. */
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -18,11 +18,11 @@ import { type ChannelIds, channelKey } from './message_ids'
 
 interface EditedMessage extends ChannelIds {
   readonly message: Pick<core.LineView, 'id' | 'text' | 'mentions'>
-  /** There is more to it than its text. */
+  /** The message has more than its text, such as a picture. */
   readonly holdsMore?: boolean
 }
 
-/** Whoever is named in it is mentioned, as when the message was written. */
+/** Members whose names are written in the text: they are mentioned, as in a new message. */
 const membersNamedIn = async (text: string, communityId: string) => {
   if (!text.includes('@')) return []
   const { members = [] } = await core.membersUpdate({ communityId, token: '' })
@@ -93,9 +93,9 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
         error={tooLongBy > 0}
         helperText={tooLongBy > 0 ? l.messageTooLongBy(tooLongBy) : `${text.length}/${core.maxMessageLength()}`}
         autoFocus
-        // people go on where the text ends
+        // typing continues at the end of the text
         onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
-        // Enter does what it did when the message was written
+        // Enter saves, as it sends in the composer
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
           event.preventDefault()
@@ -114,6 +114,6 @@ const EditDialog = observer(({ edited, close }: EditDialogProps) => {
   )
 })
 
-/** True when the message was changed. */
+/** Returns true if the message was changed or deleted. */
 export const showEditDialog = (edited: EditedMessage) =>
   showDialog<boolean>((close) => <EditDialog edited={edited} close={close} />)

@@ -1,4 +1,4 @@
-/** Changes what a sent message says. */
+/** The menu entry that edits a sent message. */
 import EditIcon from '@mui/icons-material/EditOutlined'
 import type { LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** A file of a message: what it is, how large, and the ways to get it. */
+/** A file in a message: its name, kind and size, with buttons that save, open or play it. */
 import SaveIcon from '@mui/icons-material/DownloadRounded'
 import OpenIcon from '@mui/icons-material/OpenInNewRounded'
 import CircularProgress from '@mui/material/CircularProgress'
@@ -19,16 +19,16 @@ import style from './file_card.module.css'
 import { fileKindIcon } from './file_kind_icon'
 import type { MessageIds } from './message_ids'
 
-/** Names a file among all messages. */
+/** Identifies a file among all messages. */
 interface FileOfMessage extends MessageIds {
   readonly fileIndex: number
 }
 
 interface FileCardProps {
   readonly file: core.FileView
-  /** Absent while the file is still on its way to the others. */
+  /** Undefined until the file is sent. */
   readonly sent?: FileOfMessage
-  /** It is being sent. */
+  /** The file is being sent. */
   readonly sending?: boolean
 }
 
@@ -44,7 +44,7 @@ interface FileActionProps {
   readonly children: ReactNode
 }
 
-/** It stays while it is at it, and keeps the keyboard's focus. */
+/** While the action runs, the button shows that, and keeps the focus. */
 const FileAction = ({ act, children, ...button }: FileActionProps) => {
   const { busy, run } = useAttempt()
   return (
@@ -70,7 +70,7 @@ const FileActions = ({ file, canOpen }: { readonly file: FileOfMessage; readonly
   )
 }
 
-/** Stands in place of the icon of a sound file. */
+/** Replaces the icon of an audio file. */
 const PlayFile = ({ clip, name }: { readonly clip: FileOfMessage; readonly name: string }) => {
   const l = useL()
   return <PlayButton data-key="file-play" clip={clip} playLabel={l.playerPlay(name)} pauseLabel={l.playerPause(name)} />

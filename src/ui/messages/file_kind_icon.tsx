@@ -1,4 +1,4 @@
-/** The icon of a kind of file, as the core names it. */
+/** The icon for a kind of file. The core names the kinds. */
 import AudioIcon from '@mui/icons-material/AudioFileOutlined'
 import TextIcon from '@mui/icons-material/DescriptionOutlined'
 import ArchiveIcon from '@mui/icons-material/FolderZipOutlined'

@@ -13,12 +13,12 @@ interface FormattedTextProps {
   readonly text: string
   /** The people that the text mentions. */
   readonly mentions?: readonly MentionView[]
-  /** An @everyone in the text counts. */
+  /** An @everyone in the text is highlighted. False if its author may not notify everyone. */
   readonly highlightEveryone?: boolean
   readonly ownId: string
   readonly selectable?: boolean
   readonly emojiOf?: EmojiOf
-  /** Shows who is mentioned. */
+  /** Called when a mentioned person is clicked. */
   readonly onPerson?: (userId: string) => void
 }
 
@@ -32,7 +32,7 @@ const elements = { bold: 'strong', italic: 'em', underline: 'u', strike: 's', sp
 const tokens = new RegExp(`${mentionToken.source}|${emojiToken.source}`, 'g')
 
 const inOrder = (nodes: readonly ReactNode[]) =>
-  // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have nothing but their place
+  // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no ids
   nodes.map((node, place) => <Fragment key={place}>{node}</Fragment>)
 
 const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson }: Drawing) => {
@@ -82,7 +82,7 @@ const drawRuns = (runs: readonly Inline[], drawing: Drawing) => inOrder(runs.map
 const drawBlock = (block: Block, drawing: Drawing) => {
   switch (block.kind) {
     case 'codeBlock':
-      // what is beside a long line is reached by keys too
+      // can have the focus, so that long lines can be scrolled with the keyboard
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
       return <pre tabIndex={0}>{block.code}</pre>
     case 'quote':

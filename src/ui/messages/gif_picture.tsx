@@ -1,4 +1,7 @@
-/** A GIF of the GIF service, in messages and in the picker. The core fetches it, so the service never sees who looks. */
+/**
+ * A GIF from the GIF service, in messages and in the picker. The core fetches it, so that the service doesn't learn who sees
+ * it.
+ */
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
@@ -11,7 +14,7 @@ export const messageGifs = new FetchedPictures(16 * 1024 * 1024, 60)
 
 interface GifPictureProps {
   readonly address: string
-  /** In pixels, or 0 where they aren't known. */
+  /** In pixels; 0 if unknown. */
   readonly width: number
   readonly height: number
   readonly mostSide: number

@@ -1,4 +1,4 @@
-/** Who called the person by name or answered them, everywhere, the latest first. */
+/** The dialog that lists mentions of the person and replies to them, from all communities, the latest first. */
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
@@ -22,7 +22,7 @@ class InboxState extends ViewState {
   }
 }
 
-/** Where the item leads. */
+/** The names of the channel and community of an item. */
 const placeOf = (l: L, { channelName, direct, place, threadId }: core.InboxItemView) => {
   const where = direct ? place : l.middleDotPair({ first: `#${channelName}`, second: place })
   return threadId === '' ? where : l.middleDotPair({ first: l.threadTitle, second: where })
@@ -62,5 +62,5 @@ const Inbox = observer(({ close }: { readonly close: (item: core.InboxItemView) 
   )
 })
 
-/** Answers the message that the person wants to see. */
+/** Returns the message that the person chose. */
 export const showInbox = () => showDialog<core.InboxItemView>((close) => <Inbox close={close} />)

@@ -1,4 +1,4 @@
-/** The preview that came with a message. Its picture is asked for when the card is drawn first. */
+/** The link preview of a sent message. Its picture is fetched when the card is first drawn. */
 import * as core from '../../core_bridge/core'
 import { FetchedPictures, useFetchedPicture } from '../parts/fetched_pictures'
 import { SizedPicture } from '../parts/sized_picture'
@@ -9,10 +9,10 @@ interface LinkCardProps extends MessageIds {
   readonly card: core.LinkCardView
 }
 
-/** By their messages. */
+/** By message. */
 const linkPictures = new FetchedPictures(4 * 1024 * 1024, 64)
 
-/** Its place stays empty where it can't be had. */
+/** If the picture can't be fetched, its place stays empty. */
 const LinkPicture = (message: MessageIds) => {
   const { bytes } = useFetchedPicture(linkPictures, messageKey(message), () => core.linkPicture(message))
   return bytes ? <SizedPicture bytes={bytes} /> : null

@@ -1,9 +1,9 @@
-/** What stands behind a link: the page's site, title, description and picture. */
+/** The preview of a link: the page's site, title, description and picture. */
 import type { ReactNode } from 'react'
 import style from './link_preview_box.module.css'
 import { isWebAddress, webLink } from './open_link'
 
-/** Both a preview that is being written and one of a sent message are such a page. */
+/** Has the fields that previews of sent messages and of messages being written have in common. */
 interface LinkedPage {
   readonly address: string
   readonly title: string
@@ -15,9 +15,9 @@ interface LinkedPage {
 
 interface LinkPreviewBoxProps {
   readonly page: LinkedPage
-  /** Fills the place of the page's picture. */
+  /** The page's picture, already drawn. */
   readonly picture?: ReactNode
-  /** Stands beside the texts. */
+  /** Shown beside the texts. */
   readonly action?: ReactNode
 }
 
@@ -26,7 +26,7 @@ const mostHeight = 200
 
 export const LinkPreviewBox = ({ page, picture, action }: LinkPreviewBoxProps) => {
   const { address, title, description, pictureWidth, pictureHeight } = page
-  // the page may call itself what it likes: the card says where it leads
+  // the real host, because a page could give the name of another site
   const siteName = isWebAddress(address) ? new URL(address).host.replace(/^www\./, '') : page.siteName
   const scale = Math.min(1, mostWidth / pictureWidth, mostHeight / pictureHeight)
   return (

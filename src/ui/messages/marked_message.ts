@@ -1,4 +1,4 @@
-/** The message that a menu or a choice is about stays marked as long as that is open, wherever the pointer goes. */
+/** Keeps a message marked while `work` runs, such as an open menu that belongs to it, wherever the pointer is. */
 export const whileMarked = async (inside: Element, work: () => unknown) => {
   const message = inside.closest<HTMLElement>('[data-message]')
   message?.toggleAttribute('data-marked', true)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Block, type Inline, parseBlocks, parseInline } from './markup'
 import { plainTextOf } from './plain_text'
 
-/** A tree in one line: "bold(a) [code] <link>". */
+/** Writes a tree in one line, such as "bold(a) [code] <link>". */
 const shapeOf = (runs: readonly Inline[]): string =>
   runs
     .map((run) => {

@@ -1,12 +1,12 @@
 /**
- * Reads the light markup of messages: fenced code, quotes, marks, inline code and bare links. Every text parses, in a time
- * that grows no faster than its length, whatever a stranger wrote.
+ * Parses the markup of messages: code blocks, quotes, styles such as bold, inline code and links. Any text can be parsed, in a
+ * time that grows linearly with its length, so that nobody can slow others down with a message.
  */
 
 type Mark = 'bold' | 'italic' | 'underline' | 'strike' | 'spoiler'
 
 export type Inline =
-  /** May hold line breaks, mentions and community emoji. */
+  /** May contain line breaks, mentions and community emoji. */
   | { readonly kind: 'plain'; readonly text: string }
   | { readonly kind: 'link'; readonly url: string }
   | { readonly kind: 'code'; readonly text: string }
@@ -28,7 +28,7 @@ const marks: Readonly<Partial<Record<string, Mark>>> = {
 
 const letterOrDigit = /[\p{L}\p{N}]/u
 
-/** Positions before the start and behind the end hold nothing. */
+/** Undefined stands for positions before the start and after the end of the text. */
 const isLetterOrDigit = (character: string | undefined) => character !== undefined && letterOrDigit.test(character)
 const isOneOf = (characters: string) => (character: string | undefined) =>
   character !== undefined && characters.includes(character)
@@ -54,7 +54,7 @@ const linkAt = (text: string, at: number) => {
   const [found] = bareLink.exec(text) ?? []
   if (!found) return undefined
   let end = found.length
-  // brackets that the address itself opened belong to it
+  // closing brackets belong to the address if it contains their opening ones
   let unopened = countOf(')', found) - countOf('(', found)
   while (endsSentence(found[end - 1])) {
     if (found[end - 1] === ')' && unopened-- <= 0) break
@@ -68,7 +68,7 @@ interface Part {
   readonly end: number
 }
 
-/** What no mark begins or ends in: an escaped character, a link, inline code. */
+/** Parts in which no style can begin or end: an escaped character, a link, inline code. */
 const wholeAt = (text: string, at: number): Part | undefined => {
   switch (text[at]) {
     case '\\': {
@@ -88,14 +88,14 @@ const wholeAt = (text: string, at: number): Part | undefined => {
   }
 }
 
-/** The marker that may open a span here: of three equal characters the first two, of more none. */
+/** The marker that may begin a style here. Of three equal characters it is the first two; four or more are no marker. */
 const openingAt = (text: string, at: number) => {
   if (!isMarker(text[at])) return undefined
   const length = runLength(text, at)
   const marker = text.slice(at, at + Math.min(length, 2))
   const first = text[at + marker.length]
   if (length > 3 || !marks[marker] || first === undefined || isSpace(first)) return undefined
-  // snake_case stays as it is
+  // snake_case has no italics
   return marker[0] === '_' && isLetterOrDigit(text[at - 1]) ? undefined : marker
 }
 
@@ -107,7 +107,7 @@ const findClosing = (text: string, from: number, marker: string) => {
     else {
       const length = runLength(text, at)
       const end = at + length
-      // "||a||||b||" hides both
+      // in "||a||||b||" both are hidden
       const touches = length > 3 && (marker === '~~' || marker === '||')
       const close = touches ? at : end - marker.length
       const fits = touches || length === marker.length || length === 3
@@ -118,7 +118,7 @@ const findClosing = (text: string, from: number, marker: string) => {
   return undefined
 }
 
-/** `unclosed` remembers markers that nothing closes any more: a text full of them is searched once for each kind. */
+/** `unclosed` collects markers that have no closing one after them, so that the text is searched only once for each. */
 const spanAt = (text: string, at: number, unclosed: Set<string>): Part | undefined => {
   const marker = openingAt(text, at)
   const mark = marker && marks[marker]
@@ -129,11 +129,11 @@ const spanAt = (text: string, at: number, unclosed: Set<string>): Part | undefin
     unclosed.add(marker)
     return undefined
   }
-  // a span holds no closing of its own marker, so spans nest at most as deep as there are markers
+  // the content has no closing marker of the same kind, so styles can't nest deeper than there are kinds of markers
   return { run: { kind: 'styled', mark, children: parseInline(text.slice(start, close)) }, end: close + marker.length }
 }
 
-/** Four or more equal markers, or one character and the ordinary ones behind it. */
+/** Four or more equal markers, or one character with the ordinary ones after it. */
 const ordinary = /([*_~|])\1{3,}|.[^\\`h*_~|]*/sy
 
 const literalAt = (text: string, at: number): Part => {
@@ -163,7 +163,7 @@ export const parseInline = (text: string): readonly Inline[] => {
   return runs
 }
 
-/** The quotes and paragraphs of a stretch without fences: they change where quoted lines begin or end. */
+/** Splits text between code blocks into quotes and paragraphs. A new one begins wherever quoted lines begin or end. */
 const addTextBlocks = (blocks: Block[], stretch: string, afterFence: boolean) => {
   const text = afterFence ? stretch.replace(/^\n/, '') : stretch
   if (text === '') return

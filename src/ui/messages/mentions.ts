@@ -1,26 +1,24 @@
-/**
- * Mentions in messages. Stored texts name a person by a token with their id; people read, and write, "@" and a name.
- */
+/** Mentions in messages. Stored texts contain a token with the person's id. People read and write "@" and a name. */
 import type { MemberView, MentionView } from '../../core_bridge/core'
 
 export const mentionToken = /<@([a-z0-9]{20,64}|everyone)>/g
 
 export const mentionsEveryone = (text: string) => text.includes('<@everyone>')
 
-/** What a mention shows. Somebody unknown is told apart from others by the beginning of their id. */
+/** The text of a mention. People whose name isn't known are shown with the beginning of their id. */
 export const mentionText = (id: string, mentions: readonly MentionView[] = []) =>
   `@${id === 'everyone' ? id : (mentions.findLast(({ userId }) => userId === id)?.name ?? id.slice(0, 8))}`
 
-/** A stored text with names in place of its mentions, to be read but not sent again. */
+/** Replaces the mentions in a stored text with names. The result can be shown, but not sent. */
 export const nameMentions = (text: string, mentions?: readonly MentionView[]) =>
   text.replace(mentionToken, (_token, id: string) => mentionText(id, mentions))
 
-/** The people mentioned in a text that is being written: ids by the label that stands for them behind an "@". */
+/** The people mentioned in a text that is being written: their ids, by the label that follows the "@". */
 export type MentionIds = Map<string, string>
 
 /**
- * Gives a person the label they have in a written text. Of two people with one name the second gets an invisible
- * character more, so that each "@Ann" means whom it was meant for.
+ * Returns the label of a person in a text that is being written. If two people have the same name, the second one's label gets
+ * an invisible character, so that each "@Ann" keeps its person.
  */
 export const labelMention = (mentionIds: MentionIds, userId: string, name: string) => {
   let label = name
@@ -30,8 +28,8 @@ export const labelMention = (mentionIds: MentionIds, userId: string, name: strin
 }
 
 /**
- * Members whose whole name stands behind an "@" without having been picked: typed by hand, or in a draft of an earlier
- * start. A name that several have means nobody.
+ * Members whose full name follows an "@", though it wasn't chosen from the suggestions: it was typed, or it is in a draft from
+ * before a restart. Names that several members have are left out.
  */
 export const namedMembers = (
   text: string,
@@ -49,7 +47,7 @@ export const namedMembers = (
   return named
 }
 
-/** Behind the "@" the name is a word of its own: "ada@bob.example" and "@Bobby" don't name Bob. */
+/** Whether the name follows an "@" as a word of its own: neither "ada@bob.example" nor "@Bobby" names Bob. */
 const isNamed = (text: string, name: string) => {
   for (let at = text.indexOf(`@${name}`); at >= 0; at = text.indexOf(`@${name}`, at + 1)) {
     const isWord = /[\p{L}\p{N}_]/u
@@ -58,7 +56,7 @@ const isNamed = (text: string, name: string) => {
   return false
 }
 
-/** Opens a stored text for writing; `encodeMentions` with the same `mentionIds` turns it back. */
+/** Turns a stored text into one that can be edited. `encodeMentions` with the same `mentionIds` turns it back. */
 export const decodeMentions = (text: string, mentions: readonly MentionView[], mentionIds: MentionIds) => {
   const names = new Map(mentions.map(({ userId, name }) => [userId, name]))
   return text.replace(mentionToken, (_token, id: string) =>
@@ -66,10 +64,10 @@ export const decodeMentions = (text: string, mentions: readonly MentionView[], m
   )
 }
 
-/** Code and links stay as they were written. */
+/** Code and links, in which mentions aren't replaced. */
 const untouched = '```[^]*?```|`[^`]+`|https?://[^\\s<>"]+'
 
-/** The text to send: every "@" with a known label becomes that person's token, whatever follows it, longest label first. */
+/** The text to send: each "@" with a known label becomes that person's token. Longer labels are tried first. */
 export const encodeMentions = (text: string, mentionIds: MentionIds, everyoneAllowed: boolean) => {
   const shown = [...mentionIds.keys()]
     .sort((a, b) => b.length - a.length)

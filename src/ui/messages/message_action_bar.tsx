@@ -1,4 +1,4 @@
-/** The actions used most, over the row that somebody looks at, and the way to all others. */
+/** Buttons for the most frequent actions, above the message under the pointer, and one that opens the menu with all of them. */
 import MoreIcon from '@mui/icons-material/MoreHorizRounded'
 import { useRef } from 'react'
 import type { LineView } from '../../core_bridge/core'

@@ -1,4 +1,4 @@
-/** What a person can do with a message: the bar over a row, its menus and the tests read this one list. */
+/** All actions of a message. The bar over a row and the menus show them. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import ThreadIcon from '@mui/icons-material/ForumOutlined'
 import ReplyIcon from '@mui/icons-material/ReplyRounded'
@@ -14,7 +14,7 @@ import type { MessageContext } from './message_context'
 import { pinAction } from './pin_message'
 import { reactAction } from './react_to_message'
 
-/** `at` tells where something opens that an action asks. */
+/** `at` returns the point at which an action opens something, such as the emoji panel. */
 export const messageActions = (line: LineView, context: MessageContext, at: () => Point): readonly Action[] =>
   actionsOf(
     reactAction(line, context, at),
@@ -35,7 +35,7 @@ const replyAction = (line: LineView, { reply }: MessageContext) =>
     run: () => reply(line),
   }
 
-/** Whoever can't write here finds something in a thread only where others have replied. */
+/** If the person can't write here, a thread is only offered if it has replies. */
 const threadAction = ({ id, replyCount }: LineView, { openThread, reply }: MessageContext) =>
   openThread &&
   (reply || replyCount > 0) && {

@@ -1,4 +1,4 @@
-/** What a message says and holds, and what others made of it. */
+/** The content of a message: its text and attachments, reactions, and the link to its replies. */
 import PinIcon from '@mui/icons-material/PushPinRounded'
 import type { LineView } from '../../core_bridge/core'
 import { formatDateTime } from '../../l10n/times'
@@ -23,7 +23,7 @@ import { ReplyQuote } from './reply_quote'
 interface MessageBodyProps {
   readonly line: LineView
   readonly context: MessageContext
-  /** On its way, or trying to be. Absent for a message that is there. */
+  /** Whether the message is being sent; false if it waits for that. Undefined once it is sent. */
   readonly sending?: boolean
 }
 

@@ -1,34 +1,34 @@
-/** Where messages stand and what can be done there. */
+/** What the rows of a message list need to know about their channel, and what they can do there. */
 import type { LineView } from '../../core_bridge/core'
 import { attempt } from '../../toolkit/attempt'
 import type { EmojiOf } from '../emoji/emoji_token'
 import type { ChannelIds, MessageIds } from './message_ids'
 
 export interface MessageContext extends ChannelIds {
-  /** The signed-in person. */
+  /** The signed-in person's id. */
   readonly me: string
   readonly canReact: boolean
-  /** A forum's post: its first line is the title. */
+  /** The id of a forum's post, whose first line is its title. */
   readonly postId?: string
   /** Draws the community's own emoji. */
   readonly emojiOf?: EmojiOf
-  /** Shows what has changed. */
+  /** Reloads the messages after a change. */
   readonly refresh: () => unknown
-  /** Shows who somebody is. */
+  /** Opens a person's profile. */
   readonly showPerson?: (userId: string) => void
   readonly reply?: (line: LineView) => void
   readonly openThread?: (messageId: string) => void
   readonly jumpTo?: (messageId: string) => void
 }
 
-/** By what the core finds a message. */
+/** The ids by which the core finds a message. */
 export const idsOf = ({ id }: LineView, { communityId, channelId }: MessageContext): MessageIds => ({
   communityId,
   channelId,
   messageId: id,
 })
 
-/** Makes a change that the person asked for; `failed` words a failure. */
+/** Makes a change that the person asked for. If it fails, a notice says so, worded by `failed`. */
 export const changeMessage = async (
   context: MessageContext,
   work: () => Promise<unknown>,

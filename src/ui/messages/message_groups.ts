@@ -1,12 +1,12 @@
-/** How messages stand together: under their day, and in groups of one author. */
+/** Decides where a new day begins between messages, and which messages form a group of one author. */
 import type { LineView } from '../../core_bridge/core'
 
-/** Within this time an author's next message needs no name of its own. */
+/** An author's next message within this time is shown without their name. */
 const groupTime = 420_000
 
 const dayOfMonth = ({ sentAt }: LineView) => new Date(sentAt).getDate()
 
-/** Two days of the same number are weeks apart. */
+/** Messages that are further apart are never of the same day, even if the day of the month is the same. */
 const twoDays = 2 * 86_400_000
 
 export const isNewDay = (previous: LineView | undefined, line: LineView) =>

@@ -1,4 +1,4 @@
-/** By what the core finds a channel, and a message in it. */
+/** The ids by which the core finds a channel, and a message in it. */
 
 export interface ChannelIds {
   readonly communityId: string
@@ -9,8 +9,8 @@ export interface MessageIds extends ChannelIds {
   readonly messageId: string
 }
 
-/** Names a message among all messages: its id alone was chosen by whoever wrote it. */
+/** Identifies a message among all messages. Its id isn't enough for that, because the author's device chose it. */
 export const messageKey = (message: MessageIds) => `${message.communityId}/${message.channelId}/${message.messageId}`
 
-/** Names a channel among all channels. */
+/** Identifies a channel among all channels. */
 export const channelKey = ({ communityId, channelId }: ChannelIds) => `${communityId}/${channelId}`

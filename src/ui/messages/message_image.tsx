@@ -1,4 +1,4 @@
-/** The picture of a message. A press shows it as large as the window. */
+/** The picture of a message. A click shows it in the whole window. */
 import CircularProgress from '@mui/material/CircularProgress'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -11,11 +11,11 @@ import { showPicture } from './picture_viewer'
 
 interface MessageImageProps extends MessageIds {
   readonly image: core.ImageView
-  /** It is on its way to the others. */
+  /** The message is being sent. */
   readonly sending?: boolean
 }
 
-/** By their messages. */
+/** By message. */
 export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
 
 export const MessageImage = ({ image, sending, ...message }: MessageImageProps) => {

@@ -14,10 +14,10 @@ const message = (id: string) => page.getByText(`message ${id}`, { exact: true })
 
 const topOf = (id: string) => document.querySelector(`[data-message="${id}"]`)?.getBoundingClientRect().top
 
-/** How far the newest message is from where it rests. */
+/** How far the list is scrolled up from its end, in pixels. */
 const fromEnd = () => Math.abs(list().scrollHeight - list().clientHeight - list().scrollTop)
 
-/** Some time after the last movement a list counts as resting. */
+/** Waits until the list counts as settled after its last movement. */
 const standingStill = () => new Promise((done) => setTimeout(done, 350))
 
 const scrollUp = async (pixels: number) => {
@@ -30,7 +30,7 @@ test('a chat rests at its newest message while others arrive and the window chan
   await expect.element(message('m149')).toBeVisible()
   expect(fromEnd()).toBe(0)
   await standingStill()
-  // each pushes one like it out of the newest hundred
+  // each new message pushes one of the same height out of the newest hundred
   for (const [i, id] of ['one', 'two', 'three', 'four'].entries()) {
     await arrive(line(id, 450 + i * 3))
     await standingStill()
@@ -68,7 +68,7 @@ test('whoever scrolls up in the moment in which something comes isn’t pulled b
   await expect.element(message('m89')).toBeVisible()
   await standingStill()
   list().scrollTop -= 600
-  // before the browser has told of it
+  // before the browser reports that the list was scrolled
   flushSync(() => {
     home.data.blocked = new Set([ada])
   })
@@ -217,7 +217,7 @@ test.each([3, 60])('a jump to the newest of %i messages leaves it in sight', asy
   await expect.poll(() => home.sight.channel).toBeDefined()
 })
 
-/** Whatever of a message's text lies under the bar of actions over it. */
+/** The parts of messages' texts that the bar of actions covers. */
 const coveredText = () => {
   const bar = page.getByRole('toolbar').element().getBoundingClientRect()
   const text = document.createRange()

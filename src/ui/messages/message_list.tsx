@@ -1,6 +1,6 @@
 /**
- * Messages in one scrolling list, of which only those in view exist. It rests at the newest one and holds its place while
- * somebody reads further up.
+ * A scrolling list of messages, in which only the rows near the visible part exist. It stays at the newest message, and keeps
+ * its position while the person reads further up.
  */
 import { observer } from 'mobx-react-lite'
 import { type Ref, useImperativeHandle, useLayoutEffect, useReducer, useRef } from 'react'
@@ -19,20 +19,20 @@ import { Outgoing } from './outgoing'
 interface MessageListProps extends MessageListEvents {
   readonly rows: readonly Row[]
   readonly context: MessageContext
-  /** Read aloud as what the list is. */
+  /** The list's name for screen readers. */
   readonly label: string
-  /** The first message is what the others talk about: the list begins there. */
+  /** The first message is the one that the others reply to. The list shows its beginning at first. */
   readonly isThread?: boolean
-  /** Stands above the first message. */
+  /** Shown above the first message. */
   readonly beginning?: string
-  /** The message that a jump leads to. */
+  /** The message that was jumped to. */
   readonly highlight?: { readonly messageId: string }
   readonly ref?: Ref<MessageListState>
 }
 
 /**
- * Draws the rows in steps that the virtual list can follow, all before anything is painted. What comes below somebody who
- * reads further up waits until the list has settled: it would take the new height for one above them.
+ * Changes the rows in steps that the virtual list can follow, all before the next paint. While the person reads further up, new
+ * rows at the end wait until the list has settled. Otherwise it would mistake their height for a change above.
  */
 const useSteps = (rows: readonly Row[], state: MessageListState) => {
   const shown = useRef(rows)
@@ -104,7 +104,7 @@ export const MessageList = observer((props: MessageListProps) => {
         aria-live="off"
         aria-label={label}
         data-key="chat-list"
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here and goes on from message to message
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here, and moves on by arrow keys
         tabIndex={0}
         className={listStyle}
         onKeyDown={({ nativeEvent, currentTarget }) => {
@@ -132,12 +132,12 @@ export const MessageList = observer((props: MessageListProps) => {
           {drawRow}
         </Virtualizer>
       </div>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it hands the keyboard on, and says nothing */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only passes the focus on */}
       <span
         ref={(element) => {
           state.edgeBelow = element
         }}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: it hands the keyboard on
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it only passes the focus on
         tabIndex={0}
         onFocus={() => state.enterFromBelow()}
       />

@@ -1,46 +1,52 @@
-/** Where a message list stands: at the newest message, at one that somebody reads, or at one that a key leads to. */
+/** The scroll position of a message list, and which message has the focus. */
 import { observable } from 'mobx'
 import type { VirtualizerHandle } from 'virtua'
 import { ViewState } from '../../toolkit/view_state'
 import { keyOf, type Row } from './message_rows'
 
-/** How long a message is marked to which somebody was led. */
+/** How long a message is highlighted after a jump to it. */
 export const markedFor = 1600
 
 export interface MessageListEvents {
-  /** The reader comes near the oldest message. */
+  /** The person has scrolled near the oldest message. */
   readonly onOldest?: () => void
-  /** The reader is back at the newest one. */
+  /** The list is back at the newest message. */
   readonly onNewest?: () => void
-  /** The keyboard goes back to the writing. */
+  /** The focus should move to the composer. */
   readonly onLeave: () => void
 }
 
-/** So near to its end a list counts as standing there, in pixels. */
+/** If the list is this near to its end, in pixels, it counts as being there. */
 const nearEnd = 40
 
 const frameMs = 16
 
 export class MessageListState extends ViewState {
-  /** The message that the keyboard stands on. */
+  /** The key of the message that has the focus, or had it last. */
   @observable accessor current: string | undefined = undefined
-  /** How far beyond the view rows are drawn, in pixels: at first little, to open at once, then enough to scroll fast. */
+  /**
+   * How far beyond the visible part rows are drawn, in pixels. Little at first, so that the list opens fast, then enough for
+   * fast scrolling.
+   */
   @observable accessor margin = 200
-  /** The newest message is in sight, and stays so when others come. */
+  /** The newest message is in view. The list then follows new messages. */
   @observable accessor atNewest: boolean
-  /** Rows have come or gone at the start, and the virtual list still measures everything from its end. */
+  /** Rows were added or removed at the start, and the virtual list still measures its position from the end. */
   @observable accessor settling = false
   rows: readonly Row[] = []
   scroller: HTMLElement | null = null
   list: VirtualizerHandle | null = null
-  /** From here the browser's own Tab goes on, past all that can be focused inside of the messages. */
+  /**
+   * Elements before and after the list. Tab puts the focus on one of them, so that the browser's next stop is outside of the
+   * list, and not a button in another message.
+   */
   edgeAbove: HTMLElement | null = null
   edgeBelow: HTMLElement | null = null
-  /** On the way to a message, which may begin at the newest one. */
+  /** The list is scrolling to a message. It doesn't count as being at the newest one until it has stopped. */
   #jumping = false
   #offset = 0
   #focusing = false
-  /** The keyboard is on its way past an edge, not into the list. */
+  /** The focus is leaving the list through `edgeBelow`, which must not lead back into the list then. */
   #goingOut = false
 
   constructor(
@@ -62,23 +68,23 @@ export class MessageListState extends ViewState {
     this.keepAtNewest()
   }
 
-  /** The rows or their sizes have changed: whoever is at the newest message stays there. */
+  /** Called when the rows or their sizes have changed. A list that was at the newest message stays there. */
   keepAtNewest() {
     const { scroller } = this
     if (!scroller) return
-    // the browser tells only with the next frame that somebody has scrolled up: they aren't pulled back
+    // the browser reports scrolling only with the next frame: a person who has just scrolled up must not be pulled back
     if (this.#isAbove(scroller)) this.atNewest = false
     if (this.atNewest) {
       scroller.scrollTop = scroller.scrollHeight
       this.#offset = scroller.scrollTop
     }
-    // the virtual list moves on from where it last heard it was, and the browser tells it too late that this moved it, or not
-    // at all where a row left above and a like one came below
+    // makes the virtual list read its position now: the browser reports this movement too late, or not at all if a row was
+    // removed above and one of the same height was added below
     queueMicrotask(() => scroller.dispatchEvent(new Event('scroll')))
     if (scroller.scrollHeight <= scroller.clientHeight) this.events.onOldest?.()
   }
 
-  /** Only somebody who scrolls up leaves the newest message; a list that grows doesn't take them away from it. */
+  /** The list only leaves the newest message if the person scrolls up, not if the list grows. */
   scrolled() {
     if (!this.scroller) return
     const { scrollTop, scrollHeight, clientHeight } = this.scroller
@@ -89,19 +95,19 @@ export class MessageListState extends ViewState {
     if (this.atNewest && scrollHeight > 3 * clientHeight) this.events.onNewest?.()
   }
 
-  /** The person has gone up from where the list last was. */
+  /** Whether the person has scrolled up from the list's last position. */
   #isAbove({ scrollTop, scrollHeight, clientHeight }: Element) {
     return scrollTop < this.#offset && scrollTop + clientHeight < scrollHeight - nearEnd
   }
 
-  /** A jump is over when the list stands still. */
+  /** Called when the list has stopped moving. This ends a jump. */
   stopped() {
     this.#jumping = false
     this.settling = false
     this.scrolled()
   }
 
-  /** Goes to the newest message, as after sending one; so does the keyboard when it comes back. */
+  /** Scrolls to the newest message, as after sending one. The next `focus` begins there too. */
   toNewest() {
     this.atNewest = true
     this.#offset = 0
@@ -114,43 +120,43 @@ export class MessageListState extends ViewState {
     if (index < 0) return
     this.atNewest = false
     this.#jumping = true
-    // the keyboard goes on from there
+    // the message gets the focus, so that arrow keys continue from there
     this.#focusing = true
     this.current = messageId
     this.list?.scrollToIndex(index, { align: 'center' })
-    // a list that is there already, or needs no scrolling, wouldn't say that it has stopped
+    // a list that needs no scrolling wouldn't report that it has stopped
     queueMicrotask(() => this.scroller?.dispatchEvent(new Event('scroll')))
   }
 
-  /** Whoever comes from below comes to a message, not to the last of all buttons in view. */
+  /** Called when the focus comes from below. It goes to a message, not to the last visible button. */
   enterFromBelow() {
     if (!this.#goingOut) this.focus()
     this.#goingOut = false
   }
 
-  /** Puts the keyboard on the message where it last was, at first on the newest. */
+  /** Moves the focus to the message that had it last, at first to the newest. */
   focus() {
     const index = this.rows.findIndex((row) => keyOf(row) === this.current)
     this.#goTo(index < 0 ? this.rows.length - 1 : index)
   }
 
-  /** The keyboard goes to the message, if that is why it is the current one. */
+  /** Gives a message the focus if a key or a jump has led to it. Repeats that until the row is drawn. */
   focusOn(key: string | undefined) {
     if (!this.#focusing || key !== this.current) return
     const message = this.scroller?.querySelector<HTMLElement>(`[data-message="${key}"]`)
-    // the list shows a row once it has measured it, and nothing hidden takes the focus
+    // the list hides a row until it has measured it, and hidden elements can't get the focus
     const isHidden = !message?.checkVisibility({ visibilityProperty: true })
     this.#focusing = isHidden && this.rows.some((row) => keyOf(row) === key)
     if (this.#focusing) this.after(frameMs, () => this.focusOn(key))
     else message?.focus({ preventScroll: true })
   }
 
-  /** Arrow keys go through the messages, Tab through what is inside of one and then out of the list. */
+  /** Arrow keys move from message to message. Tab moves through the buttons of one message, and then out of the list. */
   pressKey(event: KeyboardEvent) {
     const { target, key, shiftKey } = event
     const message = target instanceof Element ? target.closest<HTMLElement>('[data-message]') : null
     if (!message) return
-    // whoever presses keys faster than rows are drawn goes on from where the last one led
+    // if keys are pressed faster than rows are drawn, continue from the row that the last key has led to
     const from = this.#focusing ? this.current : message.dataset.message
     const index = this.rows.findIndex((row) => keyOf(row) === from)
     const goal = { ArrowUp: index - 1, ArrowDown: index + 1, Home: 0, End: this.rows.length - 1 }[key]
@@ -164,7 +170,7 @@ export class MessageListState extends ViewState {
     } else if (key === 'Tab') {
       const inside = message.querySelectorAll('a, button:not([tabindex="-1"], :disabled), [tabindex="0"]')
       if (target === (shiftKey ? message : (inside.item(inside.length - 1) ?? message))) {
-        // only the edge below leads into the list
+        // only the edge below leads back into the list
         this.#goingOut = !shiftKey
         ;(shiftKey ? this.edgeAbove : this.edgeBelow)?.focus()
       }
@@ -181,6 +187,6 @@ export class MessageListState extends ViewState {
   }
 }
 
-/** A letter typed on a message is meant for the composer. */
+/** Whether a key types a character. On a message, that is meant for the composer. */
 export const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey

@@ -1,4 +1,4 @@
-/** All actions of a message: as a menu, and as a sheet on narrow screens, where reactions are one press away. */
+/** The menu with all actions of a message. On narrow screens it is a sheet that also has the most frequent reactions. */
 import type { LineView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { formatDateTime } from '../../l10n/times'
@@ -12,7 +12,7 @@ import style from './message_menu.module.css'
 import { type PickReaction, QuickReactionRow } from './quick_reactions'
 import { toggleReaction } from './react_to_message'
 
-/** The sheet closes with what the person wants done. */
+/** The chosen action runs after the sheet has closed. */
 const showMessageSheet = async (line: LineView, context: MessageContext, at: Point) => {
   const actions = messageActions(line, context, () => at)
   const run = await showSheet<() => unknown>((close) => {

@@ -1,4 +1,4 @@
-/** One message: who wrote it and when, beside or above what it says. */
+/** One message in the list: its author, its time, and its content. */
 import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useId, useState } from 'react'
 import type { LineView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -25,12 +25,12 @@ interface MessageRowProps {
   readonly context: MessageContext
   /** The first of its day. */
   readonly startsDay: boolean
-  /** It follows a message of the same author: no name, no picture. */
+  /** The message before it has the same author, so the name and avatar aren't repeated. */
   readonly continues: boolean
-  /** A jump has just led here. */
+  /** The message was just jumped to. */
   readonly highlighted: boolean
   readonly avatarSize: number
-  /** It is still on its way. */
+  /** Set until the message is sent. */
   readonly outgoing?: Outgoing
 }
 
@@ -61,7 +61,7 @@ const Header = ({ line, onPerson }: HeaderProps) => {
   )
 }
 
-/** Keys that open the menu, near the end of the row's first line. */
+/** Whether a key opens the message's menu. */
 const asksForMenu = (event: KeyboardEvent) =>
   isMenuKey(event) || (event.key === 'Enter' && event.target === event.currentTarget)
 
@@ -70,7 +70,7 @@ const cornerOf = (row: Element) => {
   return { x: right - 40, y: top + 24 }
 }
 
-/** Selected text keeps the browser's own menu, which copies it. */
+/** If text is selected, the browser's own menu opens, because that can copy it. */
 const isTextSelected = () => getSelection()?.isCollapsed === false
 
 export const MessageRow = memo((props: MessageRowProps) => {
@@ -81,7 +81,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
   const isLookedAt = hovered || focused
   const { authorId, authorName, sentAt } = line
   const { showPerson } = context
-  // who writes in a channel that is followed is at home elsewhere
+  // the authors of announcements from followed channels are members of another community
   const onPerson = showPerson && !line.fromFollowedChannel ? () => showPerson(authorId) : undefined
   const openMenu = (event: MouseEvent | KeyboardEvent, at: Point) => {
     event.preventDefault()
@@ -91,7 +91,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
     onPointerEnter: () => setHovered(!layout.isNarrow),
     onPointerLeave: () => setHovered(false),
     onFocus: ({ target }: FocusEvent) => setFocused(!layout.isNarrow && target.matches(':focus-visible')),
-    // on its way from a quote to the bar the focus stays in the row, and so does the bar
+    // if the focus moves within the row, for example to the bar, the bar stays
     onBlur: ({ currentTarget, relatedTarget }: FocusEvent) => setFocused(currentTarget.contains(relatedTarget)),
     onContextMenu: (event: MouseEvent) => {
       if (!isTextSelected()) openMenu(event, pointOf(event))
@@ -126,7 +126,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
             {isLookedAt && <MessageTime at={sentAt} timeOnly />}
           </div>
         ) : (
-          // the name beside it does the same for the keyboard
+          // for the keyboard, the name beside it does the same
           <button
             type="button"
             tabIndex={-1}

@@ -1,4 +1,4 @@
-/** The rows of a message list, and how they change in steps that the list can follow. */
+/** The rows of a message list, and the steps in which the list can change. */
 import type { LineView } from '../../core_bridge/core'
 import { Outgoing } from './outgoing'
 
@@ -6,22 +6,22 @@ export type Row = LineView | Outgoing
 
 export const lineOf = (row: Row) => (row instanceof Outgoing ? row.line : row)
 
-/** The same for a message on its way and for the line that it becomes. */
+/** The key of a row. A message keeps its key when it is sent and becomes a line. */
 export const keyOf = (row: Row) => (row instanceof Outgoing ? (row.localId ?? row.line.id) : row.id)
 
-/** Nobody reads whom they have blocked. */
+/** Leaves out the messages of blocked people. */
 export const withoutBlocked = (lines: readonly LineView[], blocked: ReadonlySet<string>) =>
   blocked.size === 0 ? lines : lines.filter(({ authorId }) => !blocked.has(authorId))
 
 export interface Step {
   readonly rows: readonly Row[]
-  /** What changed stands at the start: the list holds its place from the end. */
+  /** The start of the list has changed, so it has to keep its position as measured from the end. */
   readonly atStart: boolean
 }
 
 /**
- * The next step from the rows that are shown to those that are wanted. A list of the newest messages gains some at its end
- * while it loses or gains others at its start; each end changes in a step of its own.
+ * The next step from the shown rows to the wanted ones. The virtual list can follow a change at one end only. The newest
+ * messages often change at both: new ones are added at the end, while the start gains or loses others.
  */
 export const nextStep = (shown: readonly Row[], wanted: readonly Row[]): Step => {
   const [first] = shown

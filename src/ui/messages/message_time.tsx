@@ -1,4 +1,4 @@
-/** When a message was sent: short to see, in full to hear and under the pointer. */
+/** When a message was sent. The visible text is short; its tip and screen readers have the full date. */
 import { observer } from 'mobx-react-lite'
 import { formatDateTime, formatTime, whenTextFor } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'

@@ -1,6 +1,6 @@
 /**
- * Opens web addresses from messages in the person's browser. They come from others, so only http and https open. An invitation
- * stays here, where it is accepted.
+ * Opens links from messages in the person's browser. Since the links come from others, only http and https are allowed.
+ * Invitations open in the application.
  */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import type { MouseEvent } from 'react'
@@ -14,8 +14,8 @@ import { atPointer, type Point } from '../../toolkit/point'
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address) && URL.canParse(address)
 
 /**
- * What follows "#" is made by a node, and long enough that nobody else's page has the like. A short link could be anybody's page,
- * unless it leads to a node that is known.
+ * Whether a link is an invitation. The code after "#" is so long that no other site has links like it. A short link without one
+ * could lead to any site, so it only counts if it leads to a known node.
  */
 export const isInviteLink = (address: string) =>
   /^https?:\/\/[^?#]*\/join#[a-z2-7]{26}/i.test(address) ||
@@ -30,7 +30,7 @@ const openExternalUrl = (address: string) =>
 
 const middleButton = 1
 
-/** The address stands above, since a text may show another one. */
+/** The menu has the address as its title, since the text of a link may show another one. */
 const showLinkMenu = (address: string, at: Point) =>
   showMenu(
     at,
@@ -46,8 +46,8 @@ const showLinkMenu = (address: string, at: Point) =>
   )
 
 /**
- * What makes an `<a>` open an address outside of the application, however it is clicked or dragged. The browser's own menu
- * would open it within the application's browser.
+ * Attributes of an `<a>` that opens an address outside of the application, however it is clicked. The browser's own menu is
+ * replaced, because that would open the address within the application.
  */
 export const webLink = (address: string) => {
   const open = (event: MouseEvent) => {

@@ -1,4 +1,4 @@
-/** A message on its way. It is drawn as the line that it becomes, so that nothing moves when it arrives. */
+/** A message that isn't sent yet. It is drawn like the line that it becomes, so that nothing moves when it arrives. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
@@ -8,13 +8,13 @@ import { contentKind } from './content_kind'
 import { nameMentions } from './mentions'
 import type { ChannelIds } from './message_ids'
 
-/** A message as it left its draft, which gets it back if the core doesn't take it. */
+/** A message as it was taken out of its draft. It is put back there if the core refuses it. */
 export interface Unsent extends Writing {
   readonly channel: ChannelIds
-  /** As it goes, with people's ids in place of their names. */
+  /** The text as it is sent, with people's ids instead of their names. */
   readonly text: string
   readonly linkPreview?: core.LinkPreviewView
-  /** A voice message holds nothing else. */
+  /** A voice message has no other content. */
   readonly voice?: core.VoiceRecordingView
 }
 
@@ -26,19 +26,19 @@ interface Outbox {
 }
 
 export class Outgoing {
-  /** The id under which the core keeps the message; its line gets the same one. */
+  /** The id under which the core stores the message. Its line gets the same id. */
   @observable accessor localId: string | undefined = undefined
   @observable accessor sending = false
-  /** Why it isn't sent yet, where it isn't on its way; an empty text stands for the connection. */
+  /** Why the message isn't sent, if it isn't being sent either. An empty text stands for a missing connection. */
   @observable accessor error: string | undefined = undefined
-  /** It doesn't go by itself any more. */
+  /** The core doesn't try to send the message again by itself. */
   @observable accessor failed = false
 
   constructor(
     readonly outbox: Outbox,
     readonly channel: ChannelIds,
     readonly line: core.LineView,
-    /** One that the core holds already needs nothing more. */
+    /** Undefined if the core had the message already when the program started. */
     readonly message?: Unsent,
   ) {}
 
@@ -47,7 +47,7 @@ export class Outgoing {
   }
 }
 
-/** What a line shows of the things that go with it. */
+/** The attachments, as the fields of a line. */
 export const attachedParts = ({ picture, gif, files }: Attached): Partial<core.LineView> => ({
   image: picture && make(core.ImageView, { width: picture.width, height: picture.height }),
   gif: gif && { address: gif.address, width: gif.width, height: gif.height, title: gif.title },
@@ -56,7 +56,7 @@ export const attachedParts = ({ picture, gif, files }: Attached): Partial<core.L
   ),
 })
 
-/** The answered message as a quote above the answer. */
+/** The quote of a message, for a reply to it. */
 export const quoteOf = (line: core.LineView): core.LineView['reply'] => ({
   messageId: line.id,
   authorId: line.authorId,

@@ -1,4 +1,7 @@
-/** What a message on its way says. While it can't go, it is dimmed and says why, and what can be done. */
+/**
+ * The content of a message that isn't sent yet. If sending has failed, the message is dimmed, with the reason and buttons
+ * below.
+ */
 import DiscardIcon from '@mui/icons-material/CloseRounded'
 import EditIcon from '@mui/icons-material/EditRounded'
 import FailedIcon from '@mui/icons-material/ErrorOutlineRounded'

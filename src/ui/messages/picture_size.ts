@@ -1,12 +1,12 @@
-/** The room that a picture takes before it has come: it fits into a square and is never enlarged. */
+/** The size of a picture, known before the picture is loaded. It fits into a square, and is never enlarged. */
 import type { CSSProperties } from 'react'
 
-/** Claimed sizes may be anything; less than this can't be seen or pressed. */
+/** The size comes from the sender, and could be too small to be seen or clicked. */
 const leastSide = 24
 
 const within = (length: number, mostSide: number) => Math.max(leastSide, Math.min(length, mostSide))
 
-/** A missing size, 0, counts as the largest one. */
+/** An unknown size, 0, counts as the largest one. */
 export const sizeFor = (width: number, height: number, mostSide: number): CSSProperties => {
   const fullWidth = width || mostSide
   const fullHeight = height || mostSide

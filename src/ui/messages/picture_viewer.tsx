@@ -1,4 +1,4 @@
-/** One picture over the whole window, to be looked at closely. A press anywhere puts it away. */
+/** Shows a picture in the whole window, where it can be enlarged. A click anywhere closes it. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import Dialog from '@mui/material/Dialog'
 import { useL } from '../../l10n/use_l'

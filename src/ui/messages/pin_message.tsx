@@ -1,4 +1,4 @@
-/** Pins a message where everybody finds it again, and lets it go. */
+/** The menu entry that pins or unpins a message. */
 import PinIcon from '@mui/icons-material/PushPinOutlined'
 import UnpinIcon from '@mui/icons-material/PushPinRounded'
 import * as core from '../../core_bridge/core'

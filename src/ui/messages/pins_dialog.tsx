@@ -1,4 +1,4 @@
-/** What is pinned in a channel, where it can be let go again, and the way to each message. */
+/** The dialog with a channel's pinned messages. They can be unpinned, or opened in the chat. */
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -21,7 +21,7 @@ import style from './pins_dialog.module.css'
 
 interface PinsPlace extends ChannelIds {
   readonly name: string
-  /** The signed-in person. */
+  /** The signed-in person's id. */
   readonly ownId: string
 }
 
@@ -135,6 +135,6 @@ const PinsDialog = observer(({ communityId, channelId, name, ownId, close }: Pin
   )
 })
 
-/** Answers the message that the person wants to see in its place. */
+/** Returns the message that the person wants to see in the chat. */
 export const showPinsDialog = (place: PinsPlace) =>
   showDialog<core.PinView>((close) => <PinsDialog {...place} close={close} />)

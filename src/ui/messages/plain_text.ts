@@ -3,7 +3,7 @@ import type { MentionView } from '../../core_bridge/core'
 import { type Block, type Inline, parseBlocks } from './markup'
 import { nameMentions } from './mentions'
 
-/** Everything a run says, hidden text included. */
+/** The whole text of a run, including spoilers. */
 export const rawInlineText = (run: Inline): string => {
   switch (run.kind) {
     case 'styled':

@@ -1,4 +1,4 @@
-/** The poll of a message: how people voted, and the person's own vote with one press. */
+/** The poll of a message. It shows the result, and a click on an answer votes for it. */
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { useId } from 'react'
@@ -12,11 +12,14 @@ import style from './poll_card.module.css'
 
 interface PollCardProps extends MessageIds {
   readonly poll: core.PollView
-  /** Shows what has changed. */
+  /** Reloads the messages after a vote. */
   readonly onVoted: () => unknown
 }
 
-/** Holds at once what the person presses, however long a vote is on its way: then the last choice follows it. */
+/**
+ * Shows the person's choice before the node has confirmed it. If it changes while a vote is being sent, only the last choice is
+ * sent after that.
+ */
 class Vote extends ViewState {
   @observableRef accessor wanted: readonly number[] | undefined = undefined
 
@@ -34,7 +37,7 @@ class Vote extends ViewState {
   }
 }
 
-/** The choices after a press on one of them. The only choice is taken back by a second press. */
+/** The chosen answers after a click on one of them. Clicking a chosen answer takes it back. */
 const chosenAfter = (chosen: readonly number[], multiple: boolean, pressed: number): readonly number[] => {
   if (chosen.includes(pressed)) return chosen.filter((index) => index !== pressed)
   return multiple ? [...chosen, pressed] : [pressed]
@@ -63,7 +66,7 @@ export const PollCard = observer(({ poll, onVoted, ...message }: PollCardProps) 
           const share = total === 0 ? 0 : option.voteCount / total
           return (
             <button
-              // biome-ignore lint/suspicious/noArrayIndexKey: votes name the options by their place
+              // biome-ignore lint/suspicious/noArrayIndexKey: votes refer to the options by their index
               key={index}
               type="button"
               data-key={`poll-option-${index}`}

@@ -1,4 +1,4 @@
-/** The reactions used most, one press away, and the way to all others. */
+/** A row with the most frequent reactions, and a button that opens all others. */
 import AddReactionIcon from '@mui/icons-material/AddReactionOutlined'
 import Popover from '@mui/material/Popover'
 import { useL } from '../../l10n/use_l'
@@ -12,12 +12,12 @@ import style from './quick_reactions.module.css'
 
 const quickReactions = ['👍', '❤️', '😂', '😮', '😢', '🎉']
 
-/** Answers an emoji at once, or asks for one; nothing when the person chose none. */
+/** Returns the chosen emoji, or opens the emoji panel first. Undefined if the person chose none. */
 export type PickReaction = () => string | Promise<string | undefined>
 
 interface QuickReactionRowProps {
   readonly communityId: string | undefined
-  /** Where the choice of all others opens. */
+  /** Where the emoji panel opens. */
   readonly at?: Point
   readonly onChoose: (pick: PickReaction) => void
 }
@@ -50,7 +50,7 @@ export const QuickReactionRow = ({ communityId, at, onChoose }: QuickReactionRow
   )
 }
 
-/** Asks for a reaction at a point of the window; nothing when the person chose none. */
+/** Shows the row at a point of the window. Returns undefined if the person chose no reaction. */
 export const pickReaction = async (at: Point, communityId?: string) => {
   const pick = await launch<PickReaction>((close, open, gone) => (
     <Popover

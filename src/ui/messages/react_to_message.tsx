@@ -1,4 +1,4 @@
-/** Reacts to a message, joins a reaction, or takes the person's own one back. */
+/** Adds a reaction to a message, or takes the person's own one back. */
 import AddReactionIcon from '@mui/icons-material/AddReactionOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -16,7 +16,7 @@ export const toggleReaction = async (line: core.LineView, context: MessageContex
   await react(line, context, emoji, !mine)
 }
 
-/** `at` tells where the choice opens. */
+/** `at` returns the point at which the row of reactions opens. */
 export const reactAction = (line: core.LineView, context: MessageContext, at: () => Point): Action | false =>
   !line.withdrawn &&
   context.canReact && {

@@ -1,4 +1,6 @@
-/** The reactions under a message; pressing one joins or leaves it, and its menu leads to those who reacted. */
+/**
+ * The reactions to a message. A click adds or removes the person's own. The menu of a reaction lists the people who reacted.
+ */
 import type { MouseEvent } from 'react'
 import type { ReactionView } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -8,10 +10,10 @@ import style from './reaction_bar.module.css'
 
 interface ReactionBarProps {
   readonly reactions: readonly ReactionView[]
-  /** Absent where the person may not react. */
+  /** Undefined if the person can't react here. */
   readonly onToggle?: (emoji: string, added: boolean) => void
   readonly emojiOf?: EmojiOf
-  /** Shows who somebody is. */
+  /** Opens a person's profile. */
   readonly onPerson?: (userId: string) => void
 }
 
@@ -49,7 +51,7 @@ export const ReactionBar = ({ reactions, onToggle, emojiOf, onPerson }: Reaction
             data-tip={people}
             onClick={() => onToggle?.(emoji, !mine)}
             onContextMenu={(event) => showPeople(event, reaction)}
-            // the menu that the browser then asks for is that of the reaction, not of the message
+            // keeps the row from opening the message's menu: the browser's next event opens the one of this reaction
             onKeyDown={(event) => isMenuKey(event) && event.stopPropagation()}
           >
             <span className={style.emoji}>{drawEmoji(emoji, emojiOf)}</span>

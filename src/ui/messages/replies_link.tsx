@@ -1,4 +1,4 @@
-/** Under a message with a thread: how many replies there are, and the way to them. */
+/** The button below a message that opens its thread, with the number of replies. */
 import { useL } from '../../l10n/use_l'
 import style from './replies_link.module.css'
 

@@ -1,4 +1,4 @@
-/** The message that another one answers, in one line above it. */
+/** The message that another one replies to, quoted in one line above it. */
 import type { ReplyView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
@@ -10,7 +10,7 @@ import style from './reply_quote.module.css'
 
 interface ReplyQuoteProps {
   readonly reply: ReplyView
-  /** Goes to the quoted message. */
+  /** Jumps to the quoted message. */
   readonly onJump?: () => void
   readonly onPerson?: (userId: string) => void
 }

@@ -1,4 +1,4 @@
-/** Finds messages of a community while the person types, and answers the chosen one. */
+/** The dialog that searches the messages of a community while the person types. */
 import { observer } from 'mobx-react-lite'
 import type { SearchHitView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
@@ -19,10 +19,10 @@ import { SearchDialogState } from './search_dialog_state'
 interface SearchProps {
   readonly communityId: string
   readonly name: string
-  /** A conversation has only one. */
+  /** False for a conversation, which has only one. */
   readonly hasChannels: boolean
   readonly showPerson: (userId: string) => void
-  /** What keeps the server from searching; then there is only what lies on this device. */
+  /** Why the server can't search at the moment. Only messages on this device are found then. */
   readonly problem: () => string | undefined
 }
 

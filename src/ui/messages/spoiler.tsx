@@ -1,6 +1,6 @@
 /**
- * Covers hidden text until somebody asks for it. The cover breaks over lines as the text would, but holds none of it: there
- * is nothing to select, copy or find.
+ * Covers a spoiler until the person clicks it. The cover breaks over lines as the text would, but contains none of it, so the
+ * text can't be selected, copied or found.
  */
 import type { KeyboardEvent } from 'react'
 import { useL } from '../../l10n/use_l'

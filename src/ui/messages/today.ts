@@ -2,7 +2,7 @@
 import { observable } from 'mobx'
 
 class Today {
-  /** Its first moment: what reads it draws once a day. */
+  /** The first moment of the day. Views that read it are redrawn once a day. */
   @observable accessor start = this.#start()
 
   constructor() {

@@ -1,4 +1,4 @@
-/** Who is writing now. Its place stays when nobody is, so that the messages above don't move. */
+/** Says who is typing. The line keeps its height while nobody is, so that the messages above it don't move. */
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
 import style from './typing_line.module.css'

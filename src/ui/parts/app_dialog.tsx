@@ -1,6 +1,6 @@
 /**
- * The frame of every dialog: a title, what it holds, what went wrong, and its buttons. On small screens it is a page of its
- * own with a way back.
+ * The frame of every dialog: its title, its content, an error if there is one, and the buttons. On small screens it is a page
+ * with a close button at the top.
  */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import DialogActions from '@mui/material/DialogActions'
@@ -18,23 +18,23 @@ import { IconAction } from './icon_action'
 export interface AppDialogProps {
   readonly title: string
   readonly children: ReactNode
-  /** Of what it holds, in pixels; a small window narrows it. */
+  /** The width of the content in pixels. A small window makes it narrower. */
   readonly width?: number
-  /** For what scrolls by itself: how high that is, where there is room. */
+  /** For content that scrolls by itself: its height in pixels, if the window has room for that. */
   readonly height?: number
-  /** What the dialog is for: its main button, which Enter in a field presses too. */
+  /** The main button. Enter in a field presses it too. */
   readonly action?: Action
-  /** The action is under way. */
+  /** The action is running. */
   readonly busy?: boolean
-  /** It goes on without the dialog, which may be closed meanwhile. */
+  /** The action continues if the dialog is closed. */
   readonly goesOn?: boolean
-  /** Why it didn't work. */
+  /** Why the action failed. */
   readonly error?: string
-  /** Something in its fields has changed: the error may no longer hold. */
+  /** Called when a field changes, since `error` may not be true any more. */
   readonly onCorrect?: () => void
-  /** On the button that only closes the dialog. */
+  /** The text of the button that only closes the dialog. */
   readonly closeLabel?: string
-  /** There is no field to begin in: the last button has the focus. */
+  /** The dialog has no field that could get the focus, so its last button gets it. */
   readonly focusButton?: boolean
 }
 
@@ -43,7 +43,10 @@ const stop = (event: SyntheticEvent) => {
   event.stopPropagation()
 }
 
-/** What is under way is done with what the fields hold now. They keep the focus, and closing the dialog its keys. */
+/**
+ * While the action runs, the fields can't be changed, since it uses their present values. They can keep the focus, and Escape
+ * still closes the dialog.
+ */
 const holdStill = {
   'aria-busy': true,
   onClickCapture: stop,
@@ -97,7 +100,7 @@ export const AppDialog = (props: AppDialogProps) => {
       </DialogContent>
       {(action || !page) && (
         <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
-          {/* a page has its way back at the top, and small windows need the room */}
+          {/* a page has its close button at the top, and small windows have no room for another one */}
           {!page && (
             <BusyButton
               data-key="dialog-cancel"

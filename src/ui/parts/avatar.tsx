@@ -1,4 +1,4 @@
-/** A person's round picture, or the first letter of their name on their colour. */
+/** A person's round picture. Without one it shows the first letter of their name on a colour made from their id. */
 import { observer } from 'mobx-react-lite'
 import { nameHashColor, textOn } from '../palette'
 import style from './avatar.module.css'
@@ -20,7 +20,7 @@ const initialOf = (name: string) => {
   return first?.segment.toUpperCase() ?? '?'
 }
 
-/** Its name always stands beside it, so it is not read aloud. */
+/** Screen readers ignore it, since the name is always beside it. */
 export const Avatar = observer(({ id, name, size }: AvatarProps) => {
   const bytes = useAvatar(id)
   const color = nameHashColor(id)

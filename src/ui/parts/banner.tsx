@@ -1,4 +1,4 @@
-/** A tinted box with what there is to know about a place, over what stands there. */
+/** A tinted box with a notice, such as one about the open channel. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import type { ReactNode } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -7,10 +7,10 @@ import { IconAction } from './icon_action'
 
 export interface BannerProps {
   readonly icon: ReactNode
-  /** Of the icon, and of the tint. */
+  /** The colour of the icon and of the tint. */
   readonly color: string
   readonly text: ReactNode
-  /** Absent where it stays as long as it is true. */
+  /** Undefined if the banner can't be closed. */
   readonly onClose?: () => void
 }
 

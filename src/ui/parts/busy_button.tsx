@@ -1,4 +1,4 @@
-/** A button that keeps the focus while what it began is under way: whoever uses the keyboard stays where they are. */
+/** A button that can't be pressed while its action runs, but keeps the focus. So keyboard users don't lose their position. */
 import Button, { type ButtonProps } from '@mui/material/Button'
 import type { MouseEvent } from 'react'
 
@@ -6,7 +6,7 @@ interface BusyButtonProps extends ButtonProps {
   readonly busy: boolean
 }
 
-/** The click of a button that submits a form submits it, and so does Enter in a field. */
+/** While it is busy, a submit button must not submit its form. Enter in a field clicks it too. */
 const doNothing = (event: MouseEvent) => event.preventDefault()
 
 export const BusyButton = ({ busy, onClick, ...props }: BusyButtonProps) => (

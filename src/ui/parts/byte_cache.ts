@@ -1,6 +1,6 @@
-/** Keeps bytes by name within a limit, those asked for last the longest. */
+/** A cache with limits for its entries and bytes. The entry that wasn't used for the longest time is dropped first. */
 export class ByteCache {
-  /** The first one was not asked for the longest. */
+  /** The first entry wasn't used for the longest time. */
   readonly #entries = new Map<string, Uint8Array>()
   #totalBytes = 0
 
@@ -18,12 +18,12 @@ export class ByteCache {
     return bytes
   }
 
-  /** Looks without making the entry stay longer. */
+  /** Reads an entry without counting as its use. */
   peek(key: string) {
     return this.#entries.get(key)
   }
 
-  /** What is stored last stays, even when it alone is above the limit. */
+  /** The newest entry always stays, even if it alone is above the limit. */
   put(key: string, bytes: Uint8Array) {
     this.#remove(key)
     this.#entries.set(key, bytes)

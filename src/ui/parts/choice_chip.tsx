@@ -1,4 +1,4 @@
-/** One of a few choices that stand side by side. */
+/** One of a few choices that are shown side by side. */
 import Chip from '@mui/material/Chip'
 
 interface ChoiceChipProps {

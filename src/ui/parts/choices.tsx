@@ -1,4 +1,4 @@
-/** Two ways to do something, as tiles side by side; on small screens one above the other. */
+/** A choice between a few tiles, side by side or, on small screens, one above the other. */
 import ChosenIcon from '@mui/icons-material/RadioButtonCheckedRounded'
 import OtherIcon from '@mui/icons-material/RadioButtonUncheckedRounded'
 import { observer } from 'mobx-react-lite'
@@ -7,7 +7,7 @@ import { layout } from '../../toolkit/layout'
 import style from './choices.module.css'
 
 interface Choice {
-  /** Names its tile for tests, as `data-key`. */
+  /** The tile's `data-key`, for tests. */
   readonly key: string
   readonly selected: boolean
   readonly title: string
@@ -19,7 +19,7 @@ interface Choice {
 
 interface ChoicesProps {
   readonly heading: string
-  /** Where the tiles speak for themselves the heading is only read aloud. */
+  /** Only screen readers get the heading, because the tiles explain themselves. */
   readonly hideHeading?: boolean
   readonly choices: readonly Choice[]
 }

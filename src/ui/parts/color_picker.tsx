@@ -6,7 +6,7 @@ import { colorFromRgb } from '../palette'
 import style from './color_picker.module.css'
 
 interface Swatch<C> {
-  /** As 0xRRGGBB; nothing is a choice too. */
+  /** As 0xRRGGBB; undefined for no colour. */
   readonly color: C
   readonly name: string
 }
@@ -48,7 +48,7 @@ export const Swatches = <C extends number | undefined>({ label, colors, value, o
   )
 }
 
-/** They can be read in both themes. */
+/** Names and icons in these colours can be read in both themes. */
 const readable = [
   [0xff6b6b, 'colorRed'],
   [0xff9f43, 'colorOrange'],
@@ -64,7 +64,7 @@ const readable = [
 
 type ColorPickerProps = Omit<SwatchesProps<number | undefined>, 'colors'>
 
-/** For names and marks: a readable colour, or none. */
+/** Chooses one of the readable colours, or none. */
 export const ColorPicker = (props: ColorPickerProps) => {
   const l = useL()
   const none = { color: undefined, name: l.roleNoColour }

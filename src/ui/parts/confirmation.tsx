@@ -1,4 +1,4 @@
-/** The question before something that can't be taken back. */
+/** The question before something that can't be undone. */
 import { tr } from '../../l10n/locales'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from './app_dialog'
@@ -8,11 +8,11 @@ interface Question {
   readonly title: string
   readonly explanation?: string
   readonly yes: string
-  /** What it does hurts. */
+  /** The action deletes or discards something, so its button is red. */
   readonly danger?: boolean
 }
 
-/** True only when the person said yes. */
+/** Returns true only if the person said yes. */
 export const confirm = ({ title, explanation, yes, danger }: Question) =>
   showDialog<boolean>(
     (close) => (
@@ -28,7 +28,7 @@ export const confirm = ({ title, explanation, yes, danger }: Question) =>
     { floating: true },
   )
 
-/** Asks whoever leaves something that isn't saved. */
+/** Asks before something that isn't saved is discarded. */
 export const mayThrowAway = async () =>
   (await confirm({
     title: tr.leaveUnsavedAsk,

@@ -1,4 +1,4 @@
-/** Why something didn't work, below what was asked for. */
+/** The reason why something failed, shown below it. */
 import dialog from './app_dialog.module.css'
 
 export const Failure = ({ text }: { readonly text: string | undefined }) =>

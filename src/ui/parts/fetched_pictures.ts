@@ -1,4 +1,4 @@
-/** Pictures from others that come through the core: fetched once for all who show them, then kept for a while. */
+/** A cache for pictures from other people, which come through the core. Each is fetched once for all views that show it. */
 import { useEffect, useMemo, useReducer } from 'react'
 import { isHarmlessPicture } from '../../platform/picture_header'
 import { ByteCache } from './byte_cache'
@@ -6,7 +6,7 @@ import { ByteCache } from './byte_cache'
 export class FetchedPictures extends ByteCache {
   readonly #coming = new Map<string, Promise<Uint8Array>>()
 
-  /** Fails for what is no picture, or one that is better not decoded. */
+  /** Throws if the bytes aren't a picture, or are one that isn't safe to decode. */
   async load(key: string, fetch: () => Promise<Uint8Array>) {
     const known = this.get(key)
     if (known) return known
@@ -27,13 +27,13 @@ export class FetchedPictures extends ByteCache {
   }
 }
 
-/** What a view knows of its picture. It keeps the bytes, whatever the others push out. */
+/** The picture of one view. It keeps its bytes, even if the cache drops them. */
 class Shown {
   broken = false
   constructor(public bytes: Uint8Array | undefined) {}
 }
 
-/** A picture that is there already shows with the view's first drawing. */
+/** Loads a picture for a view. If it is in the cache, the view's first drawing shows it already. */
 export const useFetchedPicture = (pictures: FetchedPictures, key: string, fetch: () => Promise<Uint8Array>) => {
   const shown = useMemo(() => new Shown(pictures.peek(key)), [pictures, key])
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)

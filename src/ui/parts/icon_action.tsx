@@ -1,4 +1,4 @@
-/** A button that shows nothing but an icon: its label is read aloud and shown to a pointer. */
+/** A button with only an icon. Its label is its tip, and is read by screen readers. */
 import type { ComponentProps } from 'react'
 import style from './icon_action.module.css'
 

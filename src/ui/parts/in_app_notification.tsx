@@ -1,4 +1,4 @@
-/** A banner at the top of the window for what happens elsewhere while the person is using it. */
+/** A banner at the top of the window, about something that happens elsewhere in the application. */
 import ChatIcon from '@mui/icons-material/ChatBubbleRounded'
 import { closeBanner, showBanner } from '../../toolkit/launchers'
 import style from './in_app_notification.module.css'
@@ -6,11 +6,11 @@ import style from './in_app_notification.module.css'
 interface InAppNotification {
   readonly title: string
   readonly body: string
-  /** Goes to what it tells of. */
+  /** Opens what the banner is about. */
   readonly onTap?: () => void
 }
 
-/** A new one takes the place of the one that is shown. */
+/** Replaces the banner that is shown. */
 export const showInAppNotification = ({ title, body, onTap }: InAppNotification) => {
   const tap = () => {
     closeBanner()

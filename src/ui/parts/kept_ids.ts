@@ -1,4 +1,4 @@
-/** What the person has put away on this device, over restarts. */
+/** Ids of things that the person has closed or hidden on this device. They are stored over restarts. */
 import { observableRef } from 'mobx'
 import { recall, remember, valuesIn } from '../../core_bridge/memory'
 

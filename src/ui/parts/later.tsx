@@ -1,6 +1,6 @@
 /**
- * A view whose part of the page may still have to come. Where it can't, as after an update, that is said in its place, and
- * all around it stays.
+ * Shows a view whose code may still have to be loaded. If that fails, as after an update, the error is shown in its place, and
+ * everything around it stays.
  */
 import Button from '@mui/material/Button'
 import { type ReactNode, Suspense } from 'react'
@@ -20,7 +20,7 @@ const Failed = ({ error }: { readonly error: unknown }) => (
 )
 
 interface LaterProps {
-  /** Stands there until it has come. */
+  /** Shown until the view is loaded. */
   readonly fallback?: ReactNode
   readonly children: ReactNode
 }

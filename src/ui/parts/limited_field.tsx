@@ -1,4 +1,4 @@
-/** A text field that takes no more than `longest` letters. Whoever comes near that sees how many there are. */
+/** A text field for at most `longest` characters. When the text comes near that, the field shows how many it has. */
 import TextField, { type TextFieldProps } from '@mui/material/TextField'
 import style from './limited_field.module.css'
 

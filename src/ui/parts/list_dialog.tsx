@@ -1,4 +1,4 @@
-/** A dialog around a fetched list, however long it is: bans, pins, a log. */
+/** A dialog with a fetched list of any length, such as bans, pins or a log. */
 import type { ReactElement, ReactNode } from 'react'
 import { Virtualizer } from 'virtua'
 import type { Fetched } from '../../toolkit/fetched'
@@ -8,11 +8,11 @@ import { WhenFetched } from './when_fetched'
 
 interface ListDialogProps<T> extends Omit<AppDialogProps, 'children'> {
   readonly fetched: Fetched<readonly T[]>
-  /** What an empty list says. */
+  /** Shown if the list is empty. */
   readonly empty?: string
-  /** Stays above the list: an explanation, a field to search with. */
+  /** Stays above the list, such as an explanation or a search field. */
   readonly above?: ReactNode
-  /** Draws a row; its `key` says which one it is, where others may come or go. */
+  /** Draws a row. If rows can be added or removed, its `key` has to identify it. */
   readonly children: (item: T) => ReactElement
 }
 

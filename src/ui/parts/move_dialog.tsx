@@ -1,4 +1,7 @@
-/** Moves a community or the account to another node: one that is known, with how near it is, or one whose address the person has. */
+/**
+ * The dialog that moves a community or the account to another node. The person chooses a known node, shown with its latency, or
+ * enters an address.
+ */
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
@@ -21,13 +24,13 @@ import { WhenFetched } from './when_fetched'
 interface Moving {
   readonly title: string
   readonly explain: string | undefined
-  /** What else there is to say, once that is known. */
+  /** Loads one more paragraph, which is shown when it is there. */
   readonly alsoSay?: () => Promise<string | undefined>
-  /** Said while something large is on its way. */
+  /** Shown while a large move is running. */
   readonly underWay?: (server: string) => string
-  /** Where it is now. */
+  /** The address of the present node. */
   readonly serverAddress: string
-  /** Moves it, and says so. */
+  /** Moves it, and shows a notice about that. */
   readonly move: (serverAddress: string) => Promise<unknown>
 }
 
@@ -39,7 +42,7 @@ class MoveDialogState extends FormState {
   readonly nodes = new Fetched(core.nodeLatencies, tr.loadFailed)
   @observable accessor alsoSaid: string | undefined = undefined
   @observable accessor chosen = ''
-  /** An address counts more than the choice above it. */
+  /** An address that the person has entered. It is used instead of `chosen`. */
   @observable accessor address = ''
   @observable accessor underWay: string | undefined = undefined
 
@@ -60,7 +63,7 @@ class MoveDialogState extends FormState {
       await this.props.move(serverAddress)
       this.props.close(true)
     }, tr.communityMoveFailed)
-    // whoever didn't wait for it still hears why it failed
+    // the dialog was closed before this ended, so a notice shows the error
     if (this.ended && this.error !== undefined) showNotice(this.error)
   }
 }
@@ -82,7 +85,7 @@ const MoveDialog = observer((props: MoveDialogProps) => {
         disabled: chosen === '' && address.trim() === '',
       }}
       {...state.progress}
-      // a large community takes its time
+      // a large community takes long, so the dialog can be closed meanwhile
       goesOn
       closeLabel={busy ? l.actionClose : undefined}
     >
@@ -129,7 +132,7 @@ const MoveDialog = observer((props: MoveDialogProps) => {
         {...bindText(state, 'address')}
         autoFocus
         slotProps={{
-          // with the beginning of an address in it, it looks like what it is
+          // keeps the label above the field, so that the beginning of an address can be seen in it
           inputLabel: { shrink: true },
           htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false },
         }}
@@ -143,6 +146,6 @@ const MoveDialog = observer((props: MoveDialogProps) => {
   )
 })
 
-/** True when it has moved. */
+/** Returns true if it has moved. */
 export const showMoveDialog = (moving: Moving) =>
   showDialog<boolean>((close) => <MoveDialog {...moving} close={close} />)

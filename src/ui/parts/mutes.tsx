@@ -1,4 +1,4 @@
-/** Muting a community, a conversation or a channel: from a dialog, or with the button of a channel's header. */
+/** Mutes a community, a conversation or a channel: with a dialog, or with the button in a channel's header. */
 import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
 import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import { observer } from 'mobx-react-lite'
@@ -14,7 +14,7 @@ import dialog from './app_dialog.module.css'
 import { IconAction } from './icon_action'
 import style from './mutes.module.css'
 
-/** What can be done: one of five lengths, or the end of the mute that is there. */
+/** The five lengths of a mute or, if there is one already, the action that ends it. */
 const muteActions = (muteKey: string): readonly Action[] => {
   if (mutedUntil(muteKey) !== undefined) {
     return [{ key: 'unmute', label: tr.muteUnmute, run: () => endMute(muteKey) }]
@@ -50,7 +50,7 @@ const showMuteMenu = async (muteKey: string, placeName: string) => {
   chosen?.run()
 }
 
-/** The entry of a place's own menu. */
+/** The entry in the menu of a community, conversation or channel. */
 export const muteAction = (muteKey: string, placeName: string, label = tr.muteTarget(placeName)): Action => {
   const muted = isMuted(muteKey)
   return {
@@ -63,7 +63,7 @@ export const muteAction = (muteKey: string, placeName: string, label = tr.muteTa
 
 interface MuteButtonProps {
   readonly muteKey: string
-  /** A channel's with its "#". */
+  /** A channel's name has its "#". */
   readonly placeName: string
 }
 

@@ -1,4 +1,4 @@
-/** Asks for the name of something, and stays until it has it. */
+/** The dialog that asks for a name. It stays open until the name is saved. */
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -16,9 +16,9 @@ interface NameQuestion<R> {
   readonly longest: number
   readonly hint?: string
   readonly explanation?: string
-  /** On the button that gives it. */
+  /** The text of the button that saves the name. */
   readonly yes?: string
-  /** What a name has to be; without it any will do. */
+  /** Which names are allowed. Without a rule all are. */
   readonly rule?: { readonly text: string; readonly allows: (name: string) => boolean }
   readonly save: (name: string) => Promise<R>
 }
@@ -51,7 +51,7 @@ const NameDialog = observer(<R,>(props: NameDialogProps<R>) => {
         error={breaksRule}
         helperText={breaksRule ? rule?.text : hint}
         autoFocus
-        // whoever has a better one types it
+        // selected, so that typing replaces it
         onFocus={({ target }) => target.select()}
         longest={longest}
         slotProps={{ htmlInput: { spellCheck: false } }}
@@ -60,6 +60,6 @@ const NameDialog = observer(<R,>(props: NameDialogProps<R>) => {
   )
 })
 
-/** Answers what saving the name did; nothing when the person gave none. */
+/** Returns the result of `save`, or undefined if the person gave no name. */
 export const askName = <R,>(question: NameQuestion<R>) =>
   showDialog<R>((close) => <NameDialog {...question} close={close} />, { floating: true })

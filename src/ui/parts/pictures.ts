@@ -1,6 +1,6 @@
 /**
- * People's pictures and communities' icons. Each is fetched once for all who show it, and what was known stays on the
- * screen while it is fetched again.
+ * People's avatars and communities' icons. Each is fetched once for all views that show it. While it is fetched again, the old
+ * one stays on the screen.
  */
 import { useEffect } from 'react'
 import * as core from '../../core_bridge/core'
@@ -13,7 +13,10 @@ type Bytes = Uint8Array | undefined
 const sameBytes = (a: Bytes, b: Bytes) =>
   a === b || (a?.length === b?.length && a !== undefined && a.every((byte, i) => byte === b?.[i]))
 
-/** One picture as it was last received; equal bytes stay the same object, so that nothing blinks. */
+/**
+ * A picture as it was last received. If the same bytes are received again, `bytes` stays the same object, so that nothing
+ * flickers.
+ */
 class Picture {
   readonly #fetched: Fetched<Bytes>
   #viewers = 0
@@ -35,7 +38,7 @@ class Picture {
     return this.#viewers > 0
   }
 
-  /** Fetches it for a view, and again whenever it is forgotten; the answer ends that. */
+  /** Fetches the picture for a view, and again after each `forget`. Returns a function that ends this. */
   show() {
     this.#viewers++
     this.#load()
@@ -59,7 +62,7 @@ class Picture {
 const mostKept = 400
 
 class PictureShelf {
-  /** The first one was not asked for the longest. */
+  /** The first picture wasn't used for the longest time. */
   readonly #pictures = new Map<string, Picture>()
 
   constructor(private readonly fetch: (id: string) => Promise<Bytes>) {}
@@ -92,7 +95,7 @@ class PictureShelf {
 const avatars = new PictureShelf((userId) => core.avatar({ userId }))
 const icons = new PictureShelf((communityId) => core.communityIcon({ communityId }))
 
-/** For observers: the picture's bytes, or nothing while there is none. */
+/** Returns the picture's bytes, or undefined if there is none. The calling component has to be an observer. */
 const usePicture = (picture: Picture) => {
   useEffect(() => picture.show(), [picture])
   return picture.bytes
@@ -105,7 +108,7 @@ export const Pictures = {
   /** Whether a person whose avatar is on the screen has a picture. */
   hasAvatar: (account: string) => avatars.of(account).bytes !== undefined,
 
-  /** Has a picture fetched again, or every one: what is shown at once, the rest when it is next shown. */
+  /** Makes one picture, or all of them, be fetched again: those on the screen now, the others when they are next shown. */
   forget({ account, community }: { readonly account?: string; readonly community?: string } = {}) {
     if (account !== undefined) avatars.forget(account)
     if (community !== undefined) icons.forget(community)
@@ -117,7 +120,7 @@ export const Pictures = {
 
 export const pictureTypes = 'image/png,image/jpeg,image/webp,image/gif,image/bmp'
 
-/** Lets the person choose a picture; nothing when they choose none. */
+/** Lets the person choose a picture. Returns undefined if they choose none. */
 export const pickImageBytes = async () => {
   const [file] = await pickFiles({ accept: pictureTypes })
   return file && bytesOf(file)

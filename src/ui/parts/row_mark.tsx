@@ -1,4 +1,4 @@
-/** A small icon in a row that says something about it, also aloud. */
+/** A small icon in a row that says something about it. Screen readers read its label. */
 import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import type SvgIcon from '@mui/material/SvgIcon'
 import { useL } from '../../l10n/use_l'
@@ -7,7 +7,7 @@ import list from './home_list.module.css'
 interface RowMarkProps {
   readonly Icon: typeof SvgIcon
   readonly label: string
-  /** What it means, where the label alone doesn't tell. */
+  /** Explains the icon, if the label isn't enough. */
   readonly tip?: string
   readonly dataKey?: string
   readonly className?: string

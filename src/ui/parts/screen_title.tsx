@@ -1,7 +1,10 @@
-/** The title of a screen that takes the place of another one. */
+/** The title of a screen that replaces another one. */
 import type { ReactNode } from 'react'
 
-/** Where the focus went with the screen before, the keyboard and whoever listens go on from here. */
+/**
+ * If the focus was lost with the previous screen, moves it here, so that the keyboard and screen readers continue from the
+ * title.
+ */
 const takeLostFocus = (title: HTMLElement | null) => {
   if (document.activeElement === document.body) title?.focus()
 }

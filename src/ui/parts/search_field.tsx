@@ -1,4 +1,4 @@
-/** A field to search with; its hint says what for. */
+/** A search field. Its hint says what is searched. */
 import SearchIcon from '@mui/icons-material/SearchRounded'
 import InputAdornment from '@mui/material/InputAdornment'
 import TextField, { type TextFieldProps } from '@mui/material/TextField'

@@ -1,6 +1,6 @@
 /**
- * A window beside the main one, which draws it and shares its core with it. It never loads the application's address, since
- * the host would take it for a second start, and it ends with the main window. Its elements are of classes of its own:
+ * A second window, which the main one draws and shares its core with. It never loads the application's address, because the
+ * host would take that for a second start. It closes with the main window. Its elements have classes of their own, so
  * `instanceof HTMLElement` is false for them.
  */
 import type { ReactNode } from 'react'
@@ -14,14 +14,14 @@ import { WindowFrame } from './window_frame'
 interface WindowOptions {
   readonly width: number
   readonly height: number
-  /** However it closes. */
+  /** Called however the window is closed. */
   readonly onClosed?: () => void
 }
 
-/** The main window's style sheets, those of views that are opened later too. */
+/** Copies the main window's style sheets, including those that views add later. */
 const copyStyles = (sheets: Iterable<Node>, page: Document) => {
   for (const sheet of sheets) {
-    // the controls' own styles are made anew in each window
+    // each window makes the controls' own styles itself
     if (!(sheet instanceof HTMLElement) || sheet.dataset.emotion !== undefined) continue
     if (!sheet.matches('style, link[rel=stylesheet]')) continue
     const copy = page.importNode(sheet, true)
@@ -30,12 +30,12 @@ const copyStyles = (sheets: Iterable<Node>, page: Document) => {
   }
 }
 
-/** Colours, the size of text, the language: all that stands on the root for style sheets. */
+/** Copies the attributes and styles of the root element, such as colours, text size and language. */
 const copyLook = ({ documentElement: to }: Document) => {
   const { documentElement: from } = document
   for (const { name, value } of from.attributes) if (name !== 'style') to.setAttribute(name, value)
   for (const name of to.getAttributeNames()) if (!from.hasAttribute(name)) to.removeAttribute(name)
-  // as an attribute the page's policy would refuse it
+  // copied as properties, because the page's security policy refuses a style attribute
   to.style.cssText = from.style.cssText
 }
 
@@ -90,19 +90,19 @@ export class SecondWindow extends Owner {
     })
   }
 
-  /** The person has one in sight, whatever has become of the main window. */
+  /** The person can see a second window, whether or not the main one is hidden. */
   static get isAnySeen() {
     return [...SecondWindow.#all].some(({ opened }) => opened.document.visibilityState === 'visible')
   }
 
-  /** Draws a view in a window of its own, its `<title>` included; nothing where the browser allows no second window. */
+  /** Draws a view in a window of its own, its `<title>` included. Returns undefined if the browser allows no second window. */
   static open(view: ReactNode, options: WindowOptions) {
     const { width, height } = options
     const opened = window.open('', '', `popup,width=${width},height=${height}`)
     return opened ? new SecondWindow(opened, view, options) : undefined
   }
 
-  /** Brings it to the front. */
+  /** Brings the window to the front. */
   focus() {
     this.opened.focus()
   }

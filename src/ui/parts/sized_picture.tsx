@@ -1,6 +1,6 @@
 /**
- * A picture from its bytes. The browser reads it at the size it is shown and stops animations that can't be seen; for people
- * who asked for stillness an animation stands at its first picture.
+ * Draws a picture from its bytes. The browser decodes it at the size at which it is shown, and stops animations that can't be
+ * seen. If the person has asked for less motion, an animation only shows its first frame.
  */
 import { observer } from 'mobx-react-lite'
 import { type CSSProperties, useEffect, useRef } from 'react'
@@ -9,23 +9,23 @@ import { motionReduced } from '../../toolkit/motion'
 
 interface SizedPictureProps {
   readonly bytes: Uint8Array
-  /** In pixels; where one is missing the surroundings decide. */
+  /** In pixels. Without a value the size depends on the elements around it. */
   readonly width?: number
   readonly height?: number
   readonly fit?: CSSProperties['objectFit']
-  /** Read aloud; a picture without it only decorates. */
+  /** Read by screen readers. Without a label the picture is only decoration. */
   readonly label?: string
   readonly className?: string
-  /** The bytes are no whole picture. */
+  /** Called if the bytes aren't a complete picture. */
   readonly onBroken?: () => void
 }
 
-/** The person's own photos may be larger than what others send. */
+/** Pictures that passed `measurePicture`, such as the person's own photos. They may be larger than those from others. */
 const measured = new WeakSet<Uint8Array>()
 
 /**
- * All that is decoded here comes through this: nothing does that would fill the memory. Without a type the browser goes by
- * the bytes, and never takes them for a drawing with scripts and links.
+ * Everything that is decoded here comes from this function, which leaves out pictures that would fill the memory. The blob has
+ * no type, so the browser recognises the format by the bytes, and never takes them for a drawing with scripts and links.
  */
 const blobOf = (bytes: Uint8Array) =>
   new Blob(measured.has(bytes) || isHarmlessPicture(bytes) ? [new Uint8Array(bytes)] : [])
@@ -33,7 +33,9 @@ const blobOf = (bytes: Uint8Array) =>
 const addresses = new WeakMap<Uint8Array, string>()
 const forgotten = new FinalizationRegistry<string>((address) => URL.revokeObjectURL(address))
 
-/** The same bytes have the same address, so that the browser reads them once. It ends with the bytes. */
+/**
+ * The same bytes always have the same address, so that the browser decodes them only once. It is released when the bytes are.
+ */
 const addressOf = (bytes: Uint8Array) => {
   const known = addresses.get(bytes)
   if (known) return known
@@ -49,7 +51,7 @@ export interface MeasuredPicture {
   readonly height: number
 }
 
-/** The size at which a picture shows, which may lie on its side in the file. Fails for what can't be shown. */
+/** Returns the size at which a picture is shown; in the file it may be rotated. Throws if it can't be shown. */
 export const measurePicture = async (bytes: Uint8Array): Promise<MeasuredPicture> => {
   const header = readPictureHeader(bytes)
   if (!header || !canBeDecoded(header)) throw new Error('not a picture that can be shown')

@@ -1,4 +1,4 @@
-/** A text of at most two lines, such as a channel's topic; pressing it shows all of it. */
+/** A text of at most two lines, such as a channel's topic. A click shows all of it. */
 import Button from '@mui/material/Button'
 import DialogActions from '@mui/material/DialogActions'
 import DialogTitle from '@mui/material/DialogTitle'
@@ -11,7 +11,7 @@ interface StatusTextProps {
   readonly close: () => void
 }
 
-/** The text names its dialog, so that it is read aloud. */
+/** The text is the dialog's title, so that screen readers read it. */
 const StatusText = ({ text, close }: StatusTextProps) => (
   <>
     <DialogTitle component="p" className={style.whole}>

@@ -1,4 +1,4 @@
-/** A switch with what it switches, and what follows from that. */
+/** A switch with its title, and a note that explains it. */
 import Switch from '@mui/material/Switch'
 import dialog from './app_dialog.module.css'
 import style from './switch_row.module.css'

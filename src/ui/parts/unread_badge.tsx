@@ -1,11 +1,11 @@
-/** How much of a place is unread: everything, or only what mentions the person, which stands out. */
+/** The number of unread messages. If some mention the person, only those are counted, and the badge has another colour. */
 import style from './unread_badge.module.css'
 
 interface UnreadBadgeProps {
   readonly count: number
   readonly mentions: number
   readonly dataKey?: string
-  /** Read aloud instead of the bare number. */
+  /** Screen readers read this instead of the number. */
   readonly label?: string
 }
 

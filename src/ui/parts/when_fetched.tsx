@@ -1,4 +1,4 @@
-/** Draws what a view has fetched; until then that it waits, or why there is nothing. */
+/** Draws what a view has fetched. Until then it shows a progress circle, or the error with a button to try again. */
 import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
@@ -9,7 +9,7 @@ import style from './when_fetched.module.css'
 
 interface WhenFetchedProps<T> {
   readonly fetched: Fetched<T>
-  /** What an empty list says. */
+  /** Shown if the list is empty. */
   readonly empty?: string
   readonly children: (value: T) => ReactElement
 }

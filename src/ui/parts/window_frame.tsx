@@ -1,4 +1,4 @@
-/** What the views of every window stand in: the theme, the texts, and what opens above them. */
+/** The frame of the views in each window: the theme, the texts, and the layers above the view, such as dialogs. */
 import createCache from '@emotion/cache'
 import { CacheProvider } from '@emotion/react'
 import CssBaseline from '@mui/material/CssBaseline'
@@ -12,27 +12,27 @@ import { LayerHost, type Layers } from '../../toolkit/launchers'
 import { theme } from '../theme'
 import { Later } from './later'
 
-/** Menus, dialogs and tooltips would else open in the main window. */
+/** Makes menus, dialogs and tooltips open in a second window. Otherwise they would open in the main one. */
 const themeIn = ({ body: container }: Document): Theme => ({
   ...theme,
   components: {
     ...theme.components,
     MuiModal: { defaultProps: { container } },
-    // a menu at a point is kept inside of this window
+    // keeps a menu that opens at a point inside of this window
     MuiPopover: { defaultProps: { container, anchorEl: container } },
     MuiPopper: { defaultProps: { container } },
   },
 })
 
 interface WindowFrameProps {
-  /** Of a second window. */
+  /** The document of a second window. */
   readonly page?: Document
   readonly layers?: Layers
   readonly children: ReactNode
 }
 
 export const WindowFrame = observer(({ page = document, layers, children }: WindowFrameProps) => {
-  // the controls' own styles stand first, so that a view's style sheet wins over them
+  // the controls' own styles come first, so that the style sheets of views override them
   const styles = useMemo(
     () => createCache({ key: 'v', nonce: startData().styleNonce, prepend: true, container: page.head }),
     [page],

@@ -1,4 +1,4 @@
-/** Which short sounds the person hears, and how loud. */
+/** The settings for short sounds: which ones the person hears, and how loud. */
 import PlayIcon from '@mui/icons-material/PlayArrowRounded'
 import { observer } from 'mobx-react-lite'
 import { type SoundKind, Sounds } from '../../background/sounds'

@@ -1,4 +1,4 @@
-/** The community's sounds, to play to everybody in the voice channel. */
+/** The dialog with the community's sounds. They are played to everybody in the voice channel. */
 import PlayIcon from '@mui/icons-material/PlayArrowRounded'
 import Button from '@mui/material/Button'
 import { observable } from 'mobx'
@@ -17,7 +17,7 @@ import { WhenFetched } from '../parts/when_fetched'
 import { whyUnheard } from '../voice/why_unheard'
 import style from './sounds.module.css'
 
-/** The pause between two sounds must surely be over. */
+/** Added to the waiting time between two sounds, so that it is over for certain. */
 const slackMs = 50
 
 class SoundboardState extends ViewState {

@@ -1,4 +1,4 @@
-/** The way to the sounds of the community, for who talks there. */
+/** The button that opens the community's sounds during a call. */
 import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'

@@ -1,4 +1,4 @@
-/** Whether, and how loud, the person hears what others play from the soundboard. */
+/** The settings for sounds that others play: whether the person hears them, and how loud. */
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'

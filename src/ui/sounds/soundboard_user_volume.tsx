@@ -1,4 +1,4 @@
-/** How loud the sounds are that one person plays. */
+/** The dialog that sets how loud the sounds of one person are. */
 import QuietIcon from '@mui/icons-material/VolumeDownRounded'
 import LoudIcon from '@mui/icons-material/VolumeUpRounded'
 import Button from '@mui/material/Button'
