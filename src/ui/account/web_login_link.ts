@@ -2,7 +2,7 @@
 
 export interface WebLoginLink {
   readonly site: string
-  /** The path on that site; may be empty. */
+  /** The path on that site, or empty. */
   readonly base: string
   /** Eight letters or digits, with or without a dash in the middle. */
   readonly code: string
