@@ -1,4 +1,4 @@
-/** The request of a website to sign somebody in: velwyn://web-login?site=…&base=…&code=… */
+/** A website's request to sign the person in: velwyn://web-login?site=…&base=…&code=… */
 
 export interface WebLoginLink {
   readonly site: string
