@@ -8,7 +8,7 @@ import { TestPeople, type WindowPerson } from './people'
 
 const picture = Buffer.from(noisyPng(200, 100))
 
-/** The GIF service, which knows one GIF. */
+/** A GIF service that has a single GIF. */
 const service = createServer((request, response) => {
   if (request.url === '/wave') return response.end(picture)
   const { port } = service.address() as AddressInfo
@@ -23,7 +23,7 @@ beforeAll(() => new Promise<void>((resolve) => service.listen(0, '127.0.0.1', re
 
 afterAll(() => service.close())
 
-/** What a person sees of a picture: the size that the browser found in it. */
+/** The width of a picture as the browser has decoded it; 0 if it couldn't. */
 const widthOf = (person: WindowPerson, key: string) =>
   person
     .key(key)
@@ -86,7 +86,7 @@ test('everything that a message can hold arrives: pictures, files, GIFs, emoji, 
   await bob.key('poll-option-1').click()
   await expect.poll(() => ada.key('poll-option-1').textContent()).toBe('Saturday100%')
 
-  // what is being written outlives its window, to the last letter
+  // a draft survives closing the window, up to the last letter
   await ada.page.getByText('Look').click({ button: 'right' })
   await ada.key('reply').click()
   await ada.chooseFile(() => attach('image'), 'bed.png', picture)

@@ -1,4 +1,4 @@
-/** Draws a chat for a test as the home screen would. */
+/** Draws a chat for tests, as the home screen does. */
 import type { LineView } from '../src/core_bridge/core'
 import type { Answers } from '../src/core_bridge/fake_core'
 import { makeChat } from './chat_world'

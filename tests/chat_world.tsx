@@ -1,4 +1,6 @@
-/** A chat of its own for tests and measurements: two channels with the messages that they are given, and a core behind them. */
+/**
+ * A chat without the rest of the home screen, for tests and measurements: two channels with given messages, and a fake core.
+ */
 import * as core from '../src/core_bridge/core'
 import type { Answers } from '../src/core_bridge/fake_core'
 import { make } from '../src/core_bridge/wire'
@@ -14,7 +16,7 @@ export const bob = 'bob00000000000000000000000'
 
 const names: Readonly<Record<string, string>> = { [ada]: 'Ada', [bob]: 'Bob' }
 
-/** A message of Bob's; `minute` counts from the morning of one day. */
+/** A message by Bob; `minute` is the number of minutes after 9 o'clock. */
 export const line = (id: string, minute = 0, known: Partial<core.LineView> = {}) => {
   const { authorId = bob } = known
   return make(core.LineView, {
@@ -87,7 +89,7 @@ export const makeChat = (messages: readonly core.LineView[], answers: Answers = 
   lifeCycle.state = 'resumed'
   const account = make(core.AccountView, { id: ada, name: 'Ada' })
   const home = new HomeScreenState({ account, notice: undefined, onRemoved: () => {}, onSignedOut: () => {} })
-  /** Adds messages at the newest end, as when somebody writes. */
+  /** Adds new messages at the end, as if somebody had written them. */
   const arrive = async (...arrived: readonly core.LineView[]) => {
     channels.set('general', [...(channels.get('general') ?? []), ...arrived])
     await home.data.reload()

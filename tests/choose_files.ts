@@ -1,4 +1,4 @@
-/** Answers the next question for a file, as if the person had chosen these. */
+/** The next file dialog returns these files, as if the person had chosen them. Without files it is cancelled. */
 export const chooseFiles = (...files: readonly File[]) => {
   const { click } = HTMLInputElement.prototype
   HTMLInputElement.prototype.click = function (this: HTMLInputElement) {

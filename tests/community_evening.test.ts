@@ -18,13 +18,13 @@ test('a community is founded, found out about, moderated, handed over and left',
   await ada.page.getByText('under the flowerpot').waitFor()
   await Promise.all([bob.join(link), cleo.join(link)])
 
-  // a newcomer finds what was written before they came
+  // a new member can search messages from before they joined
   await bob.key('search').click()
   await bob.field('search-query').fill('flower')
   await bob.key('search-hit').click()
   await bob.message('under the flowerpot').waitFor()
 
-  // a role that was there before protects nobody from a moderator who comes later
+  // Cleo's role ranks above Bob's, because it is older. It doesn't protect her, since it gives no power.
   await ada.key('community-menu').click()
   await ada.key('roles').click()
   for (const [name, permission] of [['Friends'], ['Keepers', 'kick']]) {

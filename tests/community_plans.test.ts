@@ -37,7 +37,7 @@ test('two people talk in a forum, and one is interested in the event that the ot
   await ada.key('event-save').click()
   await bob.key('thread-close').click()
   await bob.key('fold-channels').click()
-  // it begins within the hour, and so stands above the channels
+  // it starts within an hour, so the channel list shows it
   await bob.page.getByText('Digging').click()
   await bob.page.getByRole('button', { name: 'Interested' }).click()
   await ada.page.getByText('1 interested').waitFor()

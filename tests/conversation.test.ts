@@ -8,7 +8,7 @@ const say = async ({ page }: WindowPerson, text: string) => {
   await page.keyboard.press('Enter')
 }
 
-/** Chooses an action from the menu of a message. */
+/** Opens the menu of a message and chooses an action. */
 const act = async (person: WindowPerson, text: string, action: string) => {
   await person.message(text).click({ button: 'right' })
   await person.key(action).click()
@@ -31,7 +31,7 @@ test('what two people make of each other’s messages is seen by both at once', 
 
   await ada.message('It does').waitFor()
   await ada.page.keyboard.press('ArrowUp')
-  // the author's name comes first
+  // the first Tab leads to the author's name
   await ada.page.keyboard.press('Tab')
   await ada.page.keyboard.press('Tab')
   await expect.poll(() => ada.key('bar-react').evaluate((button) => button === document.activeElement)).toBe(true)
@@ -48,7 +48,7 @@ test('what two people make of each other’s messages is seen by both at once', 
   await ada.key('edit-save').click()
   await bob.message('fourth wheel').getByText('(edited)').waitFor()
 
-  // a narrow window has the reactions in the sheet of a message
+  // in a narrow window, the reactions are in the message's menu
   await bob.message('fourth wheel').click({ button: 'right' })
   await bob.page.getByRole('button', { name: '🎉' }).click()
   await ada.key('reaction-🎉').waitFor()

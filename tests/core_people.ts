@@ -1,6 +1,6 @@
 /**
- * People without windows, for tests of the core: each has a page core and a device's store of their own in this process; all
- * deal with a real home node in another one.
+ * People without a window, for tests of the core. Each has a page core and a device store in this process. They share a real
+ * home node, which runs in another process.
  */
 
 import { type ChildProcess, spawn } from 'node:child_process'
@@ -24,13 +24,13 @@ import { decode, encode, text } from '../src/core_bridge/wire'
 import { endsWithTests } from './ends'
 import type { TcpLine } from './tcp_line'
 
-// what a page has and Node.js lacks
+// globals that browsers have and Node.js lacks
 Object.assign(globalThis, { WebSocket })
 globalThis.navigator ??= { userAgent: 'Linux' } as Navigator
 
 const root = join(import.meta.dirname, '..')
 
-/** The node's program, made from the sources as they are now, or as `changed` has them. */
+/** Builds the node's program from the present sources. `changed` can alter each source file. */
 const buildNode = async (changed = (source: string) => source) => {
   const folder = join(root, 'node_modules/.cache')
   mkdirSync(folder, { recursive: true })
@@ -53,16 +53,16 @@ const buildNode = async (changed = (source: string) => source) => {
   return outDir
 }
 
-/** A home node in a process of its own, which can be killed and started again. */
+/** A home node in its own process, which can be killed and restarted. */
 export class TestNode {
   readonly folder = mkdtempSync(join(tmpdir(), 'velwyn-node-'))
   #process: ChildProcess | undefined
 
   private constructor(
     private readonly program: string,
-    /** Another node lent the program. */
+    /** The program belongs to another test node, which deletes it. */
     private readonly isLent: boolean,
-    /** What it is told beside that. */
+    /** Further environment variables. */
     private readonly settings: NodeJS.ProcessEnv,
   ) {
     endsWithTests(() => this.end())
@@ -74,14 +74,17 @@ export class TestNode {
     return node
   }
 
-  /** One whose program differs. */
+  /** Starts a node whose program was built from altered sources. */
   static async built(changed: (source: string) => string) {
     const node = new TestNode(await buildNode(changed), false, {})
     await node.start()
     return node
   }
 
-  /** One that goes on with a folder that an earlier program left, and knows its people by the same port. */
+  /**
+   * Restarts the node with the data folder of an earlier version. It uses the same port as before, because people know the node
+   * by its address.
+   */
   async goOn(folder: string) {
     await this.kill()
     rmSync(this.folder, { recursive: true })
@@ -90,7 +93,7 @@ export class TestNode {
       try {
         return await this.start()
       } catch {
-        await wait(1000) // another run of the same test has the port
+        await wait(1000) // another run of this test is using the port
       }
     }
   }
@@ -111,7 +114,7 @@ export class TestNode {
     }
   }
 
-  /** Starts the program once more, as if nobody served the folder, and answers how that ended. */
+  /** Starts the program a second time, without the files that name the running one. Returns its exit code. */
   async startTwice() {
     for (const name of ['serving.json', 'port']) rmSync(join(this.folder, name))
     const environment = { ...process.env, VELWYN_NODE_DIR: this.folder }
@@ -127,7 +130,7 @@ export class TestNode {
     await gone
   }
 
-  /** Keeps a copy of the folder as it is now. */
+  /** Copies the data folder as it is now. */
   async backUp() {
     await this.kill()
     rmSync(this.#backup, { recursive: true, force: true })
@@ -135,7 +138,7 @@ export class TestNode {
     await this.start()
   }
 
-  /** Goes on from the copy: whatever came since is lost to the node. */
+  /** Restores the copied folder. The node loses everything that it got since. */
   async restore() {
     await this.kill()
     rmSync(this.folder, { recursive: true })
@@ -147,7 +150,7 @@ export class TestNode {
     return `${this.folder}-backup`
   }
 
-  /** What somebody who runs the node does to its rows. */
+  /** Changes the node's rows directly, as its operator could. */
   async alter<T>(change: (rows: Rows) => T) {
     await this.kill()
     const database = openDatabase(this.folder)
@@ -159,7 +162,7 @@ export class TestNode {
     return result
   }
 
-  /** What its database has while it runs: the first column of each row. */
+  /** Queries the running node's database. Returns the first column of each row. */
   select(query: string, ...of: readonly unknown[]) {
     const database = new Database(join(this.folder, 'node.db'), { readonly: true })
     const found = database
@@ -170,24 +173,24 @@ export class TestNode {
     return found
   }
 
-  /** Everything in the node's files, as one text. */
+  /** The contents of all files of the node, as one text. */
   get files() {
     return readdirSync(this.folder)
       .map((name) => readFileSync(join(this.folder, name), 'latin1'))
       .join()
   }
 
-  /** What its people have on their devices; it ends with the node. */
+  /** The device folders of the node's people, which are deleted with it. */
   get peopleFolder() {
     return `${this.folder}-people`
   }
 
-  /** A second node of the same program. */
+  /** Starts a second node with the same program. */
   other(settings?: NodeJS.ProcessEnv) {
     return TestNode.start(this.program, settings)
   }
 
-  /** One that people reach over a bad line. */
+  /** Starts a node that people can only reach over a bad line. */
   async behind(line: TcpLine) {
     const node = await this.other({ VELWYN_URL: line.address })
     line.nodePort = whoServes(node.folder)?.port ?? 0
@@ -202,7 +205,7 @@ export class TestNode {
   }
 }
 
-/** A community with one channel, and what its people do there. */
+/** A community with one channel, and functions that write and read there. */
 export class Room {
   constructor(
     readonly communityId: string,
@@ -220,7 +223,7 @@ export class Room {
     for (const person of people) await person.ask(core.joinLink, { joinAddress })
   }
 
-  /** Puts a message into the outbox and answers its id. */
+  /** Puts a message into the outbox and returns its id. */
   queue({ ask }: Person, text: string, replyMessageId?: string) {
     return ask(core.queueMessage, { ...this, text, replyMessageId, files: [], fallbackText: '' })
   }
@@ -231,7 +234,7 @@ export class Room {
     return localId
   }
 
-  /** The channel as somebody sees it once all news is in. */
+  /** The channel's messages as this person sees them after a sync. */
   async lines(person: Person, limit = 100) {
     await person.ask(core.sync)
     const { lines = [] } = await person.ask(core.linesUpdate, { ...this, limit, token: '' })
@@ -254,7 +257,7 @@ export class Person {
   readonly folder: string
   readonly events: string[] = []
   account!: core.AccountView
-  /** What the account's return from its words couldn't bring. */
+  /** Warnings about what couldn't be restored with the recovery words. */
   warnings: readonly string[] = []
   #store!: DeviceStore
   #core!: ReturnType<typeof openCore>
@@ -274,7 +277,7 @@ export class Person {
     return person
   }
 
-  /** Somebody with a folder that an earlier program left. */
+  /** A person whose device folder comes from an earlier version. */
   static async goOn(name: string, node: TestNode, folder: string) {
     const person = new Person(name, node.address, node.peopleFolder)
     cpSync(folder, person.folder, { recursive: true })
@@ -286,14 +289,14 @@ export class Person {
     return Promise.all(names.map((name) => Person.create(name, node))) as Promise<{ [K in keyof N]: Person }>
   }
 
-  /** The same person on another device, with the account's words. */
+  /** Opens the account on a new device, with its recovery words. */
   async onNewDevice() {
     const other = this.withNewDevice()
     await other.open((await this.ask(core.recoveryWords)).join(' '))
     return other
   }
 
-  /** The same, added by this device, which gives it the messages from before. */
+  /** Opens the account on a new device that this one adds, by default with the message history. */
   async onAddedDevice({ withHistory = true } = {}) {
     const { code } = await this.ask(core.startLink)
     const other = this.withNewDevice()
@@ -304,7 +307,7 @@ export class Person {
     return other
   }
 
-  /** A device on which nobody has an account yet, with the address of a node typed there. */
+  /** A new device without an account. `node` is the address that is typed there. */
   withNewDevice(node?: TestNode) {
     return new Person(this.name, node?.address ?? this.node, this.folders)
   }
@@ -313,7 +316,7 @@ export class Person {
     return this.account.id
   }
 
-  /** Opens the page: the first time the account is created, or brought back from its words. */
+  /** Opens the page. Creates the account if the device has none, or restores it from its recovery words. */
   async open(recoveryWords?: string, serverAddress = this.node) {
     this.start()
     const start = { dataDirectory: '', serverAddress }
@@ -323,7 +326,7 @@ export class Person {
     } else this.account = await this.ask(core.startAccount, { ...start, name: this.name })
   }
 
-  /** Opens the page for somebody who has a code from another device. */
+  /** Opens the page of a new device with a code from another device. */
   async link(code: string) {
     this.start()
     this.account = (await this.ask(core.linkAccount, { dataDirectory: '', serverAddress: this.node, code })).account
@@ -347,7 +350,7 @@ export class Person {
     })
   }
 
-  /** Closes the page, whatever it was doing: nothing more is sent or stored. */
+  /** Closes the page at once. Whatever it was sending or storing is cut off. */
   close() {
     this.#core.end()
     this.#store.close()

@@ -1,4 +1,4 @@
-/** What a test starts ends with its file, however that ends: a process left over would keep the whole run from ending. */
+/** Ends what a test file has started, even if the test fails: a remaining process would keep the whole run from ending. */
 const ends = new Set<() => unknown>()
 
 export const endsWithTests = (end: () => unknown) => {

@@ -21,7 +21,7 @@ test('an account outlives restarts, a lost key and a lost device', async () => {
   await ada.key('home').waitFor()
   await ada.close()
 
-  // without its node the account opens all the same
+  // the account opens even if its node is offline
   people.stopNode()
   rmSync(join(ada.folder, 'device.key'))
   await ada.open()
@@ -51,7 +51,7 @@ test('a fresh start asks for the language, speaks each that is tried and keeps t
   await grete.key('language-continue').getByText('Continuer').waitFor()
   await grete.page.getByRole('textbox').fill('ital')
   await grete.key('language-it').waitFor()
-  // whoever goes on at once gets what they chose, though its texts aren't there yet
+  // Pressing "Continue" directly after a language keeps that language, even if its texts aren't loaded yet.
   await grete.page.evaluate(() => {
     for (const pressed of ['[data-key=language-it] input', '[data-key=language-continue]'])
       document.querySelector<HTMLElement>(pressed)?.click()
@@ -63,7 +63,7 @@ test('a fresh start asks for the language, speaks each that is tried and keeps t
   expect(grete.faults).toEqual([])
 })
 
-/** Starts the program and answers how it ended and what it said. */
+/** Starts the program and waits until it ends. Returns its exit code and output. */
 const startAndEnd = (environment: Record<string, string>, ...links: readonly string[]) =>
   new Promise<{ code: number | null; said: string }>((resolve) => {
     const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/host/main.js'), ...links], {
@@ -105,7 +105,7 @@ test('a second start with the same data points to the first; a crash and damaged
   const bob = people.person('Bob')
   mkdirSync(bob.folder, { mode: 0o755 })
   writeFileSync(join(bob.folder, 'appearance.json'), '{"theme":"lig', { mode: 0o600 })
-  // the number of the crashed program belongs to another one now, and somebody else listens at its port
+  // the crashed program's process id and port now belong to others
   const fake = createServer().listen(0, '127.0.0.1')
   await once(fake, 'listening')
   const { port } = fake.address() as AddressInfo
@@ -135,7 +135,7 @@ test('what somebody types is in no file of the browser', async () => {
   const page = await context.newPage()
   await page.goto(ivy.address)
   await page.locator('[data-key="display-name"] input').fill('Quittengelee')
-  // what the browser keeps of any other field
+  // for comparison: another text field, which the browser does store
   await page.evaluate(() => {
     const other = document.body.appendChild(document.createElement('textarea'))
     other.value = 'Gartenzwerg'
@@ -156,7 +156,7 @@ test('a link that is opened with Velwyn shows in the running one, once somebody 
   const open = (code: string) =>
     startAndEnd({ VELWYN_DATA_DIR: lin.folder }, `velwyn://web-login?site=https://velwyn.example&code=${code}`)
   await lin.open()
-  // nobody is signed in yet: it waits
+  // nobody is signed in yet, so the link has to wait
   expect(await open('ABCD-1234')).toEqual({ code: 0, said: '' })
   await lin.createAccount()
   const shown = lin.page.getByRole('dialog', { name: 'Sign in to a Velwyn website' })

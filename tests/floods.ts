@@ -1,4 +1,4 @@
-/** What hostile people do to a node, for tests and measurements. Import it after `core_people`. */
+/** Attacks on a node, for tests and measurements. Import this file after `core_people`. */
 import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import { WebSocket } from 'ws'
@@ -8,10 +8,10 @@ import { findProfile, hello, protocolVersion, signIn, signInPurpose } from '../c
 import { Link } from '../src/core_bridge/link'
 import { newDevice } from './stranger'
 
-/** Somebody at an address of their own, as a proxy on the node's machine passes them on. */
+/** Headers with which a request seems to come from this address, through a proxy on the node's machine. */
 const from = (address: string) => ({ 'X-Forwarded-For': address })
 
-/** A page that has signed in, as a new account or once more as one that is there. */
+/** Signs in a page, with a new account or a given one. */
 export const pageFrom = async (node: string, address: string, account = newAccount(node)) => {
   const { id, signer, deviceId, profile } = await account
   const socket = new WebSocket(node.replace(/^http/, 'ws'), { headers: from(address) })
@@ -23,7 +23,7 @@ export const pageFrom = async (node: string, address: string, account = newAccou
 
 export type Page = Awaited<ReturnType<typeof pageFrom>>
 
-/** Its profile is as large as it may be, unless it shall have fewer devices. */
+/** Creates an account. With the default number of devices its profile has the maximum size. */
 export const newAccount = async (node: string, besides = 200) => {
   const owner = await Signer.from(randomBytes(32))
   const { signer, listed } = await newDevice()
@@ -34,12 +34,12 @@ export const newAccount = async (node: string, besides = 200) => {
   return { id: await accountIdOf(owner.publicKey), signer, deviceId: listed.id, profile }
 }
 
-/** Lines on which nothing is answered, not even a farewell. */
+/** Opens connections that send `begins`, then nothing more: not even an answer when the node closes a WebSocket. */
 export const lines = async (node: string, count: number, begins: string) => {
   const { port, hostname } = new URL(node)
   const all: Socket[] = []
   while (all.length < count) {
-    // as many as may wait to be let in
+    // in groups that fit into the queue of new connections
     const some = Array.from({ length: Math.min(count - all.length, 200) }, () => {
       const line = connect(Number(port), hostname)
       line.on('error', () => {}).resume()
@@ -53,7 +53,7 @@ export const lines = async (node: string, count: number, begins: string) => {
 }
 export const areOpen = (all: readonly Socket[]) => all.filter(({ readyState }) => readyState === 'open').length
 
-/** What opens a page's socket. */
+/** The HTTP request that opens a page's WebSocket. */
 export const upgrade = (address: string) =>
   [
     'GET / HTTP/1.1',
@@ -66,13 +66,13 @@ export const upgrade = (address: string) =>
     '\r\n',
   ].join('\r\n')
 
-/** The beginning of a message of 1 MB. */
+/** A WebSocket frame that announces 1 MB and breaks off before its end. */
 export const largeMessage = Buffer.concat([
   Buffer.from([0x82, 0xff, 0, 0, 0, 0, 0, 16, 0, 0, 0, 0, 0, 0]),
   Buffer.alloc(1_000_000),
 ])
 
-/** Asks for more and more, and reads nothing of it. */
+/** Sends many questions without reading the answers. */
 export const askWithoutReading = ({ id, socket, link }: Page, count: number) => {
   socket.pause()
   for (let i = 0; i < count; i++) link.call(findProfile, { accountId: id }).catch(() => {})

@@ -1,4 +1,4 @@
-/** People at the game tables of a voice channel, each with a core of their own. */
+/** People who play at the tables of a voice channel, each with their own core. */
 import { setTimeout as wait } from 'node:timers/promises'
 import * as core from '../src/core_bridge/core'
 import { emptyDoc, encodeDoc } from '../src/games/model/documents'
@@ -13,7 +13,7 @@ export class Guest {
     readonly place: { readonly communityId: string; readonly channelId: string },
   ) {}
 
-  /** Everybody in the voice channel of a new community. */
+  /** Creates a community with a voice channel and adds all these people. */
   static async gather(owner: Person, ...others: readonly Person[]) {
     const { communityId } = await Room.create(owner)
     const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
@@ -40,7 +40,7 @@ export class Guest {
     return this.person.ask(core.gameStart, { ...this.place, gameId, options: JSON.stringify(options) })
   }
 
-  /** Starts a game with so many pieces on its table. */
+  /** Starts a game with this number of pieces on its table. */
   async lay(pieces: number) {
     const token = { t: 'token', image: '', size: 40, label: '', color: 0xff00aa00, disc: true } as const
     const objects = Array.from({ length: pieces }, (_, at) => {

@@ -30,7 +30,7 @@ test('Bob sits down at the table that Ada started, and they play chess', async (
   await bob.key('board-panel').waitFor()
   await ada.key('sq-e2').click()
   await ada.key('sq-e4').click()
-  // nobody moves before they have seen the other's move
+  // a move only counts if the player has seen the one before it
   await expect.poll(() => bob.key('board-panel').textContent()).toContain('e4')
   await bob.key('sq-e7').click()
   await bob.key('sq-e5').click()
@@ -53,11 +53,11 @@ test('a poker hand waits for its starter, whose page is opened again', async () 
   expect(await hand()).toEqual(dealt)
 })
 
-/** Opens somebody's page again and keeps what comes from the node, and all that the page could read of it. */
+/** Reloads a person's page. From then on, records what it gets from the node, and everything that it decrypts. */
 const eavesdrop = async ({ page }: WindowPerson) => {
   const passed: string[] = []
   page.on('websocket', (socket) => {
-    // the other one is between the page and the program that keeps its store
+    // the other socket connects the page with its own host program
     if (new URL(socket.url()).host !== new URL(page.url()).host)
       socket.on('framereceived', ({ payload }) => passed.push(Buffer.from(payload).toString('latin1')))
   })
@@ -76,7 +76,7 @@ const eavesdrop = async ({ page }: WindowPerson) => {
   return { passed, opened }
 }
 
-/** The poker table as somebody's page has it. */
+/** The poker table as a person's page knows it. */
 const tableOf = ({ page }: WindowPerson) =>
   page.evaluate(async (channelId) => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
@@ -103,9 +103,9 @@ test('neither the node nor any page is given the cards of others', async () => {
     await guest.page.getByRole('treeitem', { name: /^Join, Texas/ }).click()
     await guest.key('table-header').waitFor()
   }
-  // Cleo has cards from the second hand on; who gives up shows none
+  // Cleo gets cards from the second hand on. People who fold don't show theirs.
   const act = async (move: string) => {
-    // at once or not at all: whoever waits for a turn that has just passed keeps the others from theirs
+    // Without waiting for the button: a person whose turn has just passed would block the others.
     for (const { page } of everybody)
       await page.evaluate(
         (button) => document.querySelector<HTMLElement>(button)?.click(),
@@ -118,7 +118,7 @@ test('neither the node nor any page is given the cards of others', async () => {
       return (await tableOf(ada)).hand
     })
     .toBe(2)
-  // the others hear of it a moment later
+  // the other pages get the new hand a moment later
   await expect.poll(async () => (await Promise.all(everybody.map(tableOf))).map(({ hand }) => hand)).toEqual([2, 2, 2])
   const holes = await Promise.all(everybody.map(async (one) => (await tableOf(one)).hole))
   expect(holes.flat()).toHaveLength(6)
@@ -136,7 +136,7 @@ test('neither the node nor any page is given the cards of others', async () => {
     const all = passed.join()
     expect(all).toContain(channelId)
     expect(found(all, names(holes.flat()))).toEqual([])
-    // Ada's page runs the table: it has dealt the cards
+    // Ada's page hosts the table, so it knows all cards
     if (at === 0) continue
     const hand = (await opened()).filter((text) => text.includes('"hand":2')).join()
     expect(found(hand, names(holes[at]))).toHaveLength(2)

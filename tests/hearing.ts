@@ -1,10 +1,10 @@
-/** What comes out of somebody's speakers, as the tones in it. They were started `looking`. */
+/** Finds out which tones come from a person's speakers. The person has to be started with `looking`. */
 import type { WindowPerson } from './people'
 
-/** From now on the answer tells the tones that the person hears, in hundreds of hertz; before they first hear anything. */
+/** Call this before the person hears anything. Returns a function that lists the tones they hear at the moment, in hertz. */
 export const listenIn = async ({ page }: WindowPerson) => {
   await page.evaluate(() => {
-    // the program's own short sounds have tones too
+    // the application's own sounds contain tones too
     velwyn.core.setSoundCues({ cues: [], volume: 0 })
     const size = 4096
     const analysers: AnalyserNode[] = []
@@ -25,7 +25,7 @@ export const listenIn = async ({ page }: WindowPerson) => {
         return Math.max(...strengths.subarray(at - 1, at + 2))
       }
       const tones = Array.from({ length: 40 }, (_, i) => (i + 3) * 100)
-      // what is much weaker than the rest comes of the encoding
+      // much weaker tones are artefacts of the audio encoding
       const weakest = Math.max(-70, Math.max(...strengths) - 25)
       return tones.filter((hertz) => strengthOf(hertz) > weakest)
     }
@@ -34,10 +34,10 @@ export const listenIn = async ({ page }: WindowPerson) => {
   return () => page.evaluate(() => (globalThis as unknown as { heard(): number[] }).heard())
 }
 
-/** Gives somebody a tone instead of a microphone, and answers which tones they hear now. */
+/** Replaces a person's microphone by a tone. Returns a function that lists the tones they hear at the moment. */
 export const tuneIn = async (person: WindowPerson, hertz: number) => {
   await person.page.evaluate(async (hertz) => {
-    // a filter that knows speech lets no tone pass
+    // the other profiles filter out everything but speech
     const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
     await velwyn.core.setVoiceSettings({ settings })
     const own = new AudioContext({ sampleRate: 48_000 })

@@ -1,7 +1,7 @@
 import { encodeQR } from 'qr'
 import { vi } from 'vitest'
 
-/** A camera before which somebody holds a QR code, until the answer is called. */
+/** Replaces the camera by one that sees a QR code. Call the returned function to restore it. */
 export const holdCode = (text: string) => {
   const modules = encodeQR(text, 'raw')
   const canvas = document.createElement('canvas')

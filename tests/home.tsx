@@ -1,4 +1,4 @@
-/** Draws the home screen for a test: a person in a community with a few channels. */
+/** Draws the home screen for tests: the person is in a community with a few channels. */
 import { page } from 'vitest/browser'
 import * as core from '../src/core_bridge/core'
 import type { Answers } from '../src/core_bridge/fake_core'
@@ -46,5 +46,5 @@ export const startHome = ({ communities = [garden], members = [], answers, ...ow
   return { fake, settings }
 }
 
-/** A channel or category of the list. */
+/** A channel or category in the channel list. */
 export const row = (name: string) => page.getByRole('treeitem', { name })

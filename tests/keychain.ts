@@ -1,4 +1,4 @@
-/** A keychain for tests, as Linux desktops have one. */
+/** Starts a keychain for tests, of the kind that Linux desktops have. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
@@ -8,7 +8,7 @@ import { canRun } from './machine'
 
 export const hasKeychain = canRun('dbus-run-session', 'gnome-keyring-daemon')
 
-/** Answers the address under which programs find it, and its end. */
+/** Returns the address at which programs find the keychain, and a function that closes it. */
 export const openKeychain = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-keychain-'))
   const script =

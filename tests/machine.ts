@@ -1,4 +1,4 @@
-/** Parts of a desktop that tests bring along: tests of what this machine can't run are left out. */
+/** Parts of a desktop that tests start themselves. Tests are skipped if this machine lacks the programs for them. */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
@@ -15,14 +15,14 @@ export const canRun = (...programs: readonly string[]) => {
   }
 }
 
-/** A screen that nobody sees. */
+/** Starts a virtual display. */
 export const openDisplay = async () => {
   const server = spawn('Xvfb', ['-displayfd', '3'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   const [number] = await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
   return { display: `:${String(number).trim()}`, close: () => server.kill() }
 }
 
-/** A sound system without loudspeakers, for programs that are started with its environment. */
+/** Starts a sound system without loudspeakers. Programs use it if they are started with the returned environment. */
 export const openSoundSystem = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-sound-'))
   const environment = { HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_SERVER: `unix:${folder}/socket` }
@@ -46,7 +46,7 @@ export const openSoundSystem = async () => {
   return { environment, close }
 }
 
-/** A small disk that a test can fill; only the superuser can have one. */
+/** Mounts a small disk that a test can fill. Returns undefined without root rights. */
 export const openDisk = (megabytes: number) => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-disk-'))
   try {

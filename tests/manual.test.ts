@@ -1,4 +1,4 @@
-/** What the manual of the bots says, done as it stands there. */
+/** Runs the examples from the bots' manual exactly as they are printed. */
 import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -11,7 +11,7 @@ import { endsWithTests } from './ends'
 const root = join(import.meta.dirname, '..')
 const manual = readFileSync(join(root, 'docs/bots.md'), 'utf8')
 
-/** The indented lines that begin so. */
+/** Finds the example (an indented block) that begins with this text. */
 const example = (beginning: string) => {
   const blocks = manual.match(/(?:^ {4}.*\n|^\n(?= {4}))+/gm) ?? []
   const found = blocks.map((block) => block.replace(/^ {4}/gm, '').trim()).find((block) => block.startsWith(beginning))
@@ -58,7 +58,7 @@ test('every command and program of the manual works when it is copied', async ()
   )
   const program = ['--input-type=module', '--eval', example('import { Bot }')]
   start(process.execPath, program, { VELWYN_BOT_CREDENTIAL: credential })
-  // it hears what is written once it is there
+  // the bot only reacts to messages that are written after it has connected
   const ask = async () => {
     await sealed.say(ben, '/time')
     return (await sealed.lines(ben)).find(({ botKind }) => botKind === 'external')?.buttons

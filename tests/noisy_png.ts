@@ -1,4 +1,4 @@
-/** A picture without a browser: noise, which no format makes small. */
+/** Creates a PNG without a browser. It contains noise, so that it can't be compressed. */
 import { randomFillSync } from 'node:crypto'
 import { crc32, deflateSync } from 'node:zlib'
 

@@ -1,4 +1,4 @@
-/** The program in the window that it opens itself: what happens there when nobody looks at it, and when it is closed. */
+/** Tests the program in the window that it opens itself: while the window is hidden, and when it is closed. */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
@@ -13,7 +13,7 @@ let people: TestPeople
 let display: Awaited<ReturnType<typeof openDisplay>>
 let program: ChildProcess | undefined
 
-/** Speaks to a page as its own console does. A driver of browsers would keep the page awake. */
+/** Controls a page with the DevTools protocol. The usual test driver would keep a hidden page awake. */
 class Console {
   #questions = 0
 
@@ -40,12 +40,12 @@ class Console {
     return new Console(socket, list)
   }
 
-  /** How many windows there are. */
+  /** The number of open windows. */
   async pages() {
     return (await this.list()).filter(({ type }) => type === 'page').length
   }
 
-  /** What an expression answers. The page takes it for something that its person did. */
+  /** Evaluates an expression in the page, which treats it as an action by the user. */
   async ask(expression: string) {
     const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
     const { result } = await this.#send('Runtime.evaluate', params)
@@ -73,7 +73,9 @@ class Console {
   }
 }
 
-/** Starts the program for somebody who has an account, with a browser that has an ear for the test. */
+/**
+ * Starts the program in its own window, for a folder that has an account. The browser opens a port for the DevTools protocol.
+ */
 const openWindow = async (folder: string) => {
   const browser = join(folder, 'browser.sh')
   writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
@@ -94,7 +96,7 @@ const openWindow = async (folder: string) => {
   return Console.open(join(folder, 'browser'))
 }
 
-/** As a desktop does it: this one has nobody else who manages windows. */
+/** Minimises all windows by setting their state, since the virtual display has no window manager. */
 const minimise = () => {
   const options = { env: { ...process.env, DISPLAY: display.display }, encoding: 'utf8' } as const
   const windows = execFileSync('xdotool', ['search', '--onlyvisible', '--name', '.'], options)
@@ -141,7 +143,7 @@ test.runIf(isPossible)('a stream goes on while the window is hidden; closed, it 
   const before = await pictures()
   await expect.poll(pictures).toBeGreaterThan(before + 30)
 
-  // the browser, and the program with it, go on as long as there is any window
+  // the program ends with the browser, which would continue if any window was left
   await page.close()
   await expect.poll(() => program?.exitCode).toBe(0)
 })

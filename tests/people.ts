@@ -1,6 +1,6 @@
 /**
- * People for the tests of the whole program: each has a data folder, a host of their own and a window in a headless
- * browser; all share one home node that nobody else uses.
+ * People for tests of the whole program. Each has a data folder, a host program and a window in a headless browser. All share
+ * one home node, which only this test uses.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
@@ -12,14 +12,14 @@ import { whoServes } from '../host/system/data_directory'
 import type * as core from '../src/core_bridge/core'
 import { endsWithTests } from './ends'
 
-/** The environment of somebody whose page lets the test ask its core, as `velwyn.core`. */
+/** With this environment, tests can call the core of a person's page as `velwyn.core`. */
 export const looking = { VELWYN_LOG: 'calls' }
 
 declare global {
   const velwyn: { readonly core: typeof core }
 }
 
-/** A busy machine takes its time. */
+/** Long, because the machine may be busy. */
 const patienceMs = 60_000
 
 const program = join(import.meta.dirname, '../dist/host/main.js')
@@ -28,17 +28,17 @@ export interface Look {
   readonly width?: number
   readonly height?: number
   readonly theme?: 'dark' | 'light'
-  /** Absent: English. "system": what the browser prefers, German here, after asking. */
+  /** English by default. With "system", the program asks for the language and proposes the browser's, which is German here. */
   readonly language?: string
 }
 
-/** Chromium says so now and then of pictures that it held itself when a stream ended. */
+/** Chromium sometimes logs this when a stream ends, because of frames that it held itself. */
 const browsersOwn = 'A VideoFrame was garbage collected'
 
-/** Neither windows nor the keychain of whoever runs the tests. */
+/** Keeps the program from opening windows on the developer's desktop and from using their keychain. */
 const alone = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
 
-/** Starts the program and answers its page's address. */
+/** Starts the program and returns the address of its page. */
 const start = (environment: Record<string, string>) =>
   new Promise<{ host: ChildProcess; address: string }>((resolve, reject) => {
     const host = spawn(process.execPath, [program], {
@@ -60,9 +60,9 @@ export class WindowPerson {
   #host: ChildProcess | undefined
   #context: BrowserContext | undefined
   page!: Page
-  /** Where any browser comes in; the page's own address opens in this one alone. */
+  /** The address that any browser can open. The page then gets one that works in this browser only. */
   address = ''
-  /** Errors that the page reported; a test that ends with one has found a fault. */
+  /** Errors that the page has logged. Tests expect none. */
   readonly faults: string[] = []
 
   constructor(
@@ -72,7 +72,7 @@ export class WindowPerson {
     private readonly browser: Browser,
   ) {}
 
-  /** `begin` runs in the page before anything else. */
+  /** Starts the program and opens its page. `begin` runs in the page before its own code. */
   async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: Look = {}, begin = () => {}) {
     const { host, address } = await start({
       ...this.environment,
@@ -102,28 +102,28 @@ export class WindowPerson {
     return this.key(key).locator('input, textarea:not([aria-hidden])').first()
   }
 
-  /** A message in the chat that is open. */
+  /** A message in the open chat. */
   message(text: string) {
     return this.key('chat-list').first().locator('article', { hasText: text })
   }
 
-  /** A channel in the list. */
+  /** A channel in the channel list. */
   channel(name: string) {
     return this.page.getByRole('treeitem', { name })
   }
 
-  /** Opens the menu of a member, beside whose row stands a button for it. */
+  /** Opens the menu of a member in the member panel. Their row also has a button for it, so the first match is taken. */
   openMenuOf(name: string) {
     return this.key('member-panel').getByRole('button', { name }).first().click({ button: 'right' })
   }
 
-  /** Answers the question for a file that something asks. */
+  /** Runs `ask`, which opens a file dialog, and chooses a file there. */
   async chooseFile(ask: () => Promise<void>, name: string, content: Uint8Array) {
     const [chooser] = await Promise.all([this.page.waitForEvent('filechooser'), ask()])
     await chooser.setFiles({ name, mimeType: '', buffer: Buffer.from(content) })
   }
 
-  /** Makes an account as a new user would, words and all. */
+  /** Creates an account as a new user does, and confirms the recovery words. Returns them. */
   async createAccount() {
     await this.field('display-name').fill(this.name)
     await this.key('onboarding-go').click()
@@ -141,7 +141,7 @@ export class WindowPerson {
     return words
   }
 
-  /** Makes a first community and answers an invitation to it. */
+  /** Creates the person's first community and returns an invite link. */
   async createCommunity(name: string) {
     await this.key('welcome-new').click()
     await this.field('community-name').fill(name)
@@ -153,7 +153,7 @@ export class WindowPerson {
     return link
   }
 
-  /** In the only community that they have; they were started `looking`. */
+  /** Creates a voice channel in the person's only community. They have to be started with `looking`. */
   createVoiceChannel() {
     return this.page.evaluate(async () => {
       const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
@@ -162,7 +162,7 @@ export class WindowPerson {
     })
   }
 
-  /** Follows an invitation; on a narrow screen the way in lies behind a drawer. */
+  /** Joins a community with an invite link. On narrow screens the button is in a drawer. */
   async join(link: string) {
     const drawer = (this.page.viewportSize()?.width ?? 0) < 720
     if (drawer) await this.key('fold-channels').click()
@@ -173,7 +173,7 @@ export class WindowPerson {
     await this.key('composer').waitFor()
   }
 
-  /** Begins a conversation of two with somebody from the same community. */
+  /** Starts a conversation with a member of the same community, who accepts it. */
   async talkWith(other: WindowPerson) {
     await this.key('member-panel').getByText(other.name, { exact: true }).click()
     await this.key('profile-message').click()
@@ -183,7 +183,7 @@ export class WindowPerson {
     await other.page.getByRole('heading', { name: this.name }).waitFor()
   }
 
-  /** In the call or voice channel that they see. */
+  /** Starts a game in the open call or voice channel. */
   async startGame(name: string) {
     await this.key('call-more').click()
     await this.key('games-button').click()
@@ -193,13 +193,13 @@ export class WindowPerson {
     await this.key('table-header').waitFor()
   }
 
-  /** The window stays, as a tab of a browser does. */
+  /** Kills the host program. The window stays open, like a browser tab. */
   killProgram() {
     this.#host?.kill('SIGKILL')
     this.#host = undefined
   }
 
-  /** Ends the program as a closed window does. */
+  /** Closes the window and ends the program. */
   async close() {
     await this.#context?.close()
     const host = this.#host

@@ -1,4 +1,4 @@
-/** Pictures for tests of views, made by the browser. */
+/** Creates pictures for tests of views, with the browser's canvas. */
 
 export const drawPicture = async (width: number, height: number, type = 'image/png') => {
   const canvas = document.createElement('canvas')
@@ -16,13 +16,13 @@ export const drawPicture = async (width: number, height: number, type = 'image/p
   return new Uint8Array(await blob.arrayBuffer())
 }
 
-/** Says that the camera was held upright, and where. */
+/** Exif data with the orientation "rotate by 90°". */
 const photoData = new Uint8Array([
   ...[0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0MM'), 0, 42, 0, 0, 0, 8],
   ...[0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0],
 ])
 
-/** A photo whose camera lay on its side: it is seen with its sides exchanged. */
+/** A photo from a camera that was held sideways: it is shown rotated, with width and height exchanged. */
 export const takePhoto = async (width: number, height: number) => {
   const plain = await drawPicture(width, height, 'image/jpeg')
   return new Uint8Array([...plain.subarray(0, 2), ...photoData, ...plain.subarray(2)])
@@ -35,11 +35,11 @@ const gifHead = (width: number, height: number) => [
   ...[0x21, 0xff, 11, ...new TextEncoder().encode('NETSCAPE2.0'), 3, 1, 0, 0, 0],
 ]
 
-/** One pixel of either colour, shown for a tenth of a second. */
+/** A frame of one pixel in one of the two colours, shown for a tenth of a second. */
 const gifFrame = (color: 0 | 1) => [
   ...[0x21, 0xf9, 4, 0, 10, 0, 0, 0],
   ...[0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, color === 0 ? 0x44 : 0x4c, 1, 0],
 ]
 
-/** A GIF of one pixel that is red, then blue, and so on. */
+/** An endless GIF of one pixel that is red and blue in turn. */
 export const blinkingGif = () => new Uint8Array([...gifHead(1, 1), ...gifFrame(0), ...gifFrame(1), 0x3b])

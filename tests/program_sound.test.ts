@@ -8,7 +8,7 @@ const samplesASecond = 48_000
 const secondsPlayed = 60
 const players: ChildProcess[] = []
 
-/** A program that plays one tone. */
+/** Starts a program that plays a tone. */
 const play = (name: string, frequency: number, environment: Record<string, string> = {}) => {
   const sound = new Int16Array(samplesASecond * secondsPlayed)
   for (let i = 0; i < sound.length; i++) sound[i] = 8000 * Math.sin((2 * Math.PI * frequency * i) / samplesASecond)
@@ -17,12 +17,12 @@ const play = (name: string, frequency: number, environment: Record<string, strin
     env: { ...process.env, ...environment },
     stdio: ['pipe', 'ignore', 'ignore'],
   })
-  player.stdin.on('error', () => {}) // it is ended in the middle
+  player.stdin.on('error', () => {}) // the program is killed while it plays
   player.stdin.end(new Uint8Array(sound.buffer))
   players.push(player)
 }
 
-/** How loud a tone is in a recording of two channels. */
+/** How loud a tone is in a stereo recording. */
 const loudness = (sound: Int16Array, frequency: number) => {
   let [sine, cosine] = [0, 0]
   for (let i = 0; i < sound.length; i += 2) {
@@ -61,7 +61,7 @@ test.runIf(canPlay)('what programs play is recorded, one of them or all but Velw
   const film = (await playingPrograms())?.find(({ name }) => name === 'Film')
   const page = new AbortController()
 
-  /** Which tones are heard, once everything that should be is. */
+  /** Records a program, or all, until exactly the expected tones are heard. */
   const heard = async (programId: number | undefined, expected: readonly number[]) => {
     const recording = (await sounds.begin(programId, page.signal)) ?? 0
     await expect

@@ -1,4 +1,4 @@
-/** A core behind the home screen with which nothing happens: it answers everything that the screen asks of its own accord. */
+/** A fake core for tests of the home screen. It answers everything that the screen asks by itself, and nothing ever happens. */
 import { DraftView, HistoryProgressView } from '../src/core_bridge/core'
 import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
 import { make } from '../src/core_bridge/wire'

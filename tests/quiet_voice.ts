@@ -1,4 +1,4 @@
-/** Voice channels in which nobody but the person talks: they come and go as the screen asks. */
+/** Answers of a fake core for voice channels: the person can join and leave, and is alone there. */
 import * as core from '../src/core_bridge/core'
 import type { Answers } from '../src/core_bridge/fake_core'
 import { make } from '../src/core_bridge/wire'

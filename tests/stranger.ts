@@ -1,4 +1,7 @@
-/** An account whose page does as it likes, for tests of what a node and other pages take. Import it after `core_people`. */
+/**
+ * An account whose page can send anything, for tests of what nodes and other pages accept. Import this file after
+ * `core_people`.
+ */
 import { randomId } from '../core/model/ids'
 import { Receiver, randomBytes, Signer } from '../core/model/keys'
 import { channelScope, parseScope } from '../core/model/kind'
@@ -39,7 +42,7 @@ export const newDevice = async () => {
 }
 type NewDevice = Awaited<ReturnType<typeof newDevice>>
 
-/** The account's way to nodes from one of its devices, with a profile that lists those given. */
+/** The connections of one of an account's devices to nodes. The account's profile lists the given devices. */
 export const connectionsOf = async (
   owner: Signer,
   homeServer: string,
@@ -60,15 +63,15 @@ interface Place {
 
 type About = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo' | 'edition'>>
 
-/** Signs in honestly, reads as a page does, and then writes what it likes. */
+/** Signs in and reads like a normal page, but can write anything. */
 export class Stranger {
-  /** In bytes, of those that brought news. */
+  /** The size of the largest answer with news, in bytes. */
   largestAnswer = 0
 
   readonly heard: Signal[] = []
   readonly #moments = new Moments()
 
-  /** What becomes of each key that it makes. */
+  /** Can alter each new key before it is sent. */
   spoil = (key: NewKey) => key
 
   private constructor(
@@ -76,7 +79,7 @@ export class Stranger {
     readonly links: Connections,
     readonly device: PageDevice,
     readonly copy: NodeCopy,
-    /** Signs the account's profile. */
+    /** The key that signs the account's profile. */
     readonly owner: Signer,
   ) {}
 
@@ -104,7 +107,7 @@ export class Stranger {
     await this.links.ask(this.node, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   }
 
-  /** Copies everything anew. */
+  /** Fetches everything from the node again. */
   async look() {
     this.copy.resync()
     let start: Copied | undefined = this.copy.copied
@@ -116,7 +119,7 @@ export class Stranger {
     }
   }
 
-  /** A content, sealed as it should be. */
+  /** Encrypts and signs a content correctly. */
   async seal({ communityId, channelId }: Place, content: Uint8Array, about: About = {}): Promise<Writing> {
     const { id = randomId(), belongsTo = '', kind = message.number, edition = 0 } = about
     const community = this.copy.communities.get(communityId)
@@ -140,7 +143,7 @@ export class Stranger {
     }
   }
 
-  /** Sends a signal as a page does; `content` may be anything. */
+  /** Sends a signal like a normal page; `content` can be any bytes. */
   async signal(
     { communityId, channelId }: Place,
     { number, sealed }: SignalKind<unknown>,
@@ -159,7 +162,7 @@ export class Stranger {
     return pass(encode(SealedSignal, { ...box, ...moment }))
   }
 
-  /** Keeps what the node passes on, until the node ends, and says that its page is there. */
+  /** Collects all signals in `heard` until the node ends, and answers those that ask whether this page is there. */
   async listen() {
     for (;;) {
       const told = await this.links.call(this.node, news, { start: undefined })

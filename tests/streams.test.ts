@@ -25,7 +25,7 @@ beforeAll(async () => {
   channelId = await ada.createVoiceChannel()
 }, 180_000)
 
-// also after a test that failed: the next one begins outside
+// even if a test has failed, the next one starts outside of the call
 afterEach(async () => {
   for (const person of [ada, ben, cem, dee]) {
     const out = person.key('voice-leave')
@@ -36,7 +36,7 @@ afterEach(async () => {
 const talk = (person: WindowPerson) => person.key(`join-voice-${channelId}`).click()
 
 const goLive = async (audio: core.StreamSound, person = ada) => {
-  // it is there as soon as the node has let them in
+  // the button appears when the node has let the person in
   await person.key('phone-share-button').waitFor()
   await person.page.evaluate((audio) => {
     const quality = { fps: 10, height: 720, encoder: '' }
@@ -49,7 +49,7 @@ const watch = async (person: WindowPerson) => {
   await person.key('stream-stage').waitFor()
 }
 
-/** Whether the stream in somebody's window is as blue as the picture for tests. */
+/** Whether the stream in a person's window shows the blue test picture. */
 const seesBlue = ({ page }: Pick<WindowPerson, 'page'>) =>
   page.evaluate(() => {
     const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
@@ -66,12 +66,12 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await talk(ben)
   await cem.key('fold-channels').click()
   await talk(cem)
-  // beside the channels
+  // a click next to the drawer closes it
   await cem.page.mouse.click(380, 400)
 
   await ben.key('camera-button').click()
   await cem.key('camera-button').click()
-  // each camera fills the window of those who talk there
+  // the call view with both cameras opens by itself
   await expect.poll(() => ada.page.locator('[data-key^=camera-texture]').count()).toBe(2)
 
   await goLive('desktop')
@@ -93,7 +93,7 @@ test('four people watch a screen with sound beside two cameras, one of them come
   const [ownWindow] = await Promise.all([ben.page.waitForEvent('popup'), ben.key('stream-own-window').click()])
   await expect.poll(() => seesBlue({ page: ownWindow })).toBe(true)
   expect(await ownWindow.title()).toBe("Ada's screen – Velwyn")
-  // the middle of the first one is free again
+  // the stream has left the centre of the main window
   await ben.key('stream-stage').waitFor({ state: 'detached' })
   await expect.poll(hasSmallWindow).toBe(false)
   await ownWindow.keyboard.press('f')

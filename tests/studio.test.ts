@@ -17,7 +17,7 @@ beforeAll(async () => {
   for (const person of [ada, ben]) await person.key(`join-voice-${channelId}`).click()
 })
 
-/** The strongest colour at a place of what Ben watches. */
+/** The dominant colour at a position in the stream that Ben watches. */
 const colourAt = (x: number, y: number) =>
   ben.page.evaluate(
     ([x, y]) => {
@@ -32,7 +32,7 @@ const colourAt = (x: number, y: number) =>
     [x, y] as const,
   )
 
-/** Every strongest colour that Ben sees there from now on; the answer ends it. */
+/** Records the dominant colours that Ben's stream shows from now on. Call the returned function to get them. */
 const watchColours = async () => {
   await ben.page.evaluate(() => {
     const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
@@ -51,7 +51,7 @@ const watchColours = async () => {
   return () => ben.page.evaluate(() => [...new Set((window as unknown as { seen: string[] }).seen)])
 }
 
-/** Where the studio's own view would show the picture. */
+/** The id of a view in which the studio shows its preview. */
 const engineHandle = 4711
 
 const status = () => ada.page.evaluate((engineHandle) => velwyn.core.studioStatus({ engineHandle }), engineHandle)
@@ -69,7 +69,7 @@ test('whoever has never streamed goes live with a camera, and comes back to the 
   const press = (key: string) => studio.locator(`[data-key=${key}]`).click()
   await press('studio-camera')
   await studio.getByRole('option', { name: 'fake_device_0' }).click()
-  // it leads back to the studio, and opens no sheet with another choice in front of what follows
+  // the button returns to the open studio, without a menu that would cover the next steps
   await ada.key('phone-share-button').click()
   await press('studio-go-live')
   await ada.key('stream-live-strip').waitFor()
@@ -78,12 +78,12 @@ test('whoever has never streamed goes live with a camera, and comes back to the 
   await ada.key('stream-open-studio').click()
   expect(ada.page.context().pages()).toHaveLength(2)
 
-  // the window is gone before the key is up
+  // the window closes before the key is released
   await studio.keyboard.press('Escape').catch(() => {})
   await expect.poll(() => studio.isClosed()).toBe(true)
   expect(await live()).toBe(true)
   await ada.key('stream-stop').click()
-  // nothing films on for nobody
+  // the camera is released when the stream ends
   expect(await status()).toMatchObject({ sourceId: '' })
   await ben.key('stream-stage').waitFor({ state: 'detached' })
 })
@@ -131,7 +131,7 @@ test('the stream goes on when the window that it shows is closed, and when the c
     const surfaces = ['window', 'monitor']
     navigator.mediaDevices.getDisplayMedia = async () => {
       const canvas = document.createElement('canvas')
-      // a canvas hands out only what is drawn while somebody takes it
+      // a captured canvas only delivers frames when it is drawn
       setInterval(() => canvas.getContext('2d')?.fillRect(0, 0, 1, 1), 50)
       const media = canvas.captureStream(10)
       const [track] = media.getVideoTracks()
@@ -151,12 +151,12 @@ test('the stream goes on when the window that it shows is closed, and when the c
     const { cameraId } = await core.studioLoad()
     await core.studioSetCamera({ cameraId, width: 640, height: 480 })
   })
-  // what the person chose in the picker counts
+  // the kind of the source that the person chose in the browser's dialog counts
   expect(await status()).toMatchObject({ sourceId: 'window:1', cameraProblem: '' })
 
   await ada.page.evaluate(async () => {
     for (const name of ['end capture', 'pull out']) window.dispatchEvent(new Event(name))
-    // nobody has asked for the camera
+    // changing the picture's frame doesn't start the camera again
     await velwyn.core.studioSetFraming({ framing: { fit: 'fill', x: 0, y: 0, w: 1, h: 1 } })
   })
   const cameraProblem = 'The camera stopped. Choose it again or another one.'
@@ -164,7 +164,7 @@ test('the stream goes on when the window that it shows is closed, and when the c
   expect(await live()).toBe(true)
   await ada.page.getByText('The shared window was closed. Choose another source.').waitFor()
 
-  // a screen is there until the person stops sharing it in the browser's own bar
+  // a shared screen can't be closed: if it ends, the person has stopped sharing it in the browser
   await ada.page.evaluate(() => velwyn.core.streamChangeSource({ sourceId: 'screen:1' }))
   await expect.poll(status).toMatchObject({ sourceId: 'screen:1', pictureCount: 1 })
   await ada.page.evaluate(() => window.dispatchEvent(new Event('end capture')))

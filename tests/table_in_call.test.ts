@@ -1,4 +1,4 @@
-/** A game for the two who talk in a conversation. */
+/** Tests a game that two people play during a call. */
 import { expect, test } from 'vitest'
 import { TestPeople } from './people'
 

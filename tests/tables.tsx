@@ -1,4 +1,4 @@
-/** Draws a table against simulated players, as the home screen does. */
+/** Draws a game table with simulated players, as the home screen does. */
 import { onTestFinished } from 'vitest'
 import { FakeGames } from '../src/games/local/fake_games'
 import { builtInGames, type GameInfo } from '../src/games/model/games'

@@ -1,4 +1,4 @@
-/** An evening of games with people who come late, close their window, lose their line and go. */
+/** Tests games in which people join late, close their window, lose their connection and leave. */
 import { beforeAll, expect, test } from 'vitest'
 import { looking, TestPeople, type WindowPerson } from './people'
 
@@ -35,14 +35,16 @@ const move = async (person: WindowPerson, from: string, to: string) => {
 
 const reads = (person: WindowPerson, text: string) => person.page.getByText(text, { exact: true }).first().waitFor()
 
-/** Begins in a page whose line to the nodes can be down; the one to the person's own program stays. */
+/**
+ * Runs in a page before its own code: lets the test cut the page's connections to nodes, but not the one to its host program.
+ */
 const withFrailLine = () => {
   const sockets = new Set<WebSocket>()
   let isDown = false
   window.WebSocket = class extends WebSocket {
     constructor(address: string | URL) {
       const isOwn = new URL(address).host === location.host
-      // nobody listens there
+      // a port without a server
       super(isDown && !isOwn ? 'ws://127.0.0.1:9' : address)
       if (!isOwn) sockets.add(this)
     }
@@ -57,7 +59,7 @@ const withFrailLine = () => {
 const takeLine = ({ page }: WindowPerson, down: boolean) =>
   page.evaluate((isDown) => Reflect.get(window, 'takeLine')(isDown), down)
 
-/** Longer than it takes to be missed. */
+/** Longer than it takes until other players notice that somebody is gone. */
 const untilMissed = { timeout: 90_000 }
 
 test('whoever watches takes the seat of a player who closed their window, and the game goes on', async () => {
@@ -73,7 +75,7 @@ test('whoever watches takes the seat of a player who closed their window, and th
   await move(cleo, 'e7', 'e5')
   await expect.poll(() => ada.key('board-panel').textContent()).toContain('e5')
 
-  // whose seat was taken comes back as one of those who watch
+  // Bob's seat was taken, so he returns as a spectator
   await bob.open({}, withFrailLine)
   await come(bob, 'watch')
   await expect.poll(() => bob.key('board-panel').textContent()).toContain("Ada's turn")
@@ -90,7 +92,7 @@ test('poker goes on without somebody whose line is down, and waits for its start
   await come(bob, 'join')
   await come(cleo, 'join')
   const isOnTurn = ({ page }: WindowPerson) => page.locator('[data-my-turn="true"]').isVisible()
-  /** The others stay in until it is that person's turn. */
+  /** The other players call until it is this person's turn. */
   const turnOf = (waiting: WindowPerson, ...others: readonly WindowPerson[]) =>
     expect
       .poll(async () => {

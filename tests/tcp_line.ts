@@ -1,4 +1,4 @@
-/** A bad line between people and a node: slow, cut off, or silent without a word. */
+/** A TCP proxy between people and a node that simulates a bad connection: slow, cut off, or silent. */
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -7,12 +7,12 @@ import { endsWithTests } from './ends'
 const host = '127.0.0.1'
 
 export class TcpLine {
-  /** Each way, for each connection. */
+  /** For each connection, and in each direction. */
   bytesPerSecond = Number.POSITIVE_INFINITY
-  /** Connections that begin now are silent once they stand. */
+  /** New connections pass the first data in each direction, then nothing more. */
   isDead = false
   nodePort = 0
-  /** What the connections of now have in common. */
+  /** Shared by all present connections: whether they are silent. */
   #present = { isSilent: false }
   readonly #server = createServer({ allowHalfOpen: true }, (socket) => this.#join(socket))
   readonly #sockets = new Set<Socket>()
@@ -38,7 +38,7 @@ export class TcpLine {
     this.#sockets.clear()
   }
 
-  /** From now on nothing passes on any of the present connections, and nobody hears of their end. */
+  /** Stops all traffic on the present connections without closing them. New connections work. */
   silence() {
     this.#present.isSilent = true
     this.#present = { isSilent: false }
@@ -58,7 +58,7 @@ export class TcpLine {
       socket.on('error', () => {})
       socket.on('close', () => {
         this.#sockets.delete(socket)
-        // nobody hears of the end of a dead one
+        // a silent connection doesn't report that the other end has closed
         if (dies || life.isSilent) return
         near.destroy()
         far.destroy()
@@ -74,7 +74,7 @@ export class TcpLine {
       for await (const piece of from) {
         if (isSilent || life.isSilent) continue
         isSilent = dies
-        // as it trickles in, not all at once at the end
+        // in small pieces, so that the data arrives evenly
         for (let at = 0; at < piece.length; at += 1024) {
           const some = piece.subarray(at, at + 1024)
           if (this.bytesPerSecond < Number.POSITIVE_INFINITY) await wait((some.length / this.bytesPerSecond) * 1000)

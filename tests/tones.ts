@@ -1,6 +1,6 @@
-/** Tones for tests of sound: one goes in as somebody's microphone, and the strongest one that comes out is told. */
+/** Tones for tests of sound: sources to use as a microphone, and a function that measures the strongest tone. */
 
-/** A track that plays a tone until it is stopped; without a frequency it is silent. */
+/** Plays a tone until it is stopped; silent with a frequency of 0. */
 export class Tone {
   readonly #context = new AudioContext({ sampleRate: 48_000 })
   readonly #oscillator = this.#context.createOscillator()
@@ -21,7 +21,7 @@ export class Tone {
     this.#loudness.gain.value = loudness
   }
 
-  /** On a busy machine sound stands still now and then. */
+  /** How much was played. On a busy machine that is less than the time that has passed. */
   get playedMs() {
     return this.#context.currentTime * 1000
   }
@@ -41,7 +41,7 @@ export class Tone {
   }
 }
 
-/** A fan. */
+/** Low noise, like that of a fan. */
 export class Noise {
   readonly #context = new AudioContext({ sampleRate: 48_000 })
   readonly #out = new MediaStreamAudioDestinationNode(this.#context, { channelCount: 1 })
@@ -66,9 +66,9 @@ export class Noise {
   }
 }
 
-/** Tells which tone is the strongest at a place where sound passes, in hertz; 0 in silence. */
+/** Returns a function that measures the strongest tone at an audio node, in hertz; 0 in silence. */
 export const listenAt = (node: AudioNode) => {
-  // smoothed over time it would name the tone before
+  // with smoothing, it would still find the previous tone
   const analyser = new AnalyserNode(node.context, { fftSize: 4096, smoothingTimeConstant: 0 })
   node.connect(analyser)
   const strengths = new Float32Array(analyser.frequencyBinCount)

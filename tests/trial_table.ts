@@ -1,4 +1,4 @@
-/** Tables for tests: people in slots 1, 2, 3…, the first of them the host, and chance that repeats itself. */
+/** Game tables for tests. Players have the slots 1, 2, 3 …; slot 1 is the host. Random numbers are the same in each run. */
 import type { GameKind } from '../src/games/model/games'
 import type { GameIntent } from '../src/games/model/intents'
 import { seededRandom } from '../src/games/model/random'
@@ -26,7 +26,7 @@ export const openTrial = (...setting: Parameters<typeof trialSetting>) => {
   const table = makeTable(trialSetting(...setting))
   table.open()
   const view = (slot = 1) => table.viewFor(slot)
-  /** Acts on what that person sees now. */
+  /** Makes a move, based on the table's present state. */
   const act = (intent: GameIntent, slot = 1) => table.act(slot, intent, view(slot).seq)
   return { table, view, act }
 }

@@ -1,4 +1,4 @@
-/** A line for UDP between a page and the node, as bad as a test needs it: it loses, delays or blocks what passes. */
+/** A UDP proxy between a page and the node that simulates a bad connection: it loses, delays or blocks packets. */
 import { createSocket, type Socket } from 'node:dgram'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
@@ -12,7 +12,7 @@ const bound = async (socket: Socket) => {
   return (socket.address() as AddressInfo).port
 }
 
-/** A port that nobody uses now. */
+/** A free UDP port. */
 export const freeUdpPort = async () => {
   const socket = createSocket('udp4')
   const port = await bound(socket)
@@ -21,16 +21,16 @@ export const freeUdpPort = async () => {
 }
 
 export class UdpLine {
-  /** Of 1. */
+  /** The share of packets that are lost, from 0 to 1. */
   loss = 0
   delayMs = 0
   isBlocked = false
-  /** How many were large enough for sound. */
+  /** The number of packets passed that are large enough to contain sound. */
   soundPassed = 0
   blocked = 0
   port = 0
   readonly #front = createSocket('udp4')
-  /** Towards the node, one for each who comes. */
+  /** Sockets towards the node, one for each client, by the client's port. */
   readonly #behind = new Map<number, Socket>()
 
   static async to(nodePort: number) {
@@ -60,7 +60,7 @@ export class UdpLine {
     if (this.isBlocked) this.blocked++
     else if (Math.random() >= this.loss) {
       if (message.length > 150) this.soundPassed++
-      // what is still on its way when it ends doesn't arrive
+      // delayed packets are dropped when the line ends
       if (this.delayMs > 0) setTimeout(() => this.isBlocked || send(), this.delayMs)
       else send()
     }

@@ -1,4 +1,4 @@
-/** Draws a view for a test as the application would, and takes it down afterwards. */
+/** Draws views for tests as the application does, and removes them afterwards. */
 import CssBaseline from '@mui/material/CssBaseline'
 import { StyledEngineProvider, ThemeProvider } from '@mui/material/styles'
 import type { ReactNode } from 'react'
@@ -10,21 +10,21 @@ import { layout } from '../src/toolkit/layout'
 import { setReduceMotion } from '../src/toolkit/motion'
 import { applyPalette, darkPalette } from '../src/ui/palette'
 import { theme } from '../src/ui/theme'
-// lets states be changed by plain assignments, as in the application
+// configures MobX, so that state can be changed by plain assignments, as in the application
 import '../src/toolkit/view_state'
 import '../src/ui/base.css'
 
 /** An element by its `data-key`. */
 export const key = (name: string) => page.getByTestId(name)
 
-/** The text field under a key. */
+/** The text field inside the element with this `data-key`. */
 export const field = (name: string) => key(name).getByRole('textbox')
 
 let root: Root | undefined
 
 beforeAll(() => {
   applyPalette(darkPalette)
-  // nothing a test looks at is still on its way
+  // without animations, so that tests never see a view halfway
   setReduceMotion(true)
 })
 

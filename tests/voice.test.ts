@@ -7,8 +7,8 @@ import { looking, TestPeople, type WindowPerson } from './people'
 const people = await TestPeople.gather()
 
 /**
- * From the event "lines die" on nothing passes on any socket of then, and nobody hears of its end. What is said on
- * sockets that are opened after "lines are slow" takes half a second.
+ * Lets the test simulate bad connections in a page. After the event "lines die", nothing arrives or leaves on the sockets that
+ * are open then, and they don't report an end. After "lines are slow", new sockets send with a delay of half a second.
  */
 const troubleLines = () => {
   const lines: { isDead: boolean; readonly delay: number }[] = []
@@ -18,7 +18,7 @@ const troubleLines = () => {
 
     constructor(address: string | URL) {
       super(address)
-      // the way to the person's own program is none
+      // the connection to the person's own host program always works
       if (new URL(address).host !== location.host) lines.push(this.#line)
       this.addEventListener('message', (event) => this.#line.isDead && event.stopImmediatePropagation())
     }
@@ -56,14 +56,14 @@ beforeAll(async () => {
   })
 })
 
-/** Their microphone is in the sound of the picture. */
+/** Shares a test picture. The stream's sound contains the person's microphone. */
 const goLive = ({ page }: WindowPerson, audio: core.StreamSound) =>
   page.evaluate((audio) => {
     const quality = { fps: 5, height: 720, encoder: '' }
     return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: true, ...quality })
   }, audio)
 
-/** Two seconds of 3000 Hz. */
+/** A WAV file with a tone of 3000 Hz that lasts two seconds. */
 const soundFile = () => {
   const length = 32_000
   const wav = new DataView(new ArrayBuffer(44 + length * 2))
@@ -139,7 +139,7 @@ test('one person’s tone and sounds reach the other, also after a dead line and
   expect(await heard.bob()).toContain(600)
   await ada.page.evaluate(() => velwyn.core.voiceLeave())
   await expect.poll(heard.bob).not.toContain(600)
-  // whoever closes the window has left
+  // closing the page leaves the voice channel
   await bob.page.reload()
   await bob.key('home').waitFor()
   const rooms = () => ada.page.evaluate((communityId) => velwyn.core.voiceRooms({ communityId }), communityId)
@@ -156,7 +156,7 @@ test('whoever watches a screen hears its owner once, as loud as they want them, 
     await to.page.getByText('LIVE').first().click()
     await to.key('stream-texture').waitFor({ timeout: 60_000 })
   }
-  // whom a moderator has muted
+  // Bob is still muted by a moderator
   await show(bob, ada, 'desktop')
   expect(await heard.ada()).toEqual([])
   await bob.key('stream-stop').click()
@@ -174,7 +174,7 @@ test('whoever watches a screen hears its owner once, as loud as they want them, 
   await expect.poll(heard.bob).toEqual([])
   await adaIs(1)
   await expect.poll(heard.bob).toEqual([600])
-  // there is one microphone: whoever mutes it in their stream is silent for those who don't watch, too
+  // muting the microphone in the stream's mixer mutes it in the call too
   const adaMutes = (muted: boolean) =>
     ada.page.evaluate((muted) => velwyn.core.streamMixerSet({ rowId: 'mic', volume: 1, muted }), muted)
   await adaMutes(true)
@@ -219,7 +219,7 @@ test('a voice message is recorded here and played there', async () => {
 test('people hear each other again when the node was started anew, and where their community has moved', async () => {
   const channelId = await ada.createVoiceChannel()
   for (const person of [ada, bob]) await person.key(`join-voice-${channelId}`).click()
-  // the moderator's word still holds
+  // Bob is still muted by a moderator
   await expect.poll(() => bob.key('server-voice-note').count()).toBe(1)
   await ada.page.evaluate(async (communityId) => {
     const { people } = await velwyn.core.voiceStatus()
@@ -241,14 +241,14 @@ test('people hear each other again when the node was started anew, and where the
   await goLive(ada, 'off')
   await bob.page.getByText('LIVE').first().click()
   await bob.key('stream-texture').waitFor()
-  // he comes there when Ada shows her screen already
+  // Bob reaches the new node when Ada already shares her screen there
   await bob.page.evaluate(() => window.dispatchEvent(new Event('lines are slow')))
   await ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move)
   const keeper = () =>
     bob.page.evaluate(async () => (await velwyn.core.communitiesUpdate({ token: '' })).communities?.[0]?.serverAddress)
   await expect.poll(keeper).toBe(far.address)
   await bothHear()
-  // what is shown comes along, with the voice in it
+  // the stream continues at the new node, with Ada's voice in it
   await bob.key('stream-texture').waitFor()
   await expect.poll(heard.bob).toEqual([600])
   expect(await ada.key('stream-live-strip').count()).toBe(1)

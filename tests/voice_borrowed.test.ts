@@ -19,10 +19,13 @@ interface Session {
   }
 }
 
-/** What is said with a borrowed key has numbers beyond this. */
+/** Added to the number of each packet that is encrypted with another person's key, to recognise it. */
 const borrowed = 1_000_000
 
-/** Who hears somebody has their key. From the event "borrow" on, whatever this person says is sealed with the key of another. */
+/**
+ * Everybody who hears a person has the key of their voice. After the event "borrow", this person's voice is encrypted with the
+ * key of `userId`.
+ */
 const speakAs = ({ page }: WindowPerson, userId: string) =>
   page.evaluate(
     ([userId, borrowed]) => {
@@ -62,7 +65,9 @@ const speakAs = ({ page }: WindowPerson, userId: string) =>
     [userId, borrowed] as const,
   )
 
-/** Does to what this person gets what an altered relay would have done: a borrowed voice comes from the seat of its owner. */
+/**
+ * Changes what this person receives, as an altered relay could: packets with a borrowed key seem to come from the key's owner.
+ */
 const alterRelay = ({ page }: WindowPerson, userId: string) =>
   page.evaluate(
     ([userId, borrowed]) => {
@@ -107,7 +112,7 @@ test('of three who talk none speaks with the voice of another, though they run t
   await alterRelay(bob, adaId)
 
   const lounge = await ada.createVoiceChannel()
-  // the third comes into a talk of two
+  // Eve joins while the other two are talking
   for (const person of [ada, bob]) await person.key(`join-voice-${lounge}`).click()
   await expect.poll(heard).toEqual([600])
   await eve.key(`join-voice-${lounge}`).click()

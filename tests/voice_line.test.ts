@@ -7,7 +7,7 @@ const people = await TestPeople.gather()
 const nodePort = await freeUdpPort()
 const line = await UdpLine.to(nodePort)
 
-/** Somebody whose page reaches the node's port for voice by the line of this test. */
+/** Opens a person's page that reaches the node's voice port over this test's bad line. */
 const come = async (name: string) => {
   const person = people.person(name, { ...looking, VELWYN_VOICE_PORT: String(nodePort) })
   await person.open()
@@ -45,7 +45,7 @@ test('people on a bad line hear each other by UDP, and go on talking when that i
   }
   const soundPasses = async () => {
     const before = line.soundPassed
-    // pages try again every few seconds, and first see packets being lost
+    // takes a few seconds: pages only switch to UDP after retries, and first notice the lost packets
     await expect.poll(() => line.soundPassed - before).toBeGreaterThan(200)
   }
   line.loss = 0.1
@@ -56,7 +56,7 @@ test('people on a bad line hear each other by UDP, and go on talking when that i
   await bothHear()
 
   line.isBlocked = true
-  // long after the last sound that came by it was played: by then only questions are blocked
+  // by then all sound that came over UDP was played, so what is heard has come another way
   await expect.poll(() => line.blocked).toBeGreaterThan(200)
   await bothHear()
 

@@ -1,3 +1,3 @@
-/** How others invite a person: their id and their home server. */
+/** The address by which others find a person: the account's id and its home server. */
 export const accountAddress = (id: string, serverAddress: string) =>
   `${id}::${serverAddress.replace(/^https:\/\//, '').replace(/\/$/, '')}`

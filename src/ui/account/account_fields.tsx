@@ -1,4 +1,7 @@
-/** The two fields that the screens before the home screen share, bound to `words` and `home` of their states. */
+/**
+ * The text fields for recovery words and home server. All screens before the home screen use them, bound to `words` and `home`
+ * of their state.
+ */
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
@@ -29,7 +32,7 @@ export const RecoveryWordsField = observer(({ state, minRows = 2, autoFocus }: W
 
 interface HomeServerFieldProps {
   readonly state: { home: string; readonly serverError: string | undefined }
-  /** Stands under the field while the address is good. */
+  /** Shown below the field unless the address has an error. */
   readonly hint: string
   readonly onBlur?: () => void
 }

@@ -1,4 +1,4 @@
-/** The dialog in which a device that has the account lets another one in. */
+/** The dialog that adds another device to the account: shows a code to enter there, and asks before it lets the device in. */
 import Button from '@mui/material/Button'
 import Checkbox from '@mui/material/Checkbox'
 import CircularProgress from '@mui/material/CircularProgress'
@@ -22,7 +22,7 @@ import { historyPercent, historyStatusText, isHistoryActive } from './history_te
 import { QrCode } from './qr_code'
 
 interface AddDeviceProps {
-  /** True: the account is to move first, to a node that the other device reaches. */
+  /** `moves` is true if the person first wants to move the account to a node that the other device can reach. */
   readonly close: (moves: boolean) => void
 }
 
@@ -137,7 +137,7 @@ const AddDeviceDialog = observer(({ close }: AddDeviceProps) => {
   if (step === 'done') {
     const goesOn = progress !== undefined && isHistoryActive(progress)
     return (
-      // another dialog than the one before: its button takes the focus
+      // the new `key` makes this a new dialog, whose button gets the focus
       <AppDialog key="done" {...frame} closeLabel={goesOn ? l.historyContinueInBackground : l.actionClose} focusButton>
         <p className={dialog.text}>{l.linkDone}</p>
         {progress?.direction === 'send' && <Sending progress={progress} />}
@@ -155,6 +155,9 @@ const AddDeviceDialog = observer(({ close }: AddDeviceProps) => {
   )
 })
 
-/** Ends when the dialog is closed; message history that is on its way goes on. True when the account is to move first. */
+/**
+ * Resolves when the dialog is closed: with true if the person wants to move the account first. Message history that is being
+ * sent continues.
+ */
 export const showAddDeviceDialog = () =>
   showDialog<boolean>((close) => <AddDeviceDialog close={close} />, { stays: true })

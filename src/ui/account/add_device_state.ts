@@ -1,4 +1,7 @@
-/** Adds a device: shows a code, waits until it was used, asks, and follows the message history that goes along. */
+/**
+ * State of the dialog that adds a device. Gets a code, waits until the other device has used it, asks the person, and shows how
+ * much of the message history is sent.
+ */
 import { observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -20,19 +23,19 @@ export class AddDeviceState extends ViewState {
   @observableRef accessor offer: core.HistoryOfferView | undefined = undefined
   @observable accessor sendHistory = true
   @observable accessor sendMore = false
-  /** Of the message history on its way. */
+  /** How much of the message history is sent. */
   @observableRef accessor progress: core.HistoryProgressView | undefined = undefined
 
   override start() {
     this.own(() => {
       if (this.step !== 'done') quietly(core.cancelLink())
-      // whoever read here that everything is sent needs no banner for it
+      // the dialog has already said that everything is sent: no banner has to repeat it
       if (this.progress?.state === 'done') core.dismissHistoryBanner()
     })
     this.open()
   }
 
-  /** Begins with a new code. */
+  /** Gets a new code and waits until the other device uses it. */
   async open() {
     this.step = 'opening'
     this.error = undefined
@@ -42,7 +45,7 @@ export class AddDeviceState extends ViewState {
       this.link = link
       this.server = serverAddress
       this.step = 'showing'
-      // the core answers when something happened, or after a while
+      // `waitLink` returns true when the other device has used the code, and false after a while
       while (!this.ended && this.step === 'showing') if (await core.waitLink()) this.#ask()
     })
   }
@@ -60,7 +63,7 @@ export class AddDeviceState extends ViewState {
 
   async #ask() {
     this.step = 'asking'
-    // without an answer the device is added without history
+    // if the core doesn't answer, the device is added without history
     this.offer = await quietly(core.historyOffer())
   }
 

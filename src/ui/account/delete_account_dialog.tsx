@@ -1,4 +1,7 @@
-/** The end of the account, on all its nodes: after the PIN, once nothing stands in the way, and with a word typed by hand. */
+/**
+ * Deletes the account on all its nodes. The person first has to enter the PIN, remove what prevents the deletion, and type a
+ * word.
+ */
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -17,7 +20,7 @@ import { WhenFetched } from '../parts/when_fetched'
 import style from './delete_account_dialog.module.css'
 import { confirmWithPin } from './pin_dialog'
 
-/** The same in every language. */
+/** The word to type, the same in every language. */
 const confirmation = 'DELETE'
 
 class DeleteAccountState extends FormState {
@@ -39,7 +42,7 @@ class DeleteAccountState extends FormState {
   delete() {
     return this.run(async () => {
       const keeping = await core.deleteAccount({ dataDirectory: startData().dataDirectory })
-      // nothing on this device knows of them any more
+      // this device has just forgotten these nodes, so this is the last chance to name them
       if (keeping.length > 0) await showDialog(() => <KeptElsewhere addresses={keeping} />)
       this.close(true)
     })
@@ -57,7 +60,7 @@ const Blockers = ({ blockers }: { readonly blockers: readonly core.BlockerView[]
   </>
 )
 
-/** Their people may be asked to. */
+/** Lists nodes that couldn't be asked to delete the account. The person can write to their operators. */
 const KeptElsewhere = ({ addresses }: { readonly addresses: readonly string[] }) => (
   <AppDialog title={useL().accountKeptElsewhere} width={420} focusButton>
     <ul className={style.blockers}>
@@ -102,7 +105,7 @@ const DeleteAccountDialog = observer(({ close }: { readonly close: (deleted: boo
   )
 })
 
-/** True when the account was deleted. */
+/** Returns true if the account was deleted. */
 export const confirmAccountDeletion = async () => {
   if (!(await confirmWithPin(tr.accountDeleteWarning))) return false
   return (await showDialog<boolean>((close) => <DeleteAccountDialog close={close} />, { stays: true })) === true

@@ -6,7 +6,7 @@ import style from './first_screen.module.css'
 
 interface FirstScreenProps {
   readonly title: string
-  /** What Enter in a field does, and a button of the type "submit". */
+  /** Runs on Enter in a field, and on a click on a button of the type "submit". */
   readonly onSubmit: () => void
   readonly children: ReactNode
 }

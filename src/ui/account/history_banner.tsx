@@ -1,4 +1,4 @@
-/** Tells above everything else of message history that goes from one of the person's devices to another. */
+/** The banner that shows how much message history has been copied from one of the person's devices to another. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import DownloadIcon from '@mui/icons-material/DownloadRounded'
 import UploadIcon from '@mui/icons-material/UploadRounded'
@@ -15,7 +15,7 @@ import style from './history_banner.module.css'
 import { historyPercent, historyStatusText, isHistoryActive } from './history_text'
 
 const pollEveryMs = 1000
-/** While messages arrive, their owner looks at them this often. */
+/** While messages arrive, `onReceived` is called this often at most. */
 const toldEveryMs = 4000
 
 class HistoryBannerState extends ViewState {
@@ -49,7 +49,7 @@ class HistoryBannerState extends ViewState {
 }
 
 interface HistoryBannerProps {
-  /** Messages have come. */
+  /** Called when messages have arrived. */
   readonly onReceived: () => void
 }
 

@@ -1,4 +1,4 @@
-/** What people read about message history that goes from one of their devices to another. */
+/** Texts about message history that is copied from one of the person's devices to another. */
 import type { HistoryProgressView } from '../../core_bridge/core'
 import { errorText } from '../../l10n/errors'
 import type { L } from '../../l10n/gen/l'

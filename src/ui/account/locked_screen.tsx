@@ -12,7 +12,7 @@ import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 
 interface LockedScreenProps {
-  /** Why the account stayed closed. */
+  /** Why the account couldn't be opened. */
   readonly reason: string
   readonly server: string
   readonly busy: boolean
@@ -34,7 +34,7 @@ class LockedScreenState extends ViewState {
     this.home = server
   }
 
-  /** The field keeps what was typed; only its normal form is passed on. */
+  /** Passes on the address in its normal form. The field keeps it as typed. */
   unlock() {
     try {
       const server = core.checkNode({ serverAddress: this.home })

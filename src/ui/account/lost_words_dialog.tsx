@@ -1,4 +1,4 @@
-/** Takes the recovery words once more, when the home node has lost what opens those that lie on the device. */
+/** Asks for the recovery words again if the home node has lost the key to those that are stored on the device. */
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -44,7 +44,7 @@ const LostWordsDialog = observer(({ close }: { readonly close: (given: boolean) 
 
 let asking = false
 
-/** What somebody does may need the words more than once. */
+/** Asks only once, even if one action needs the words several times. */
 export const askForLostWords = async () => {
   if (asking) return
   asking = true

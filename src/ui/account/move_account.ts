@@ -1,4 +1,4 @@
-/** Moves the account to another node, where others may reach the person better. */
+/** Moves the account to another home node, and confirms it with a notice. */
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { isOnThisMachine } from '../../platform/this_machine'
@@ -10,7 +10,7 @@ export const moveAccount = async (serverAddress: string) => {
   showNotice(tr.accountMoved(serverName(serverAddress)))
 }
 
-/** Lets the person choose where their account lives; true when it has moved. */
+/** Lets the person choose another home node. Returns true if the account has moved. */
 export const chooseHome = async () => {
   const { serverAddress } = await core.accountInfo()
   const { showMoveDialog } = await import('../parts/move_dialog')

@@ -1,4 +1,7 @@
-/** Asks whether an account comes to live at the node that was typed with its recovery words. */
+/**
+ * Shown if somebody enters recovery words together with another node than the account's home node: asks whether the account
+ * should move there.
+ */
 import Button from '@mui/material/Button'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
@@ -6,7 +9,7 @@ import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 
 interface MoveAccountProps {
-  /** Where the account lives. */
+  /** The account's present home node. */
   readonly home: string
   readonly server: string
   readonly close: (address: string) => void
@@ -29,6 +32,6 @@ const MoveAccountDialog = ({ home, server, close }: MoveAccountProps) => {
   )
 }
 
-/** Answers the node at which the account is to live; nothing when the person wants neither. */
+/** Returns the node that the account should use from now on, or undefined if the person cancels. */
 export const askWhereToLive = (home: string, server: string) =>
   showDialog<string>((close) => <MoveAccountDialog home={home} server={server} close={close} />)

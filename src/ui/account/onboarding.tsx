@@ -1,4 +1,4 @@
-/** The first screen without an account: make one, or use one that another device or its recovery words bring. */
+/** The first screen if this device has no account: creates one, or adds the device to an existing one. */
 import ScannerIcon from '@mui/icons-material/QrCodeScannerRounded'
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
@@ -22,7 +22,7 @@ import { type OnboardingActions, OnboardingState } from './onboarding_state'
 interface OnboardingProps extends OnboardingActions {
   readonly busy: boolean
   readonly error: string | undefined
-  /** There was one here until now. */
+  /** The account of this device was just deleted. */
   readonly accountDeleted: boolean
 }
 
@@ -36,7 +36,7 @@ interface ExistingAccountProps {
   readonly busy: boolean
 }
 
-/** Two ways to bring an account here: from a device that has it, or from its words. */
+/** Adds this device to an existing account, with a code from another device or with the recovery words. */
 const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
   const l = useL()
   const { linkMode } = state

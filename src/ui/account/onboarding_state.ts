@@ -1,4 +1,4 @@
-/** Collects what a new account, or the way back into an old one, needs, and hands it to the application. */
+/** State of the first screen: checks what the person enters, and passes it to the application. */
 import { computed, observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -9,13 +9,13 @@ import { ViewState } from '../../toolkit/view_state'
 import { scanLinkCode } from './scan_link_code'
 
 export interface OnboardingActions {
-  /** The home server's address that the application would use. */
+  /** The home server that is used unless the person chooses another. */
   readonly server: string
-  /** `invite` is the link by which the person came, or empty. */
+  /** `invite` is an invite link, or empty. */
   open(server: string, name: string, invite: string): void
   restore(server: string, words: string): void
   link(server: string, code: string): void
-  /** Ends the wait for the other device. */
+  /** Stops waiting for the other device. */
   cancelLink(): void
 }
 
@@ -26,20 +26,25 @@ export class OnboardingState extends ViewState {
   @observable accessor name = ''
   @observable accessor nameError: string | undefined = undefined
   @observable accessor home: string
-  /** Whoever was invited lives where those are who invited them, and comes to their community at once. */
+  /**
+   * An invite link, or empty. The new account uses the node of the inviting community as its home, and joins that community.
+   */
   @observable accessor invite = ''
   @observable accessor inviteError: string | undefined = undefined
   @observable accessor serverError: string | undefined = undefined
-  /** Whoever makes an account needn't care where it lives. Whoever has one says it: neither words nor a typed code do. */
+  /**
+   * The section with the home server is open. A new account can ignore it, but for an existing account the person has to name
+   * the server: neither recovery words nor a typed code contain it.
+   */
   @observable accessor nodeShown = false
   @observable accessor words = ''
   @observable accessor code = ''
   @observable accessor haveAccount = false
-  /** With an account: a code from another device, or the recovery words. */
+  /** How to open an existing account: true with a code from another device, false with the recovery words. */
   @observable accessor linkMode = false
   /** Known nodes that answered, fastest first. */
   @observable accessor nodes: readonly core.NodeLatencyView[] = []
-  /** The address that was put into the field for the person. */
+  /** The fastest node, if it was entered as the home server of a new account. */
   @observable accessor suggested: string | undefined = undefined
 
   constructor(private readonly actions: OnboardingActions) {
@@ -49,7 +54,7 @@ export class OnboardingState extends ViewState {
 
   override start() {
     if (this.actions.server === startData().builtInHomeServer) this.loadNodes()
-    // what was missing may be there now
+    // typing removes the error
     this.react(
       () => this.name,
       () => {
@@ -69,7 +74,7 @@ export class OnboardingState extends ViewState {
     return this.home === this.suggested
   }
 
-  /** Puts the address into its normal form; nothing when it is none. */
+  /** Replaces the address by its normal form and returns it. If it isn't an address, shows the error and returns undefined. */
   checkServer(): string | undefined {
     try {
       this.home = core.checkNode({ serverAddress: this.home })
@@ -91,7 +96,10 @@ export class OnboardingState extends ViewState {
     this.serverError = undefined
   }
 
-  /** A server that the person typed stays; one that was suggested belongs to new accounts only. */
+  /**
+   * Switches between a new and an existing account. A typed server stays in the field; the suggested one is for new accounts
+   * only.
+   */
   switchMode() {
     this.haveAccount = !this.haveAccount
     this.nodeShown = this.haveAccount
@@ -114,7 +122,7 @@ export class OnboardingState extends ViewState {
     if (this.nameError === undefined && this.inviteError === undefined) this.actions.open(server, name, invite)
   }
 
-  /** A code that was scanned says where the account is at home, and goes off at once. */
+  /** Scans the code of another device and submits it at once: it contains the account's home server. */
   async scan() {
     const found = await scanLinkCode()
     if (!found || this.ended) return

@@ -1,4 +1,6 @@
-/** Links that the person opens with Velwyn: a website's request to sign them in, and an invitation. No other leads anywhere. */
+/**
+ * Handles links that the person opens with Velwyn: a website's request to sign them in, and invite links. Others are ignored.
+ */
 import { appLinks } from '../../platform/app_links'
 import { joinByLink } from '../communities/ways_in'
 import { HomePart } from '../home/home_part'
@@ -10,7 +12,7 @@ export class OpenedLinks extends HomePart {
     const open = (text: string) => this.#open(text)
     appLinks.onOpenLink = open
     this.own(() => {
-      // the next home screen may be there already
+      // race: the next home screen may have set its own handler already
       if (appLinks.onOpenLink === open) appLinks.onOpenLink = undefined
     })
     this.react(

@@ -1,6 +1,6 @@
 /**
- * Where the account lives. For whoever began alone that is their own computer, and nobody elsewhere reaches them. Once they are
- * in a community on another node, a strip above everything offers to move there.
+ * The account's home node. If the person started without knowing a node, it is this computer, where others can't reach them.
+ * Once they are in a community on another node, a strip above everything offers to move the account there.
  */
 import HomeIcon from '@mui/icons-material/HomeOutlined'
 import { computed, observable } from 'mobx'
@@ -24,7 +24,7 @@ import style from './own_home.module.css'
 export class OwnHome extends HomePart {
   /** The home node's address. */
   @observable accessor server = ''
-  /** Nodes to which the person doesn't want to move. */
+  /** Nodes that the person has declined to move to. */
   readonly #declined = new KeptIds('homes-declined')
 
   override start() {
@@ -38,7 +38,7 @@ export class OwnHome extends HomePart {
     if (account) this.server = account.serverAddress
   }
 
-  /** The nodes of people who can't reach somebody on this computer. */
+  /** The nodes of communities on other computers, whose members can't reach this computer. */
   get #elsewhere() {
     return this.home.data.communities.flatMap(({ kind, serverAddress }) =>
       kind === 'community' && !isOnThisMachine(serverAddress) ? serverAddress : [],
@@ -49,7 +49,7 @@ export class OwnHome extends HomePart {
     return isOnThisMachine(this.server) ? this.#elsewhere.find((server) => !this.#declined.has(server)) : undefined
   }
 
-  /** The person is asked again when they come to yet another node. */
+  /** Declines all nodes that could be offered now. The person is asked again once they join a community on a further node. */
   decline() {
     for (const server of this.#elsewhere) this.#declined.add(server)
   }

@@ -1,6 +1,6 @@
 /**
- * Asks for the PIN or passphrase of this device before something that gives the account away or ends it. Where there is none
- * yet the person chooses one; a forgotten one is replaced with the recovery words.
+ * Asks for the PIN or passphrase of this device before an action that reveals the keys to the account or deletes it. If there
+ * is none yet, the person chooses one. A forgotten one is replaced with the recovery words.
  */
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
@@ -25,24 +25,26 @@ const shortestPassphrase = 8
 const longestPassphrase = 200
 
 interface PinDialogProps {
-  /** Why it is asked for. */
+  /** Shown to the person: why the PIN is needed. */
   readonly purpose: string
-  /** There is none yet. */
+  /** No PIN or passphrase is set yet, so the person chooses one. */
   readonly choose: boolean
   readonly passphrase: boolean
-  /** The key to the messages lies in a file, where no keychain protects it. */
+  /** The key to the stored messages is in a file, not protected by a keychain. */
   readonly keyInFile: boolean
   readonly close: (passed: boolean) => void
 }
 
 class PinDialogState extends FormState {
   @observable accessor mode: Mode
-  /** A passphrase, not a PIN. */
+  /** True for a passphrase, false for a PIN. */
   @observable accessor pass: boolean
   @observable accessor secret = ''
   @observable accessor repeated = ''
   @observable accessor words = ''
-  /** How often the field was emptied: each time it begins anew, with the focus. */
+  /**
+   * How often the fields were emptied. It is part of their React key, so that new fields appear and the first gets the focus.
+   */
   @observable accessor emptied = 0
 
   constructor(private readonly props: PinDialogProps) {
@@ -55,7 +57,7 @@ class PinDialogState extends FormState {
     return this.mode !== 'enter'
   }
 
-  /** A new one that is too short can't be kept. */
+  /** False if a new PIN or passphrase is too short. */
   get isComplete() {
     if (!this.isNew) return this.secret !== ''
     return this.secret.length >= (this.pass ? shortestPassphrase : pinLength)
@@ -111,7 +113,7 @@ const SecretField = observer(({ state, name, label, hint }: SecretFieldProps) =>
     type="password"
     label={label}
     helperText={hint}
-    // whoever forgot it begins with the recovery words
+    // after "forgot", the field for the recovery words comes first
     autoFocus={name === 'secret' && (state.mode !== 'forgot' || state.words !== '')}
     value={state[name]}
     onChange={({ target }) => state.type(name, target.value)}
@@ -181,7 +183,10 @@ const PinDialog = observer((props: PinDialogProps) => {
   )
 })
 
-/** True only when the person typed the right one, or has just chosen it. `purpose` says why it is asked for. */
+/**
+ * Returns true if the person has entered the right PIN or passphrase, or has just chosen one. `purpose` tells them why it is
+ * needed.
+ */
 export const confirmWithPin = async (purpose: string) => {
   const known = await core.hasPin()
   const passphrase = known && (await core.usesPassphrase())

@@ -1,11 +1,11 @@
-/** A text as a QR code: black on white in both themes, or cameras don't find it. */
+/** Draws a text as a QR code: black on white in both themes, because cameras don't recognise inverted codes. */
 import { encodeQR } from 'qr'
 import { useMemo } from 'react'
 import style from './qr_code.module.css'
 
 interface QrCodeProps {
   readonly text: string
-  /** For those who don't see it. */
+  /** For screen readers. */
   readonly label: string
 }
 

@@ -1,4 +1,4 @@
-/** A page with the camera's picture that waits for a QR code. */
+/** Shows the camera's picture until it contains a QR code. */
 import CloseIcon from '@mui/icons-material/ArrowBackRounded'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -11,10 +11,10 @@ import { IconAction } from '../parts/icon_action'
 import style from './qr_scanner.module.css'
 
 const lookEveryMs = 150
-/** More shows nothing that matters in a code held before a camera. */
+/** Pictures are scaled down to this width and height before the search: enough for a code held in front of the camera. */
 const mostPixels = 720
 
-/** What a text that was found is good for; nothing where it is none of ours, and the camera stays on. */
+/** Converts a scanned text into the result. Returns undefined for a foreign code; then the camera stays on. */
 type Take<T> = (text: string) => T | undefined
 
 class QrScannerState<T> extends ViewState {
@@ -78,7 +78,7 @@ const readCode = (picture: ImageData) => {
   try {
     return decodeQR(picture)
   } catch {
-    return undefined // most pictures show none
+    return undefined // most pictures contain no code
   }
 }
 
@@ -107,7 +107,7 @@ const QrScanner = observer(<T,>({ title, hint, take, close }: QrScannerProps<T>)
   )
 })
 
-/** Answers what `take` made of a code, or nothing when the person went back. */
+/** Returns what `take` made of the code, or undefined if the person went back. */
 export const scanQr = <T,>(title: string, take: Take<T>, hint?: string) =>
   showDialog<T>((close) => <QrScanner title={title} hint={hint} take={take} close={close} />, {
     full: true,

@@ -1,4 +1,4 @@
-/** Shows the recovery words again to somebody who wants to write them down once more. */
+/** Shows the recovery words again, from the settings. */
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'

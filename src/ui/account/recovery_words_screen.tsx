@@ -1,6 +1,6 @@
 /**
- * Shows a new account's twelve recovery words and asks three of them back: there is no way on without having written them
- * down.
+ * Shows the twelve recovery words of a new account, then asks for three of them: nobody can continue without having written
+ * them down.
  */
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import Button from '@mui/material/Button'
@@ -20,13 +20,13 @@ import { ScreenTitle } from '../parts/screen_title'
 import { VelwynBrand } from '../velwyn_brand'
 import style from './recovery_words_screen.module.css'
 
-/** Three different places among the words, in order. */
+/** Draws the positions of the three words to ask for, in ascending order. */
 const drawPositions = () => {
   const drawn = new Set<number>()
   const random = new Uint8Array(1)
   while (drawn.size < 3) {
     const [byte = 0] = crypto.getRandomValues(random)
-    // the last four values would favour the first words
+    // 256 isn't a multiple of 12: the last four values would make the first four words more likely
     if (byte < 252) drawn.add(byte % 12)
   }
   return [...drawn].sort((a, b) => a - b)
@@ -66,7 +66,7 @@ class RecoveryWordsScreenState extends ViewState {
 interface RecoveryWordsScreenProps {
   readonly words: readonly string[]
   readonly busy: boolean
-  /** Why the words' owner could not go on, when that failed. */
+  /** Why the last attempt to continue failed. */
   readonly error: string | undefined
   readonly onDone: () => void
 }
@@ -128,7 +128,7 @@ const WordsStep = observer(({ state, words }: { state: RecoveryWordsScreenState;
       <p className={style.body}>{l.recoveryPurpose}</p>
       <ol className={style.words} data-key="recovery-word-list">
         {words.map((word, i) => (
-          // a word may come twice; its place is what names it
+          // a word may occur twice, so its position is the key
           // biome-ignore lint/suspicious/noArrayIndexKey: the words never move
           <li key={i}>
             <span className={style.number}>{i + 1}</span> <span className={style.word}>{word}</span>

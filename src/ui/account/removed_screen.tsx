@@ -21,7 +21,7 @@ class RemovedScreenState extends FormState {
   readd() {
     return this.run(async () => {
       await core.readdDevice({ recoveryWords: this.words.trim() })
-      // also when the screen went away meanwhile: the device is back
+      // call this even if the screen was closed in the meantime: the device is in the account again
       this.onReadded()
     })
   }

@@ -6,11 +6,11 @@ const readLinkCode = (scannedText: string) => {
   try {
     return core.parseWords({ scannedText })
   } catch {
-    return undefined // the camera stays on for another one
+    return undefined // not a link code: the camera stays on
   }
 }
 
-/** Answers the home server's address and the code, or nothing when the person went back. */
+/** Returns the home server's address and the code, or undefined if the person went back. */
 export const scanLinkCode = async () => {
   const { scanQr } = await import('./qr_scanner')
   return scanQr(tr.linkScanTitle, readLinkCode, tr.linkScanHint)

@@ -1,4 +1,4 @@
-/** Whether the person has compared safety codes with somebody. */
+/** Shows whether the person has compared safety codes with somebody. */
 import VerifiedIcon from '@mui/icons-material/GppGoodRounded'
 import ChangedIcon from '@mui/icons-material/RemoveModeratorOutlined'
 import ShieldIcon from '@mui/icons-material/ShieldOutlined'
@@ -27,5 +27,5 @@ export const VerifyState = ({ state }: VerifiedProps) => {
   )
 }
 
-/** On a person's card, where there is something to tell. */
+/** For profile cards: shows nothing if the codes were never compared. */
 export const VerifiedBadge = ({ state }: VerifiedProps) => state !== 'no' && <VerifyState state={state} />

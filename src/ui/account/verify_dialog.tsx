@@ -1,4 +1,7 @@
-/** Two people compare their safety code, by reading it or with a camera; who is sure marks the other as verified. */
+/**
+ * The dialog in which two people compare their safety code, by reading it or with a camera. If it is the same, each can mark
+ * the other as verified.
+ */
 import ScannerIcon from '@mui/icons-material/QrCodeScannerRounded'
 import Button from '@mui/material/Button'
 import { observable } from 'mobx'
@@ -22,7 +25,7 @@ import { parseWebLoginLink } from './web_login_link'
 
 class VerifyDialogState extends FormState {
   readonly info = new Fetched(() => core.verifyInfo({ userId: this.userId }))
-  /** What a code that was scanned has shown. */
+  /** Whether the scanned code matches; undefined before the first scan. */
   @observable accessor match: boolean | undefined = undefined
 
   constructor(
@@ -134,6 +137,6 @@ const VerifyDialog = observer(({ userId, name, close }: VerifyDialogProps) => {
   )
 })
 
-/** Answers whether the person has changed something. */
+/** Returns true if the person has marked the other as verified, or removed that mark. */
 export const showVerifyDialog = async (userId: string, name: string) =>
   (await showDialog<boolean>((close) => <VerifyDialog userId={userId} name={name} close={close} />)) === true

@@ -32,7 +32,7 @@ test('a link signs in only who presses the button, and only where the site is th
   showWebLoginConfirm(link)
   await expect.element(page.getByText('https://site.example/feedback as ada?')).toBeVisible()
   await expect.element(page.getByText('ABCD-1234')).toBeVisible()
-  // somebody was typing a message when the link came
+  // keys of a message that the person was typing when the link came
   await userEvent.keyboard('{Enter} ')
   expect(fake.asked('webLoginApprove')).toEqual([])
   await key('web-login-approve').click()

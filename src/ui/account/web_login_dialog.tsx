@@ -1,4 +1,4 @@
-/** Signs the person in to the website that may ask for it, with the code that it shows. */
+/** Signs the person in to a website with the code that the website shows. */
 import ScannerIcon from '@mui/icons-material/QrCodeScannerRounded'
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
@@ -24,7 +24,7 @@ class WebLoginDialogState extends WebLoginState {
     keepTyped: () => void,
   ) {
     super()
-    // a code that has done its work isn't worth keeping
+    // a used code isn't unsaved text: the dialog may be closed without a question
     this.react(() => this.done, keepTyped)
   }
 

@@ -1,8 +1,8 @@
-/** The request of a website to sign somebody in: velwyn://web-login?site=…&base=…&code=… */
+/** A website's request to sign the person in: velwyn://web-login?site=…&base=…&code=… */
 
 export interface WebLoginLink {
   readonly site: string
-  /** The path on that site; may be empty. */
+  /** The path on that site, or empty. */
   readonly base: string
   /** Eight letters or digits, with or without a dash in the middle. */
   readonly code: string

@@ -1,4 +1,4 @@
-/** Signing in to a website: the person approves once, then only reads that it is done. */
+/** The state that both sign-in dialogs for websites share: runs the approval, and notes that it is done. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
@@ -16,6 +16,8 @@ export class WebLoginState extends FormState {
   }
 }
 
-/** The translated name holds an address, so it stands for no other. */
+/**
+ * The website's name, or its address. Translations of the name contain this one address, so they can't be used for any other.
+ */
 export const siteLabel = (l: L, site: string, base: string) =>
   site + base === 'https://velwyn.example/feedback' ? l.webLoginFeedbackSite : site + base

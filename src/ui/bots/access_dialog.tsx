@@ -1,4 +1,4 @@
-/** Lets the owner decide which encrypted channels a bot on the server reads. */
+/** The dialog in which the owner chooses the encrypted channels that a bot on the server may read. */
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -85,7 +85,10 @@ const AccessDialog = observer((of: BotOfCommunity) => {
   )
 })
 
-/** A bot on the server writes only where it may read: asks its owner about the encrypted channels that its rules name. */
+/**
+ * A bot on the server can write only in channels that it may read. So this asks the owner to allow each encrypted channel that
+ * the bot's rules name. Returns false if the owner refuses one.
+ */
 export const openNamedChannels = async (
   ids: { readonly communityId: string; readonly botId: string },
   rules: string,

@@ -1,4 +1,4 @@
-/** Edits one block of a bot: what it holds and, for an "if", its conditions. */
+/** The dialog that edits one block of a bot: its fields and, for an "if", its conditions. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import Button from '@mui/material/Button'
@@ -27,7 +27,7 @@ import {
   newTest,
 } from './flow_document'
 
-/** One of the conditions. It stays itself while others come and go, and so do its fields. */
+/** A condition of an "if". Its id is a React key: its fields keep their state while other conditions are added or removed. */
 class Condition {
   @observable accessor not: boolean
   @observableRef accessor test: BotTest
@@ -114,7 +114,7 @@ const ConditionCard = observer(
           label={l.botCondNot}
           control={<Switch size="small" data-key="bot-condition-not" {...bindChecked(condition, 'not')} />}
         />
-        {/* another kind has other fields, whatever they are called */}
+        {/* the key makes new fields for each kind of condition, even if their names are the same */}
         <BlockFields
           key={test.test}
           fields={test}
@@ -172,6 +172,6 @@ const BlockDialog = observer(({ block, place, close }: BlockDialogProps) => {
   )
 })
 
-/** Answers the block as it was edited, or nothing. */
+/** Returns the edited block, or undefined if the person cancels. */
 export const showBlockDialog = (block: BotBlock, place: BotPlace) =>
   showDialog<BotBlock>((close) => <BlockDialog block={block} place={place} close={close} />)

@@ -1,4 +1,7 @@
-/** The fields of a block or condition, each with the control that its name and value ask for, whatever core made it. */
+/**
+ * Draws the fields of a block or condition. The control depends only on a field's name and value, so this also works for blocks
+ * that only a newer core knows.
+ */
 import FormControlLabel from '@mui/material/FormControlLabel'
 import MenuItem from '@mui/material/MenuItem'
 import Switch from '@mui/material/Switch'
@@ -10,10 +13,10 @@ import { useL } from '../../l10n/use_l'
 import { fieldLabel } from './bot_labels'
 import type { Fields } from './flow_document'
 
-/** What a block can name. */
+/** The channels and roles that a block can refer to. */
 export interface BotPlace {
   readonly channels: readonly ChannelView[]
-  /** Without the one that everyone has. */
+  /** Without the role that everyone has. */
   readonly roles: readonly RoleView[]
 }
 
@@ -23,7 +26,7 @@ interface BlockFieldsProps {
   readonly onChange: (name: string, value: unknown) => void
 }
 
-/** No fields, or edited elsewhere. */
+/** Properties that aren't shown here: they are no fields, or the dialog edits them itself. */
 const others: ReadonlySet<string> = new Set(['kind', 'test', 'conds', 'any', 'not'])
 
 export const BlockFields = ({ fields, place, onChange }: BlockFieldsProps) =>
@@ -80,7 +83,7 @@ const Field = ({ name, value, fields, place, onChange }: FieldProps) => {
   const key = `bot-field-${name}`
   const choices = choicesFor(l, name, fields, place)
   if (choices) {
-    // one that is gone is still to be chosen
+    // if the chosen channel or role no longer exists, the field asks to choose one
     const shown = choices.find(([known]) => known === value) ?? choices.find(([known]) => known?.endsWith('choose'))
     return (
       <TextField
@@ -118,7 +121,7 @@ interface TypedFieldProps {
   readonly onChange: (value: unknown) => void
 }
 
-/** Keeps what is typed as it is; what it means goes on. */
+/** A text field that shows the text exactly as typed, and passes on the number, list or text that it stands for. */
 const TypedField = ({ name, label, value, onChange }: TypedFieldProps) => {
   const l = useL()
   const [original] = useState(value)

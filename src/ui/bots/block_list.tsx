@@ -1,4 +1,4 @@
-/** A bot's blocks in their order, to be selected, edited, moved and indented, with the pointer or the keyboard. */
+/** The list of a bot's blocks. They can be selected, edited, moved and indented, with the pointer or the keyboard. */
 
 import { DragDropProvider } from '@dnd-kit/react'
 import { isSortable, useSortable } from '@dnd-kit/react/sortable'
@@ -88,7 +88,7 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
     const row = event.currentTarget.closest('li')
     const next = row?.nextElementSibling ?? row?.previousElementSibling
     action.run()
-    // once it has its new place
+    // after React has removed the row
     if (action.key === 'delete') setTimeout(() => next?.querySelector<HTMLElement>('[data-row]')?.focus())
   }
 

@@ -1,4 +1,4 @@
-/** Offers every kind of block that a bot can be made of. */
+/** The dialog that offers all kinds of blocks. */
 import Chip from '@mui/material/Chip'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
@@ -31,5 +31,5 @@ const BlockPalette = ({ close }: { readonly close: (kind: string) => void }) => 
   )
 }
 
-/** Answers the chosen kind, or nothing. */
+/** Returns the chosen kind, or undefined if the person cancels. */
 export const showBlockPalette = () => showDialog<string>((close) => <BlockPalette close={close} />)

@@ -1,4 +1,4 @@
-/** The buttons that a bot put under its message. What they do is the bot's business. */
+/** The buttons below a bot's message. */
 
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
@@ -11,7 +11,7 @@ interface BotButtonsProps extends MessageIds {
   readonly buttons: readonly core.ButtonView[]
 }
 
-/** Time to see what has come of it, before somebody presses again. */
+/** How long the buttons stay disabled after a press, so that the result is visible before the next one. */
 const restMs = 600
 
 export const BotButtons = ({ communityId, channelId, messageId, buttons }: BotButtonsProps) => {

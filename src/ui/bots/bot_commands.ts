@@ -1,4 +1,4 @@
-/** What bots can be asked for in the open channel. */
+/** The commands that bots offer in the open channel. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'

@@ -1,4 +1,4 @@
-/** Edits what a bot does: as blocks or as text, with what is wrong, what it needs, and a way to try it. */
+/** The dialog that edits a bot's rules, as blocks or as text. Lists errors and missing permissions, and can try the bot out. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import Button from '@mui/material/Button'
 import FormControlLabel from '@mui/material/FormControlLabel'
@@ -72,7 +72,7 @@ const TextTab = observer(({ state }: TabProps) => {
   )
 })
 
-/** What is wrong with the rules, and what the bot must be allowed. */
+/** Errors in the rules, and permissions that the bot still needs. */
 const Findings = observer(({ state }: TabProps) => {
   const l = useL()
   const { problems, missingPermissions } = state

@@ -1,6 +1,6 @@
 /**
- * The rules of one bot while they are edited: as blocks and as text, each following the other, with what the core says of
- * them.
+ * State of the dialog that edits a bot's rules. They exist as blocks and as text; a change to one updates the other, and the
+ * core checks both.
  */
 import { observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
@@ -18,11 +18,11 @@ import { type BotBlock, type BotFlow, deepestLevel, depthAfter, lineOf, newBlock
 export interface EditedBot {
   readonly community: core.CommunityView
   readonly bot: core.BotView
-  /** What to begin with. */
+  /** The rules to start with. */
   readonly rules: string
 }
 
-/** It stays itself while it is edited and moved. */
+/** A block in the list. Its id stays the same when the block is edited or moved. */
 export interface EditedLine {
   readonly id: number
   readonly depth: number
@@ -38,14 +38,14 @@ export class BotEditorState extends FormState {
   @observable accessor name = ''
   @observable accessor about = ''
   @observableRef accessor lines: readonly EditedLine[] = []
-  /** The line that a test starts from and a new block follows. */
+  /** The index of the selected block: tests start there, and new blocks are inserted below it. */
   @observable accessor selected: number | undefined = undefined
   @observableRef accessor problems: readonly core.ProblemView[] = []
   @observableRef accessor neededPermissions: readonly string[] = []
-  /** The text can't be shown as blocks. */
+  /** The rules can't be shown as blocks. */
   @observable accessor isTextOnly = false
   @observableRef accessor roles: readonly core.RoleView[] = []
-  /** What everybody may do, and what the bot's own roles allow. */
+  /** Permissions of the bot's own roles and of the role that everyone has. */
   @observableRef private accessor granted: readonly core.PermsView[] = []
   @observable accessor testEvent = 'message'
   @observable accessor testText = 'hello'
@@ -72,7 +72,7 @@ export class BotEditorState extends FormState {
     Object.assign(this, whatToTry(this.lines[0]?.block))
   }
 
-  /** Without them only the choice of a role is missing. */
+  /** Loads the community's roles and the bot's permissions. If that fails, the editor works without a choice of roles. */
   override async start() {
     const { community, bot } = this.edited
     const { communityId } = community
@@ -83,7 +83,7 @@ export class BotEditorState extends FormState {
     this.granted = roles.flatMap(({ roleId, perms }) => (roleId === everyone || roleIds.includes(roleId) ? perms : []))
   }
 
-  /** As blocks or as text, it is all there. */
+  /** The rules as text. `useStored` keeps them over a restart, whichever tab is open. */
   get written() {
     return this.rules
   }
@@ -189,7 +189,7 @@ export class BotEditorState extends FormState {
     this.#writeRules()
   }
 
-  /** The text is what is tried and saved. Answers whether it says what the blocks do. */
+  /** Updates the text from the blocks: the text is what is tried and saved. Returns false if that fails. */
   #settle() {
     return this.tab === 'text' || this.#writeRules()
   }
@@ -225,7 +225,7 @@ export class BotEditorState extends FormState {
       lines: lines.map((line) => ({ ...line, id: this.#nextId++ })),
       selected: undefined,
     })
-    // lines that were left empty go, so that every block stands in the line that problems name
+    // removes empty lines from the text: problems name a line number, which has to match the block's position
     this.#writeRules()
   }
 }

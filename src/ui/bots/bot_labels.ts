@@ -1,8 +1,8 @@
-/** What blocks, their fields, conditions and made-up events are called in the person's language. */
+/** The names of blocks, fields, conditions and test events in the person's language. */
 import type { L } from '../../l10n/gen/l'
 import type { ConditionKind } from './flow_document'
 
-/** "Stop", and whatever a newer core knows, have the last one. */
+/** Returns the last label for "stop", and for kinds that only a newer core knows. */
 export const blockLabel = (l: L, kind: string) => {
   const labels: Readonly<Record<string, string>> = {
     when_message: l.botBlockWhenMessage,
@@ -46,7 +46,7 @@ export const conditionLabels = (l: L): Readonly<Record<ConditionKind, string>> =
   chance: l.botCondChance,
 })
 
-/** `kind` is that of its block or condition. */
+/** `kind` is the kind of the block or condition that the field belongs to. */
 export const fieldLabel = (l: L, field: string, kind: string) => {
   const labels: Readonly<Record<string, string>> = {
     channel: l.webhookChannelLabel,

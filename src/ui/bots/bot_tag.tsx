@@ -1,4 +1,4 @@
-/** Marks a name as that of a bot or webhook. */
+/** The tag next to the name of a bot or webhook. */
 import { useL } from '../../l10n/use_l'
 import style from './bot_tag.module.css'
 

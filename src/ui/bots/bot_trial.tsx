@@ -1,4 +1,4 @@
-/** Tries a bot on a made-up event and shows what it would do. */
+/** Tries a bot with a test event, and shows what it would do. */
 import RestartIcon from '@mui/icons-material/RestartAltRounded'
 import Button from '@mui/material/Button'
 import MenuItem from '@mui/material/MenuItem'
@@ -21,7 +21,7 @@ interface BotTrialProps {
   readonly state: BotEditorState
 }
 
-/** Those that come with a text. */
+/** Events that contain a text. */
 const spoken: ReadonlySet<string> = new Set(['message', 'reaction', 'button', 'time'])
 
 const Outcome = observer(({ state, result }: BotTrialProps & { readonly result: TestRunView }) => {
@@ -78,7 +78,7 @@ export const BotTrial = observer(({ state }: BotTrialProps) => {
             {...bindText(state, 'testText')}
             onKeyDown={(event) => {
               if (event.key !== 'Enter') return
-              // the dialog would save the bot
+              // otherwise Enter would submit the dialog and save the bot
               event.preventDefault()
               state.tryOut()
             }}

@@ -1,4 +1,4 @@
-/** The bots and webhooks of a community: what each does, and the place where they are added, changed and removed. */
+/** The dialog that lists a community's bots and webhooks with their state, and adds, changes and removes them. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import ApiIcon from '@mui/icons-material/ApiRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
@@ -153,7 +153,9 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
   )
 })
 
-/** Whoever switches on their first bot wonders why it says nothing in an encrypted channel. */
+/**
+ * Whether to explain why a bot says nothing in encrypted channels: the owner has such channels, and a bot that can read none.
+ */
 const missesChannels = ({ isOwner, channels }: CommunityView, bots: readonly BotView[]) =>
   isOwner &&
   channels.some(({ encrypted, isVoice }) => encrypted && !isVoice) &&

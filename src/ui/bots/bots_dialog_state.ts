@@ -1,4 +1,4 @@
-/** A community's bots, and what can be done with them. Everything that changes one asks for the list again. */
+/** State of the dialog with a community's bots. Every change reloads the list. */
 import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'
@@ -19,7 +19,7 @@ const longestName = 32
 
 export class BotsDialogState extends FormState {
   readonly bots: Fetched<readonly core.BotView[]>
-  /** The community's server has a way in for other programs. */
+  /** The community's server offers an interface for API bots. */
   @observable accessor takesPrograms = false
 
   constructor(readonly community: core.CommunityView) {
@@ -33,7 +33,7 @@ export class BotsDialogState extends FormState {
     this.takesPrograms = (await quietly(core.apiBotsAvailable(this.community))) ?? false
   }
 
-  /** A new bot opens at once: a ready-made one is there to be changed. */
+  /** Creates a bot from a template and opens it in the editor, since templates usually need changes. */
   async addFromBlocks() {
     const template = await showTemplatePicker()
     if (!template) return

@@ -1,4 +1,4 @@
-/** Asks for the address that gets an API bot's events. */
+/** Asks for the address that receives an API bot's events. */
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
@@ -8,7 +8,10 @@ import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 
-/** On the public internet, encrypted, and without a password in it. Empty: the bot's program fetches its events. */
+/**
+ * Only public https addresses without a password are valid. If the address is empty, the bot's program fetches its events
+ * itself.
+ */
 export const isEventsAddress = (address: string) => {
   if (address === '') return true
   if (address.length > 500 || /\s/.test(address) || !URL.canParse(address)) return false
@@ -56,6 +59,5 @@ const EventsAddressDialog = observer(({ address, save, close }: EventsAddressDia
   )
 })
 
-/** The new address may be empty. */
 export const askEventsAddress = (address: string, save: (address: string) => Promise<void>) =>
   showDialog<void>((close) => <EventsAddressDialog address={address} save={save} close={() => close()} />)

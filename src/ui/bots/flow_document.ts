@@ -1,14 +1,14 @@
-/** The blocks that a bot's rules are made of, as the editor builds them: their kinds, and what a new one holds. */
+/** The data format of a bot's rules in the editor: all kinds of blocks, with the initial fields of each. */
 
 export type Fields = Readonly<Record<string, unknown>>
 
-/** Its kind comes first, then what it holds, in the order in which the dialog shows it. */
+/** `kind` comes first, then the fields in the order in which the dialog shows them. */
 export interface BotBlock extends Fields {
   readonly kind: string
 }
 
 interface BotFlowLine {
-  /** How many blocks it stands inside of. */
+  /** How many blocks this one is nested in. */
   readonly depth: number
   readonly block: BotBlock
 }
@@ -49,7 +49,7 @@ export const newTest = (kind: ConditionKind): BotTest => ({ test: kind, ...condi
 const isCondition = (value: unknown): value is BotCondition =>
   typeof value === 'object' && value !== null && 'not' in value && 'test' in value
 
-/** Those of an "if". */
+/** The conditions of an "if". */
 export const conditionsOf = ({ conds }: BotBlock): readonly BotCondition[] =>
   Array.isArray(conds) ? conds.filter(isCondition) : []
 
@@ -89,7 +89,7 @@ const blocks = {
   },
 } as const satisfies Readonly<Record<string, Readonly<Record<string, Fields>>>>
 
-/** The kinds in their groups, in the order in which they are offered. */
+/** All kinds of blocks, in the groups and the order in which they are offered. */
 export const blockGroups = Object.entries(blocks).map(([group, kinds]) => ({ group, kinds: Object.keys(kinds) }))
 
 const allBlocks: Readonly<Record<string, Fields>> = { ...blocks.when, ...blocks.if, ...blocks.do }
@@ -98,7 +98,7 @@ export const newBlock = (kind: string): BotBlock => ({ kind, ...allBlocks[kind] 
 
 const isTrigger = ({ kind }: BotBlock) => kind.startsWith('when')
 
-/** Where a new block stands after the one above it. */
+/** How deep a new block is nested below the block above it. */
 export const depthAfter = (above: BotFlowLine | undefined, block: BotBlock) => {
   if (isTrigger(block)) return 0
   if (!above) return 1
@@ -106,12 +106,12 @@ export const depthAfter = (above: BotFlowLine | undefined, block: BotBlock) => {
   return above.depth + (holdsOthers ? 1 : 0)
 }
 
-/** The line of the rules in which a block stands: two about the bot come first. */
+/** The number of a block's line in the text of the rules, which starts with two lines about the bot. */
 export const lineOf = (index: number) => index + 3
 
 const twoDigits = (value: unknown) => String(value).padStart(2, '0')
 
-/** The made-up event that sets off a bot whose rules begin with this block. */
+/** The test event that triggers a bot whose rules begin with this block. */
 export const whatToTry = (
   trigger: BotBlock | undefined,
 ): { readonly testEvent?: string; readonly testText?: string } => {

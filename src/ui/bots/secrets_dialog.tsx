@@ -1,4 +1,4 @@
-/** Shows what opens a bot to its program or to other services. This is the only moment in which anybody sees it. */
+/** Shows new secrets of a bot, such as its token. They are never shown again. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
@@ -17,7 +17,7 @@ interface Secret {
 interface Secrets {
   readonly title: string
   readonly explanation: string
-  /** What no longer works. */
+  /** Says which former secrets no longer work. */
   readonly warning?: string
   readonly secrets: readonly Secret[]
 }

@@ -1,4 +1,4 @@
-/** Offers the ready-made bots to start from. */
+/** The dialog that offers templates for a new bot. */
 import ListItemButton from '@mui/material/ListItemButton'
 import ListItemText from '@mui/material/ListItemText'
 import type { TemplateView } from '../../core_bridge/core'
@@ -10,7 +10,7 @@ import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import style from './template_picker.module.css'
 
-/** Those that the application knows speak the person's language, the others as their core does. */
+/** Templates that the application knows have translated texts; others are shown as the core describes them. */
 const wordsFor = (l: L, { id, name, description }: TemplateView) => {
   const known: Readonly<Record<string, readonly [name: string, description: string]>> = {
     welcome: [l.botTemplateWelcomeName, l.botTemplateWelcomeDescription],
@@ -28,7 +28,7 @@ const wordsFor = (l: L, { id, name, description }: TemplateView) => {
   return known[id] ?? [name, description]
 }
 
-/** The giveaway's button says what its description calls it. */
+/** Translates the label of the giveaway's button, because the template's translated description mentions it. */
 const inLanguageOf = (l: L, template: TemplateView): TemplateView =>
   template.id === 'giveaway'
     ? { ...template, rules: template.rules.replaceAll('"Join"', `"${l.botTemplateGiveawayButton}"`) }
@@ -57,5 +57,5 @@ const TemplatePicker = ({ close }: { readonly close: (template: TemplateView) =>
   )
 }
 
-/** Answers the chosen one, or nothing. */
+/** Returns the chosen template, or undefined if the person cancels. */
 export const showTemplatePicker = () => showDialog<TemplateView>((close) => <TemplatePicker close={close} />)

@@ -1,4 +1,4 @@
-/** Asks where a new webhook posts, and under which name. */
+/** The dialog that adds a webhook: asks for its channel and name. */
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
@@ -69,7 +69,10 @@ const WebhookDialog = observer(({ channels, add, close }: WebhookDialogProps) =>
   )
 })
 
-/** Only open text channels can be written to from outside, and by the leave of somebody who writes there. */
+/**
+ * Offers only channels where a webhook can write: text channels that aren't encrypted. The person must be allowed to write
+ * there too.
+ */
 export const addWebhook = (channels: readonly ChannelView[], add: WebhookDialogProps['add']) =>
   showDialog<WebhookView>((close) => (
     <WebhookDialog

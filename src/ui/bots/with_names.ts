@@ -1,4 +1,4 @@
-/** Rules name channels and roles by their ids; people read their names. */
+/** Replaces ids of channels and roles in a sentence about rules by their names. */
 import type { BotPlace } from './block_fields'
 
 export const withNames = (sentence: string, { channels, roles }: BotPlace) =>

@@ -1,4 +1,4 @@
-/** What can be done with a category of channels: making, naming, moving and deleting it. */
+/** Creates, renames, moves and deletes categories of channels. */
 import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
 import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
 import NewIcon from '@mui/icons-material/CreateNewFolderOutlined'
@@ -58,7 +58,7 @@ export const moveCategory = (home: HomeScreenState, categoryId: number, position
     home.change(() => core.moveCategory({ communityId, categoryId, position }), tr.channelListChangeFailed)
 }
 
-/** Moves a category of the open community by one place, unless it is already the first or last. */
+/** Moves a category of the open community up or down by one, unless it is already the first or last. */
 export const stepCategory = (home: HomeScreenState, { categoryId }: core.CategoryView, step: 1 | -1) => {
   const { categories, canManage } = home.place.currentCommunity ?? { categories: [] }
   const position = categories.findIndex((category) => category.categoryId === categoryId) + step

@@ -1,4 +1,4 @@
-/** Which categories are folded in each community's channel list, kept over restarts. */
+/** Remembers which categories are folded in each community's channel list, also over restarts. */
 import { observableShallow } from 'mobx'
 import { recall, remember } from '../../core_bridge/memory'
 import { HomePart } from '../home/home_part'
@@ -6,7 +6,7 @@ import { HomePart } from '../home/home_part'
 const settingOf = (communityId: string) => `collapsed:${communityId}`
 
 export class ChannelCollapse extends HomePart {
-  /** By community; one that isn't here hasn't been read yet. */
+  /** By community. Those that are missing weren't read from the settings yet. */
   @observableShallow private accessor collapsed = new Map<string, ReadonlySet<number>>()
 
   override start() {
@@ -19,7 +19,7 @@ export class ChannelCollapse extends HomePart {
     )
   }
 
-  /** Nothing until it is known. */
+  /** Undefined until the setting is read. */
   folded(communityId: string) {
     return this.collapsed.get(communityId)
   }

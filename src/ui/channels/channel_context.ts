@@ -1,4 +1,4 @@
-/** A channel or conversation with where it belongs, as its views and actions are given it, and how people call it. */
+/** A channel or conversation with its community, as views and actions need it, and the names that people see. */
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import type { HomeScreenState } from '../home/home_screen_state'
 
@@ -10,6 +10,6 @@ export interface ChannelContext {
 
 export const channelTitle = ({ name, isVoice }: ChannelView) => (isVoice ? name : `#${name}`)
 
-/** A channel bears its own name, a conversation that of its people. */
+/** The name of a channel. A conversation has the name of its people instead. */
 export const placeName = ({ community, channel }: ChannelContext) =>
   community.kind === 'community' ? channelTitle(channel) : community.name

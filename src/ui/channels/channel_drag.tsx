@@ -1,18 +1,18 @@
-/** Dragging channels and categories to other places of the channel list, for those who may arrange it. */
+/** Lets people who manage a community drag channels and categories to other positions of the channel list. */
 import { DragDropProvider, DragOverlay, useDraggable, useDragOperation, useDroppable } from '@dnd-kit/react'
 import type { ReactNode } from 'react'
 import { byPointer } from '../../toolkit/dragging'
 import style from './channel_drag.module.css'
 
-/** A row of the list. The heading stays where it is; categories only take the places of other categories. */
+/** A row of the list. The heading can't be dragged. Categories can only be dropped on other categories. */
 export interface ListItem {
   readonly kind: 'heading' | 'category' | 'channel'
   readonly id: string
   readonly name: string
-  /** The rows among which it stands, and where. */
+  /** The list that the row is part of, and its position there. */
   readonly list: string
   readonly position: number
-  /** Another one was dropped on it. */
+  /** Called when another row was dropped on this one. */
   readonly onDrop: (dropped: ListItem) => void
 }
 
@@ -33,7 +33,7 @@ interface DragItemProps {
   readonly children: ReactNode
 }
 
-/** Makes a row one that can be dragged, and that others can be dropped on. */
+/** Makes a row draggable, and lets other rows be dropped on it. */
 export const DragItem = ({ item, children }: DragItemProps) => {
   const { id, kind } = item
   const { ref: source, isDragSource } = useDraggable({ id, type: kind, data: item, disabled: kind === 'heading' })
@@ -43,7 +43,7 @@ export const DragItem = ({ item, children }: DragItemProps) => {
     data: item,
   })
   const dragged = useDragOperation<ListItem>().source?.data
-  // it takes the place of the row it is dropped on: coming from above, that is below it
+  // the dragged row takes the position of the row it is dropped on: below that one if it comes from above
   const fromAbove = dragged?.list === item.list && dragged.position < item.position
   const place = isDropTarget && !isDragSource ? (fromAbove ? style.below : style.above) : ''
   return (

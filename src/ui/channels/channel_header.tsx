@@ -1,4 +1,4 @@
-/** The bar over a chat: what the place is called, who can read it, and what can be done with it as a whole. */
+/** The bar above a chat: the channel's name, who can read it, and actions for the whole channel. */
 import ServerIcon from '@mui/icons-material/DnsOutlined'
 import LockIcon from '@mui/icons-material/LockOutlined'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'

@@ -1,4 +1,4 @@
-/** What can be done with the open channel as a whole. Each entry lives with its feature and says when it applies. */
+/** The actions for the open channel. Each comes from its feature, and is left out if it doesn't apply. */
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { pinsAction } from '../chat/pins'
 import { searchAction } from '../chat/search_messages'

@@ -1,4 +1,4 @@
-/** Everything there is to know about a channel, with what can be done with it. */
+/** Shows all details of a channel, and the actions for it. */
 import ServerIcon from '@mui/icons-material/DnsOutlined'
 import LockIcon from '@mui/icons-material/LockOutlined'
 import TopicIcon from '@mui/icons-material/NotesRounded'

@@ -1,9 +1,9 @@
-/** How a channel is marked in words: who can read it, and how often one may write. */
+/** Texts that say who can read a channel, and how often members may write there. */
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { durationText } from '../../l10n/times'
 
-/** A bot that runs at the node reads what is sealed, too. */
+/** Whether only members can read the channel. If a bot runs on the server, the server can read its encrypted channels. */
 export const isSealed = ({ encrypted, serverCanRead }: ChannelView) => encrypted && !serverCanRead
 
 export const encryptionText = (l: L, { kind }: CommunityView, { encrypted, isPrivate, serverCanRead }: ChannelView) => {

@@ -1,4 +1,4 @@
-/** Makes a channel another kind of channel; what was written there stays. */
+/** Changes the kind of a channel. Its messages stay. */
 import KindIcon from '@mui/icons-material/CategoryOutlined'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'

@@ -1,4 +1,4 @@
-/** What a channel is for: chat, posts with their own replies, or announcements. */
+/** The choice of a channel's kind: chat, forum or announcements. */
 import AnnouncementIcon from '@mui/icons-material/CampaignOutlined'
 import ForumIcon from '@mui/icons-material/ForumOutlined'
 import TextIcon from '@mui/icons-material/TagRounded'

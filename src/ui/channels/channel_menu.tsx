@@ -1,4 +1,4 @@
-/** What can be done with a channel from the channel list. Each entry lives with its feature and says when it applies. */
+/** The menu of a channel in the channel list. Each action comes from its feature, and is left out if it doesn't apply. */
 import type { ChannelView } from '../../core_bridge/core'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'

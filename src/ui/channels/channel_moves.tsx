@@ -1,4 +1,4 @@
-/** Moves channels to where others find them: by a step, by keys, by hand or into another category. */
+/** Moves channels in the channel list: by menu, with the keyboard, or into another category. */
 import DownIcon from '@mui/icons-material/ArrowDownwardRounded'
 import UpIcon from '@mui/icons-material/ArrowUpwardRounded'
 import CategoryIcon from '@mui/icons-material/DriveFileMoveOutlined'
@@ -20,7 +20,7 @@ export const moveChannel = (home: HomeScreenState, channelId: string, to: Channe
 
 const steps: Readonly<Record<string, 1 | -1>> = { ArrowUp: -1, ArrowDown: 1 }
 
-/** Alt with an arrow key moves a row of the channel list, for whoever may arrange it. */
+/** Handles Alt with an arrow key on a row of the channel list, which moves the row. */
 export const moveWithKeys = (event: KeyboardEvent, move: (step: 1 | -1) => void) => {
   const step = steps[event.key]
   if (!event.altKey || step === undefined) return
@@ -28,7 +28,7 @@ export const moveWithKeys = (event: KeyboardEvent, move: (step: 1 | -1) => void)
   move(step)
 }
 
-/** Moves a channel of the open community up or down, across the borders of categories. */
+/** Moves a channel of the open community up or down, also into the next category. */
 export const stepChannel = (home: HomeScreenState, channel: core.ChannelView, step: 1 | -1) => {
   const { currentCommunity: community } = home.place
   const to = community?.canManage && placeBeyond(community, channel, step)
@@ -59,7 +59,7 @@ export const moveDownAction = ({ home, community, channel }: ChannelContext): Ac
   )
 }
 
-/** The channel goes to the end of the chosen category. */
+/** Lets the person choose a category, and moves the channel to its end. */
 const showCategoryChoice = ({ home, community, channel }: ChannelContext, at: Point | Element) => {
   const inCategory = shownCategory(community, channel)
   const choices = [{ categoryId: undefined, name: tr.categoryNone }, ...community.categories]

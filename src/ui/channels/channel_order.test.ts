@@ -17,7 +17,7 @@ test('a channel of an unknown category stands at the top', () => {
 })
 
 test.each<[name: string, step: 1 | -1, place: ChannelPosition | undefined]>([
-  // over the hidden one, which keeps its place
+  // past the hidden channel, which stays where it is
   ['a', 1, { categoryId: 1, position: 2 }],
   ['b', -1, { categoryId: 1, position: 0 }],
   // into the next category, and out of the first one

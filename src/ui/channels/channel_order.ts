@@ -1,16 +1,18 @@
-/** Where channels stand in a community's list, and where they go when they are moved. */
+/** The order of channels in a community's list, and the position to which a move leads. */
 import type { ChannelView, CommunityView } from '../../core_bridge/core'
 
-/** A place among the channels of a category; without one, among those at the top of the list. */
+/** A position among the channels of a category or, without one, among those at the top of the list. */
 export interface ChannelPosition {
   readonly categoryId: number | undefined
   readonly position: number
 }
 
-/** Behind whatever else is there. */
+/** As a position: after all others. */
 export const last = 2 ** 30
 
-/** The channels of a category in their order. Without one: those of no category that the community knows. */
+/**
+ * The channels of a category in their order. If `categoryId` is undefined: those without a category, or with an unknown one.
+ */
 export const channelsOf = ({ channels, categories }: CommunityView, categoryId: number | undefined) => {
   const known = new Set(categories.map((category) => category.categoryId))
   const categoryOf = (channel: ChannelView) =>
@@ -18,11 +20,11 @@ export const channelsOf = ({ channels, categories }: CommunityView, categoryId: 
   return channels.filter((channel) => categoryOf(channel) === categoryId)
 }
 
-/** The category that the list shows a channel in. */
+/** The category under which the list shows a channel. */
 export const shownCategory = (community: CommunityView, channel: ChannelView) =>
   community.categories.find(({ categoryId }) => categoryId === channel.categoryId)?.categoryId
 
-/** The place of the next channel that the person sees in the same category, above or below. */
+/** The position of the next channel above or below that the person can see in the same category. */
 export const placeBeside = (
   community: CommunityView,
   channel: ChannelView,
@@ -35,7 +37,7 @@ export const placeBeside = (
   return neighbour && { categoryId, position: siblings.indexOf(neighbour) }
 }
 
-/** The same, going on into the next category where this one ends. */
+/** Like `placeBeside`, but continues in the next category at the end of this one. */
 export const placeBeyond = (
   community: CommunityView,
   channel: ChannelView,

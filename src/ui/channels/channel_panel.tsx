@@ -1,4 +1,7 @@
-/** The column beside the rail: the open community's channels, or the person's conversations, and what stands at its foot. */
+/**
+ * The column next to the community rail: the open community's channels, or the person's conversations. `children` are shown at
+ * the bottom.
+ */
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import InviteIcon from '@mui/icons-material/PersonAddAltOutlined'
 import { observer } from 'mobx-react-lite'
@@ -42,7 +45,10 @@ export const ChannelPanel = observer(({ home, children }: PanelProps & { readonl
   )
 })
 
-/** Said once it is certain, and not to somebody whom one of several communities has removed. */
+/**
+ * Says that the person is in no community yet. Waits until the account is synced, so that this is certain, and says nothing if
+ * the person has communities but none is open.
+ */
 const NoCommunity = observer(({ home }: PanelProps) => {
   const l = useL()
   const hasOne = home.data.communities.some(({ kind }) => kind === 'community')

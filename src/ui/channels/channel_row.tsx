@@ -23,11 +23,11 @@ import style from './channel_row.module.css'
 
 export interface ChannelRowProps {
   readonly home: HomeScreenState
-  /** One of the open community's. */
+  /** A channel of the open community. */
   readonly channel: ChannelView
 }
 
-/** Who can read a channel, or what it is for, as an icon. */
+/** The icon before a channel's name: who can read it, or that it is a voice channel. */
 const accessOf = (l: L, { isAfk, isVoice, encrypted }: ChannelView) => {
   if (isAfk) return { Icon: AwayIcon, label: l.afkBadge, tip: l.afkChannelDescription, dataKey: 'afk-channel-icon' }
   if (isVoice) return { Icon: VoiceIcon, label: l.channelKindVoice }
@@ -41,7 +41,7 @@ const kindOf = (l: L, { isVoice, kind, name }: ChannelView) => {
   return kind === 'announcement' ? { Icon: AnnouncementIcon, label: l.channelKindAnnouncement, dataKey } : undefined
 }
 
-/** What is read aloud begins with the name, whatever stands before it. */
+/** The name comes first in the document, so that screen readers start with it. Styles put some icons before it. */
 export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const l = useL()
   const { place } = home
@@ -84,7 +84,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       {channel.isVoice && <ChannelTablesMark home={home} channel={{ community, channel: channelId }} />}
       {muted && <MutedMark />}
       {note && (
-        // the icon of an open channel says it already
+        // screen readers get the same from the icon of an open channel
         <span aria-hidden={!encrypted} className={style.note}>
           {note}
         </span>

@@ -1,4 +1,4 @@
-/** A channel's settings: how it is called, what it is for, and who may do what there. */
+/** The dialog with a channel's settings: name, topic and permissions. */
 import Tab from '@mui/material/Tab'
 import Tabs from '@mui/material/Tabs'
 import { observer } from 'mobx-react-lite'

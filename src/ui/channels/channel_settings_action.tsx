@@ -1,4 +1,4 @@
-/** Opens a channel's settings, for those who may manage it. */
+/** The action that opens a channel's settings, for people who may manage it. */
 import SettingsIcon from '@mui/icons-material/SettingsOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'

@@ -1,4 +1,4 @@
-/** A channel's name, topic and permissions, until they are saved. */
+/** State of a channel's settings: name, topic and permissions until they are saved. */
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -38,12 +38,12 @@ export class ChannelSettingsState extends FormState {
     return name !== this.#saved.name || topic !== this.#saved.topic || this.permissions.hasChanges
   }
 
-  /** A channel keeps its name until it gets another. */
+  /** What would be saved. An empty name means that the channel keeps its present one. */
   get #typed() {
     return { name: this.name.trim() || this.#saved.name, topic: this.topic.trim() }
   }
 
-  /** Whoever is at the permissions stays there, to see what came of them. */
+  /** Saves all changes. Then closes the dialog, except on the permissions' tab: there the person can check the result. */
   save() {
     const { name, topic } = this.#typed
     return this.run(async () => {

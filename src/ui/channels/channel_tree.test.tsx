@@ -11,7 +11,7 @@ test('the channel list shows what the person may see, and remembers folded categ
   await expect.element(row('seeds')).not.toBeInTheDocument()
   expect(settings.get('collapsed:garden')).toBe('1')
   await expect.element(row('Outside')).toHaveTextContent('Outside2')
-  // nothing to arrange for somebody who may not
+  // without the right to manage channels the menu only offers to mute
   await row('general').click({ button: 'right' })
   await expect.element(page.getByRole('menuitem')).toHaveLength(1)
 })

@@ -32,7 +32,7 @@ interface TreeProps {
   readonly community: core.CommunityView
 }
 
-/** With a mouse and the right to do so, everything in the list can be dragged. */
+/** Rows can be dragged by people who may manage the community, but not on narrow screens. */
 const mayDrag = ({ canManage }: core.CommunityView) => canManage && !layout.isNarrow
 
 export const ChannelTree = observer(({ home, community }: TreeProps) => {
@@ -87,7 +87,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
       )}
     </div>,
   )
-  // one flat list: a row that moves to another category stays the same row and keeps the focus
+  // One flat list, so that a row which moves to another category stays the same element and keeps the focus.
   const rows = [
     ...channelsIn(),
     ...(folded ? categories : []).flatMap((category, position) => [
@@ -117,7 +117,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   return <div className={style.scroll}>{mayDrag(community) ? <ChannelDragArea>{tree}</ChannelDragArea> : tree}</div>
 })
 
-/** A voice channel with the way into it, who sits there and what they play. */
+/** A voice channel with a button to join, the people in it and their games. */
 const VoiceChannel = ({ home, channel }: ChannelRowProps) => (
   <>
     <div role="none" className={style.voice}>
@@ -129,7 +129,7 @@ const VoiceChannel = ({ home, channel }: ChannelRowProps) => (
   </>
 )
 
-/** A channel becomes the first of the category; another category takes its place. */
+/** Drops a row on a category: a channel becomes its first channel, another category takes its position. */
 const dropOnCategory = (
   home: HomeScreenState,
   { categoryId }: core.CategoryView,
@@ -178,7 +178,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
       {canManage && (
         <IconAction
           data-key={`category-menu-${categoryId}`}
-          // for the pointer: the heading's own menu is the same
+          // only for the pointer: for screen readers the heading has the same menu
           aria-hidden="true"
           label={l.categoryOptions}
           tabIndex={-1}
@@ -191,7 +191,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
   )
 })
 
-/** What is unread in a folded category, whose channels can't say so. */
+/** The unread messages in a folded category, whose channels are hidden. */
 const UnreadWithin = observer(({ community, category }: Omit<CategoryProps, 'home'>) => {
   const channels = channelsOf(community, category.categoryId).filter(
     ({ canView, channelId }) => canView && !isChannelMuted(community.communityId, channelId),

@@ -1,4 +1,4 @@
-/** Makes a channel from everything that it takes: its name, what it is for, who sees it, and whether its server can read it. */
+/** The dialog that creates a channel: asks for its name, kind, readers, and whether it is encrypted. */
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import LockIcon from '@mui/icons-material/LockRounded'
 import GlobeIcon from '@mui/icons-material/PublicRounded'
@@ -27,9 +27,9 @@ interface NewChannelPlace {
   readonly communityName: string
   readonly serverAddress: string
   readonly categories: readonly CategoryView[]
-  /** Those that can be let into a private channel. */
+  /** Roles that can get access to a private channel. */
   readonly roles: readonly RoleView[]
-  /** Of the person; nothing for the owner, who sees everything. */
+  /** The person's own roles; undefined for the owner, who sees all channels. */
   readonly ownRoleIds: readonly number[] | undefined
 }
 

@@ -1,4 +1,4 @@
-/** What somebody decides about a new channel, and what follows from it. */
+/** State of the dialog that creates a channel. */
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { FormState } from '../../toolkit/form_state'
@@ -8,7 +8,7 @@ export interface NewChannel {
   readonly name: string
   readonly encrypted: boolean
   readonly isPrivate: boolean
-  /** Who may see it, where it is private. */
+  /** The roles that can see a private channel; empty for others. */
   readonly roleIds: readonly number[]
   readonly categoryId: number | undefined
   readonly isVoice: boolean
@@ -19,10 +19,13 @@ export class CreateChannelState extends FormState {
   @observable accessor name = ''
   @observable accessor isVoice = false
   @observable accessor isPrivate = false
-  /** Chosen for public text channels; nobody gets a readable channel without having asked for one. */
+  /**
+   * The choice for public text channels. It starts undefined, so that a channel is readable for the server only if the person
+   * has chosen that.
+   */
   @observable accessor choseEncrypted: boolean | undefined = undefined
   @observable accessor kind: core.ChannelKind = 'text'
-  /** In the order of choosing. */
+  /** In the order in which they were chosen. */
   @observableRef accessor roleIds: readonly number[] = []
   @observable accessor categoryId: number | undefined = undefined
 
@@ -33,7 +36,7 @@ export class CreateChannelState extends FormState {
     super()
   }
 
-  /** What was decided stays when it is refused. */
+  /** Creates the channel and closes the dialog. If that fails, the dialog stays open as it is. */
   async create() {
     const { channel, communityId } = this
     if (!channel) return
@@ -45,7 +48,7 @@ export class CreateChannelState extends FormState {
     })
   }
 
-  /** Private and voice channels always are. */
+  /** Private and voice channels are always encrypted. Undefined until the person has chosen. */
   @computed get encrypted() {
     return this.isVoice || this.isPrivate || this.choseEncrypted
   }
@@ -56,7 +59,7 @@ export class CreateChannelState extends FormState {
       : [...this.roleIds, roleId]
   }
 
-  /** Absent while something is still to be decided. */
+  /** The channel to create; undefined while the name or the choice of encryption is missing. */
   @computed get channel(): Omit<NewChannel, 'channelId'> | undefined {
     const { encrypted, isPrivate, roleIds, categoryId, isVoice, kind } = this
     const name = this.name.trim()

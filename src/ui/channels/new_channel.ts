@@ -1,4 +1,4 @@
-/** Makes a channel in the open community and goes there. */
+/** Creates a channel in the open community and opens it. */
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { HomeScreenState } from '../home/home_screen_state'
@@ -16,7 +16,7 @@ export const newChannel = async (home: HomeScreenState) => {
     communityName,
     serverAddress,
     categories,
-    // the one that every member has lets nobody into a private channel
+    // the role that everyone has gives no access to private channels
     roles: roles.filter(({ roleId }) => roleId !== everyone),
     ownRoleIds: isOwner ? undefined : home.data.members.find(({ isSelf }) => isSelf)?.roleIds,
   })

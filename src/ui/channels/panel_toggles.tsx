@@ -10,7 +10,7 @@ import { IconAction } from '../parts/icon_action'
 import { UnreadBadge } from '../parts/unread_badge'
 import style from './panel_toggles.module.css'
 
-/** Folds the channel panel away and brings it back; on narrow screens it opens the drawer with it. */
+/** Shows or hides the channel panel; on narrow screens that is a drawer. */
 export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const shown = home.panels.channelsShown

@@ -1,4 +1,4 @@
-/** How often each member may write in a channel. */
+/** Slow mode: limits how often each member may write in a channel. */
 import SlowIcon from '@mui/icons-material/TimerOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** Opens who is banned from a community, for those who may ban. */
+/** The action that opens the list of banned people, for those who may ban. */
 import BansIcon from '@mui/icons-material/GavelRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

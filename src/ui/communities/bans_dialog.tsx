@@ -1,4 +1,4 @@
-/** Who is banned from a community. Every ban can be lifted. */
+/** The dialog that lists people who are banned from a community, and can lift their bans. */
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -80,6 +80,6 @@ const BansDialog = observer(({ community, close }: BansDialogProps) => {
   )
 })
 
-/** Answers whom the person wants to know more about. */
+/** Returns the id of the person whose profile should be opened, or undefined. */
 export const showBansDialog = (community: core.CommunityView) =>
   showDialog<string>((close) => <BansDialog community={community} close={close} />)

@@ -1,4 +1,4 @@
-/** What can be done with a community or conversation as a whole. Each entry lives with its feature and says when it applies. */
+/** The menu of a community or conversation. Each action comes from its feature, and is left out if it doesn't apply. */
 import { communityMuteKey } from '../../background/mutes'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

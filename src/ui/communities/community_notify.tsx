@@ -1,4 +1,4 @@
-/** Which messages of a community or conversation notify: as everywhere, or differently here. */
+/** Chooses which messages of a community or conversation notify: those of the general setting, or others. */
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
 import { Background, setCommunityNotify } from '../../background/notify_prefs'
 import type { CommunityView } from '../../core_bridge/core'

@@ -1,4 +1,4 @@
-/** Gives a community another picture. */
+/** Changes a community's picture. */
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** The leftmost column: a tile for each community, the way to direct messages, and the ways to more communities. */
+/** The leftmost column: direct messages, a tile for each community, and buttons to add, discover and join communities. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import MentionsIcon from '@mui/icons-material/AlternateEmailRounded'
 import CallIcon from '@mui/icons-material/CallRounded'
@@ -133,10 +133,10 @@ interface RailButtonProps {
   readonly label: string
   readonly icon: ReactNode
   readonly onClick: (event: MouseEvent<HTMLElement>) => void
-  /** Shown on it while above 0. */
+  /** Shown as a badge if it is above 0. */
   readonly count?: number
   readonly badgeKey?: string
-  /** Who talks there. */
+  /** People in a call there. */
   readonly callers?: readonly VoicePersonView[]
   readonly open?: boolean
   readonly outlined?: boolean
@@ -172,7 +172,7 @@ interface RailItemProps {
   readonly children: (spoken: string) => ReactNode
 }
 
-/** Puts marks on a tile, and what they say into what is read aloud. */
+/** Puts the badge and the call icon on a tile, and adds their meaning to the label for screen readers. */
 const RailItem = ({ name, unread = 0, mentions = 0, badgeKey, callers = [], children }: RailItemProps) => {
   const l = useL()
   const talking = callers.length > 0 && l.callTalking(callers.map((one) => one.name).join(', '))

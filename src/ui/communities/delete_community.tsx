@@ -1,4 +1,4 @@
-/** Deletes a community for everybody, which only its owner can do. */
+/** Deletes a community for all members. Only its owner can do that. */
 import DeleteIcon from '@mui/icons-material/DeleteOutlineRounded'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

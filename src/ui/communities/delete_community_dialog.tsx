@@ -1,4 +1,4 @@
-/** Asks before a community is deleted, and wants its name typed. */
+/** Asks before a community is deleted: its name has to be typed. */
 import TextField from '@mui/material/TextField'
 import { useId, useState } from 'react'
 import { useL } from '../../l10n/use_l'
@@ -32,7 +32,7 @@ const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDial
       }}
     >
       <p className={dialog.text}>{l.communityDeleteExplain(memberCount)}</p>
-      {/* the name has to be read whole */}
+      {/* not the field's own label, which would cut off a long name */}
       <label htmlFor={field} className={dialog.text}>
         {l.communityDeleteTypeConfirm(name)}
       </label>
@@ -47,6 +47,6 @@ const DeleteCommunityDialog = ({ name, memberCount, close }: DeleteCommunityDial
   )
 }
 
-/** True only when the person typed the name and went on. */
+/** Returns true if the person has typed the name and confirmed. */
 export const confirmDeleteCommunity = (community: DoomedCommunity) =>
   showDialog<boolean>((close) => <DeleteCommunityDialog {...community} close={close} />)

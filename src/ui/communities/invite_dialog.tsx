@@ -76,6 +76,6 @@ const InviteDialog = observer(({ community, close }: InviteDialogProps) => {
   )
 })
 
-/** True when a person was invited. */
+/** Returns true if a person was invited by their address. */
 export const showInviteDialog = (community: core.CommunityView) =>
   showDialog<boolean>((close) => <InviteDialog community={community} close={close} />)

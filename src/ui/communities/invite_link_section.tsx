@@ -1,4 +1,4 @@
-/** Makes an invite link that anybody can use while it lasts, and copies it. */
+/** Creates and copies an invite link, which anybody can use until it expires. */
 import CheckIcon from '@mui/icons-material/CheckRounded'
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import Button from '@mui/material/Button'
@@ -26,7 +26,7 @@ class InviteLinkSectionState extends FormState {
   @observable accessor expiryDays = 7
   @observable accessor link: string | undefined = undefined
   @observable accessor copied = false
-  /** Links can be made, but nobody can join with them for now. */
+  /** The community takes no new members at the moment, so links don't work yet. */
   @observable accessor isClosed = false
 
   constructor(private readonly community: core.CommunityView) {
@@ -38,7 +38,7 @@ class InviteLinkSectionState extends FormState {
     this.isClosed = protection?.raid === true || protection?.paused === true
   }
 
-  /** A link that is shown always lasts as long as is said beside it. */
+  /** Removes the link that is shown, since it expires after another time than the one chosen now. */
   chooseExpiry(days: number) {
     this.expiryDays = days
     this.link = undefined
@@ -52,7 +52,7 @@ class InviteLinkSectionState extends FormState {
     })
   }
 
-  /** To where the link works for people elsewhere. */
+  /** Moves the community from this computer to a node that others can reach, then creates a link there. */
   async move() {
     if (await showMoveCommunity(this.community)) await this.createLink()
   }

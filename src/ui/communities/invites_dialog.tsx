@@ -1,4 +1,7 @@
-/** The invitations that wait for an answer. One that nobody accepts ends by itself, or with its sender being blocked. */
+/**
+ * The dialog with open invitations. Each can be accepted, or its sender blocked. There is no button to decline: invitations
+ * expire.
+ */
 import BlockIcon from '@mui/icons-material/BlockRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import Button from '@mui/material/Button'
@@ -35,12 +38,12 @@ const wordsFor = (l: L, { kind, inviterName, serverAddress, serverReads }: Invit
   }
 }
 
-/** The invitation that the person accepts, or whoever it is from: they want to know more first, or to hear no more. */
+/** What the person has chosen: to accept an invitation, to see the inviter's profile, or to block the inviter. */
 type Choice = { readonly accepted: number } | { readonly inviter: string } | { readonly blocked: InviteView }
 
 interface InvitesProps {
   readonly invites: readonly InviteView[]
-  /** Those of whom there is more to tell. */
+  /** People whose profile can be opened. */
   readonly knownPeople: ReadonlySet<string>
 }
 

@@ -1,4 +1,4 @@
-/** Joins the community behind an invite link. */
+/** The dialog that joins a community with an invite link. */
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -31,7 +31,7 @@ class JoinLinkDialogState extends FormState {
 }
 
 interface JoinLinkDialogProps {
-  /** What stands in the field at first. */
+  /** The initial text of the field. */
   readonly link: string
   readonly close: Close
 }
@@ -64,6 +64,6 @@ const JoinLinkDialog = observer(({ link, close }: JoinLinkDialogProps) => {
   )
 })
 
-/** Answers the id of the community that the person has joined. */
+/** Returns the id of the joined community, or undefined if the person cancels. */
 export const showJoinLinkDialog = (link = '') =>
   showDialog<string>((close) => <JoinLinkDialog link={link} close={close} />, { floating: true })

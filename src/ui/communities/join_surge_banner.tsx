@@ -1,4 +1,7 @@
-/** Asks a community's managers whether the many who have just come are a raid, and reminds them while nobody can join. */
+/**
+ * The banner for a community's managers when many people join at once: asks whether it is a raid. Also reminds them as long as
+ * nobody can join.
+ */
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
 import Button from '@mui/material/Button'
 import { observableRef } from 'mobx'
@@ -13,7 +16,10 @@ import { BusyButton } from '../parts/busy_button'
 import style from './join_surge_banner.module.css'
 import { protectAction } from './protect_action'
 
-/** A surge is over by itself, and others may let people in again; the page itself knows both. */
+/**
+ * How often the banner looks for changes: a surge ends by itself, and another manager may let people in again. The core answers
+ * from its copy, without asking the node.
+ */
 const lookEveryMs = 5000
 
 class JoinSurgeState extends FormState {
@@ -29,7 +35,7 @@ class JoinSurgeState extends FormState {
 
   override start() {
     this.every(lookEveryMs, () => this.look())
-    // whoever comes changes the community
+    // a new member changes the list of communities
     this.react(
       () => this.home.data.communities,
       () => this.look(),
@@ -45,7 +51,7 @@ class JoinSurgeState extends FormState {
     try {
       this.surge = core.joinSurge({ communityId })
     } catch {
-      // the community has just gone, and this notice goes with it
+      // the person has just left the community, and the banner is about to disappear
       this.surge = undefined
     }
   }

@@ -1,4 +1,4 @@
-/** Leaves a community. An owner can't go: somebody else has to own it first. */
+/** Leaves a community. Owners can't leave; they are told to hand it over first. */
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -19,7 +19,7 @@ const tellOwner = (name: string) =>
     { floating: true },
   )
 
-/** Asks, then leaves; `yes` is what the button says. */
+/** Asks, then leaves the community or group; `yes` is the label of the button. */
 export const leave = async (home: HomeScreenState, { communityId, name, kind }: core.CommunityView, yes: string) => {
   const sure = await confirm({
     title: tr.communityLeaveConfirm(name),

@@ -1,4 +1,4 @@
-/** Opens what happened in a community, for those who may read it. */
+/** The action that opens a community's moderation log, for people who may read it. */
 import LogIcon from '@mui/icons-material/HistoryRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

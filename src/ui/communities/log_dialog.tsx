@@ -1,4 +1,4 @@
-/** What moderators did in a community, the latest first. */
+/** The dialog with a community's moderation log, newest entries first. */
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -16,7 +16,7 @@ import { logText } from './log_text'
 
 const pageSize = 100
 
-/** The last row leads to earlier entries. */
+/** "more" is the last row: its button loads earlier entries. */
 type Row = core.ModLogEntryView | 'more'
 
 const contentOf = (row: Row) => JSON.stringify(row)
@@ -26,7 +26,7 @@ class LogDialogState extends FormState {
     this.#received = 0
     return this.#nextPage([])
   }, tr.loadFailed)
-  /** What is written meanwhile shifts the pages. */
+  /** How many entries were loaded: the offset of the next page. New entries shift the pages, so some may come twice. */
   #received = 0
 
   constructor(private readonly communityId: string) {

@@ -1,4 +1,4 @@
-/** What somebody did in a community, as a line of its log. */
+/** The text for each entry of a community's moderation log. */
 import type { LoggedAction, ModLogEntryView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { durationText } from '../../l10n/times'
@@ -57,7 +57,7 @@ const lines: Readonly<Record<LoggedAction, Line>> = {
 }
 
 export const logText = (l: L, entry: ModLogEntryView) => {
-  // the core calls it so in every language
+  // the core doesn't translate the name of this role
   const role = entry.role === 'everyone' ? l.roleEveryone : entry.role
   return lines[entry.action](l, { ...entry, role, name: entry.actor })
 }

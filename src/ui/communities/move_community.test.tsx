@@ -51,7 +51,7 @@ test('whoever closes the dialog while the community moves hears why it failed', 
   await page.getByLabelText('near.example').click()
   await key('community-move').click()
   await expect.element(page.getByRole('status')).toHaveTextContent('Moving Gardeners to near.example…')
-  // whoever uses the keyboard stays where they are
+  // the button keeps the focus, for people who use the keyboard
   await expect.element(key('community-move')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()

@@ -1,4 +1,4 @@
-/** Moves a community to the node that its owner chooses. */
+/** Moves a community to another node, which its owner chooses. */
 import MoveIcon from '@mui/icons-material/DnsOutlined'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -8,7 +8,7 @@ import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { serverName } from '../parts/server_name'
 
-/** True when it has moved. */
+/** Returns true if the community has moved. */
 export const showMoveCommunity = async ({ communityId, name, serverAddress }: core.CommunityView) => {
   const { showMoveDialog } = await import('../parts/move_dialog')
   return showMoveDialog({

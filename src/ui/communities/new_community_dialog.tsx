@@ -1,4 +1,4 @@
-/** Makes a community. */
+/** The dialog that creates a community with a first channel. */
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -19,7 +19,7 @@ const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleI
 
 class NewCommunityDialogState extends FormState {
   @observable accessor name = ''
-  /** Whoever tries again after a failure goes on with the same one. */
+  /** Set if the community was created but its channel wasn't: the next attempt uses the same community. */
   #communityId: string | undefined
 
   constructor(private readonly close: Close) {
@@ -62,6 +62,6 @@ const NewCommunityDialog = observer(({ close }: { readonly close: Close }) => {
   )
 })
 
-/** Answers its first channel. */
+/** Returns the ids of the community and its first channel. */
 export const showNewCommunityDialog = () =>
   showDialog<ChannelIds>((close) => <NewCommunityDialog close={close} />, { floating: true })

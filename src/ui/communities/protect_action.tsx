@@ -1,4 +1,4 @@
-/** The way to a community's protection, for those who manage it. */
+/** The action that opens a community's protection settings, for people who manage it. */
 import ShieldIcon from '@mui/icons-material/SecurityOutlined'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

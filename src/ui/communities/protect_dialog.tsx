@@ -1,4 +1,4 @@
-/** Where a community's managers keep out crowds of strangers, and its owner words and links. */
+/** The dialog with a community's protection: its managers limit new members and spam, its owner filters words and links. */
 import FormControlLabel from '@mui/material/FormControlLabel'
 import MenuItem from '@mui/material/MenuItem'
 import Radio from '@mui/material/Radio'
@@ -30,7 +30,7 @@ interface NumberChoiceProps {
   readonly onChange: (value: number) => void
 }
 
-/** Offers what is usual and what is in force. */
+/** Offers the usual numbers and the present one. */
 const NumberChoice = ({ value, usual, name, onChange, ...field }: NumberChoiceProps) => (
   <TextField select fullWidth value={value} onChange={({ target }) => onChange(Number(target.value))} {...field}>
     {numberChoices(usual, value).map((choice) => (
@@ -215,6 +215,6 @@ const ProtectDialog = observer(({ community: { communityId, name }, close }: Pro
   )
 })
 
-/** True when something was changed. */
+/** Returns true if settings were changed. */
 export const showProtectDialog = async (community: CommunityView) =>
   (await showDialog<boolean>((close) => <ProtectDialog community={community} close={close} />)) === true

@@ -1,4 +1,4 @@
-/** The settings of a community's protection while somebody changes them; only what is another then is saved. */
+/** State of the dialog with a community's protection settings. Saves only what was changed. */
 import { compareStructural, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -19,9 +19,9 @@ export class ProtectState extends FormState {
     return saved
   }, tr.protectionLoadFailed)
   @observableRef accessor protection: core.ProtectionView | undefined = undefined
-  /** Its words are those of `words`. */
+  /** Its `words` are ignored: the field's text is in `words` below. */
   @observableRef accessor filters: core.FiltersView | undefined = undefined
-  /** One in a line. */
+  /** The filtered words, one per line. */
   @observable accessor words = ''
   @observable accessor section: 'raids' | 'filters' = 'raids'
 
@@ -45,7 +45,7 @@ export class ProtectState extends FormState {
   }
 
   chooseLinks(links: core.FiltersView['links']) {
-    // newcomers are those of a day at least
+    // 0 days would exclude nobody
     const linkDays = links === 'members' ? Math.max(1, this.filters?.linkDays ?? 0) : this.filters?.linkDays
     this.filter({ links, linkDays })
   }

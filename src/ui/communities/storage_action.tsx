@@ -1,4 +1,4 @@
-/** Opens what a community's files take, for those who may change it. */
+/** The action that opens a community's storage settings, for people who manage it. */
 import StorageIcon from '@mui/icons-material/StorageRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** How much room the files of a community take, and what happens when it is used up. */
+/** The dialog that shows how much storage a community's files use, and what happens when it is full. */
 import LinearProgress from '@mui/material/LinearProgress'
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
@@ -125,6 +125,6 @@ const StorageDialog = observer(({ communityId, name, close }: StorageDialogProps
   )
 })
 
-/** True when the settings were changed. */
+/** Returns true if the settings were changed. */
 export const showStorageDialog = (community: StoringCommunity) =>
   showDialog<boolean>((close) => <StorageDialog {...community} close={close} />)

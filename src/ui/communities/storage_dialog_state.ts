@@ -1,15 +1,15 @@
-/** What is chosen for the stored files of a community, until it is saved. */
+/** State of the dialog with a community's storage settings. */
 import { computed, observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { numberChoices } from '../parts/number_choices'
 
-/** In days; 0 keeps files for ever. */
+/** After how many days files are deleted; 0 means never. */
 const usualChoices = [0, 30, 90, 180, 365]
 
 export class StorageDialogState extends FormState {
-  /** "unknown" where the community's server tells nothing of it. */
+  /** "unknown" if the community's server is too old to answer. */
   readonly storage = new Fetched(
     async () => (await core.communityStorage({ communityId: this.communityId })) ?? 'unknown',
   )
@@ -34,13 +34,13 @@ export class StorageDialogState extends FormState {
     this.storage.load()
   }
 
-  /** What is in force, where that is known. */
+  /** The settings on the server, if they are known. */
   get stored() {
     const { value } = this.storage
     return value === 'unknown' ? undefined : value
   }
 
-  /** The usual ones, and the one in force. */
+  /** The usual numbers of days and the present one. */
   @computed get keepChoices() {
     return numberChoices(usualChoices, this.stored?.keepDays ?? 0)
   }

@@ -1,4 +1,4 @@
-/** The ways into communities: making them, joining them, and inviting others. */
+/** Starts the dialogs that create, discover and join communities and invite people, and opens the community afterwards. */
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
@@ -15,7 +15,7 @@ export const newCommunity = async (home: HomeScreenState) => {
   home.composer.focus()
 }
 
-/** Goes to the community that somebody has joined, if they did. */
+/** Opens the community that the person has just joined; does nothing without one. */
 const enter = async (home: HomeScreenState, communityId: string | undefined) => {
   if (communityId === undefined || home.ended) return
   await home.place.openCommunity(communityId)
@@ -34,13 +34,13 @@ export const discover = async (home: HomeScreenState) => {
   await enter(home, await showDiscover())
 }
 
-/** Who among those that invite the person is known from elsewhere, too. */
+/** The inviters whose profile can be shown: the account knows them from other communities. */
 const knownAmong = async (invites: readonly core.InviteView[]) => {
   const profiles = await Promise.all(invites.map(({ inviterId }) => quietly(core.profile({ userId: inviterId }))))
   return new Set(profiles.flatMap((profile) => profile?.id ?? []))
 }
 
-/** Shows the invitations that wait, after asking for new ones, and accepts the chosen one. */
+/** Loads and shows open invitations, then does what the person has chosen. */
 export const openInvites = async (home: HomeScreenState) => {
   await home.sync.refreshInvites()
   if (home.ended) return

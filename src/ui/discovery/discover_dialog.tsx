@@ -1,4 +1,4 @@
-/** Finds communities whose owners want them to be found, and joins one. */
+/** The dialog that finds public communities, and joins one. */
 import FlagIcon from '@mui/icons-material/FlagOutlined'
 import Button from '@mui/material/Button'
 import TextField from '@mui/material/TextField'
@@ -47,7 +47,7 @@ class DiscoverDialogState extends FormState {
 
   search() {
     this.error = undefined
-    // what was found for another question is no answer to this one
+    // the present results belong to another search
     this.found.value = undefined
     return this.found.load()
   }
@@ -178,5 +178,5 @@ const DiscoverDialog = observer(({ close }: { readonly close: Close }) => {
   )
 })
 
-/** Answers the id of the community that the person has joined. */
+/** Returns the id of the joined community, or undefined if the person cancels. */
 export const showDiscover = () => showDialog<string>((close) => <DiscoverDialog close={close} />)

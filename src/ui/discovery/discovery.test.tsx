@@ -58,7 +58,7 @@ test('what an owner wrote is listed with its short link, and taken out without o
   await expect.element(page.getByText('Not listed.')).toBeVisible()
   expect(setListing).toHaveBeenLastCalledWith({ ...shown, listed: false })
   expect(setShortLink).toHaveBeenCalledTimes(1)
-  // nothing is lost any more
+  // everything is saved, so the dialog closes without a question
   await userEvent.keyboard('{Escape}')
   await expect.element(key('listing-save')).not.toBeInTheDocument()
 })

@@ -1,4 +1,4 @@
-/** Chooses the language that a community speaks, each under its own name; or none in particular. */
+/** A field to choose the language of a community, or none. Each language is listed by its own name. */
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { languageByCode, languages } from '../../l10n/languages'
@@ -6,9 +6,9 @@ import { useL } from '../../l10n/use_l'
 
 interface LanguageFieldProps {
   readonly 'data-key': string
-  /** Read aloud, but shown only by what is chosen. */
+  /** The label is only for screen readers. */
   readonly hidesLabel?: boolean
-  /** What the choice of no language says. */
+  /** The text of the choice without a language. */
   readonly none: string
   readonly code: string
   readonly disabled?: boolean

@@ -1,4 +1,4 @@
-/** Lets the owner of a community have it found by others. */
+/** The action that opens a community's entry in the public directory, for its owner. */
 import DiscoveryIcon from '@mui/icons-material/TravelExploreRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

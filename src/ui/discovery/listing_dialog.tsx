@@ -1,4 +1,4 @@
-/** Whether and how a community can be found by everybody, and its short link. */
+/** The dialog with a community's entry in the public directory, and its short link. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import InputAdornment from '@mui/material/InputAdornment'
 import TextField from '@mui/material/TextField'

@@ -1,4 +1,4 @@
-/** How a community is to be found, until it is saved. */
+/** State of the dialog with a community's entry in the public directory. */
 import { observable, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { languageByCode } from '../../l10n/languages'
@@ -33,7 +33,7 @@ export class ListingDialogState extends FormState {
   @observable accessor language = ''
   @observable accessor linkName = ''
   @observable accessor shortLink: string | undefined = undefined
-  /** What was saved last. */
+  /** Says what was saved last, as shown to the person. */
   @observable accessor saved: string | undefined = undefined
 
   private readonly communityId: string
@@ -60,7 +60,7 @@ export class ListingDialogState extends FormState {
     })
   }
 
-  /** Anything else can't stand in a link. */
+  /** Drops characters that can't be part of a link. */
   typeLinkName(typed: string) {
     this.linkName = typed.replace(/[^a-zA-Z0-9-]/g, '')
   }

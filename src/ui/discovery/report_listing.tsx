@@ -1,4 +1,4 @@
-/** Reports a community in the directory to those who run its server. */
+/** The dialog that reports a community in the public directory to the operators of its server. */
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -60,6 +60,6 @@ const ReportListing = observer(({ listing, close }: ReportListingProps) => {
   )
 })
 
-/** True when the report was sent. */
+/** Returns true if the report was sent. */
 export const showReportListing = (listing: core.ListingView) =>
   showDialog<boolean>((close) => <ReportListing listing={listing} close={close} />, { floating: true })

@@ -1,4 +1,4 @@
-/** How dates are written and chosen in each language, as the date picker wants to be told. */
+/** For each language of the application: the date picker's date format and texts. */
 import * as texts from '@mui/x-date-pickers/locales'
 import 'dayjs/locale/bg'
 import 'dayjs/locale/cs'
@@ -72,7 +72,7 @@ const locales: Readonly<Record<string, DateLocale>> = {
   zh_TW: { dates: 'zh-tw', texts: texts.zhTW },
 }
 
-/** By the name of a message set. */
+/** `localeName` is the name of a message set, such as "pt_BR". */
 export const dateLocaleOf = (localeName: string) => {
   const { dates, texts: known } = locales[localeName] ?? { dates: 'en', texts: texts.enUS }
   const localeText = 'own' in known ? known.own : known.components.MuiLocalizationProvider.defaultProps.localeText

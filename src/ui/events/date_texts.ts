@@ -1,4 +1,4 @@
-/** What the date picker says in the languages that it doesn't speak by itself. */
+/** Texts of the date picker for languages that its library lacks. */
 import type { PickersLocaleText } from '@mui/x-date-pickers/locales'
 
 export type DateTexts = Partial<PickersLocaleText>

@@ -1,4 +1,4 @@
-/** Plans an event, or changes one: what, where, when, and with which picture. */
+/** The dialog that creates or edits an event: title, place, times and picture. */
 import RemoveIcon from '@mui/icons-material/CloseRounded'
 import PictureIcon from '@mui/icons-material/ImageOutlined'
 import ClockIcon from '@mui/icons-material/ScheduleRounded'
@@ -28,7 +28,7 @@ interface TimeFieldProps {
   readonly dataKey: string
   readonly label: string
   readonly value: number | undefined
-  /** The time that the event has so far can always be chosen. */
+  /** The event's saved time. It can always be chosen, even if it is outside of the usual range. */
   readonly own: number | undefined
   readonly onChange: (value: number | undefined) => void
 }
@@ -117,7 +117,7 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
           data-key="event-place"
           label={l.eventPlaceLabel}
           {...bindText(state, 'place')}
-          // nothing is saved without it
+          // a place is required
           helperText={l.errEventPlaceMissing}
           longest={1000}
         />
@@ -171,6 +171,6 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
   )
 })
 
-/** True when the event was saved. */
+/** Returns true if the event was saved. */
 export const showEventEditor = (place: EventPlace, event?: EventItemView) =>
   showDialog<boolean>((close) => <EventEditor place={place} event={event} close={close} />)

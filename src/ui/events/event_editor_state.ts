@@ -1,4 +1,4 @@
-/** What somebody decides about an event. */
+/** State of the dialog that creates or edits an event. */
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { FormState } from '../../toolkit/form_state'
@@ -18,9 +18,9 @@ export class EventEditorState extends FormState {
   @observable accessor place: string
   @observable accessor inVoice: boolean
   @observable accessor channelId: string
-  /** Nothing while the date or time is half typed. */
+  /** Undefined while the date or time is incomplete. */
   @observable accessor startsAt: number | undefined
-  /** Absent: nobody has said. */
+  /** Undefined without an end, or while its date or time is incomplete. */
   @observable accessor endsAt: number | undefined
   @observable accessor hasEnd: boolean
   @observableRef accessor cover: Uint8Array | undefined = undefined
@@ -53,7 +53,7 @@ export class EventEditorState extends FormState {
     return title.trim() !== '' && hasPlace && startsAt !== undefined && (!hasEnd || endsAt !== undefined)
   }
 
-  /** An end that it would leave behind goes along. */
+  /** Sets the start. If the end isn't after it, moves the end to an hour later. */
   begin(start: number | undefined) {
     this.startsAt = start
     if (start !== undefined && this.endsAt !== undefined && this.endsAt <= start) this.endsAt = start + hourMs

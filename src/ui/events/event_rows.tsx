@@ -1,4 +1,4 @@
-/** What goes on in the community now or within the hour, above its channels. */
+/** Lists events that take place now or start within an hour, above the community's channels. */
 import EventIcon from '@mui/icons-material/EventRounded'
 import { observer } from 'mobx-react-lite'
 import type { CommunityView } from '../../core_bridge/core'

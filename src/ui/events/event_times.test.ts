@@ -10,7 +10,7 @@ afterEach(() => {
 })
 
 test('where summer time ends an event stays in its moment, and everybody reads it on their own clock', () => {
-  // in Berlin it is half past two for the first time that night
+  // In Berlin, clocks go back that night: this is the first of two times that they show 2:30.
   const now = Date.parse('2026-10-25T00:30:00Z')
   process.env.TZ = 'Europe/Berlin'
   const start = proposedStart(now)

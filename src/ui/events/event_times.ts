@@ -1,4 +1,7 @@
-/** When events are, in words, and what a new one begins with. Times are moments: everybody reads them on their own clock. */
+/**
+ * Times of events: as text, the proposed start of a new event, and which events are near. Times are stored in milliseconds
+ * since 1970, so that everybody sees them in their own time zone.
+ */
 import type { EventItemView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { formatDateTime, formatEnd } from '../../l10n/times'
@@ -10,13 +13,16 @@ export const eventTimeText = (l: L, { start, end }: Pick<EventItemView, 'start' 
   return end === 0 ? from : `${from} ${l.eventUntil(formatEnd(end, l, start))}`
 }
 
-/** The next whole hour. Taken from the moment itself: set as a time of day it would be past where a clock goes back. */
+/**
+ * The next full hour. Calculated by subtracting, because setting minutes to 0 would give a time in the past when clocks go
+ * back.
+ */
 export const proposedStart = (now: number) => {
   const inAnHour = new Date(now + hourMs)
   const past = (inAnHour.getMinutes() * 60 + inAnHour.getSeconds()) * 1000 + inAnHour.getMilliseconds()
   return inAnHour.getTime() - past
 }
 
-/** What stands in the channel list: it goes on now, or begins within the hour. */
+/** Events for the channel list: they take place now or start within an hour. */
 export const upcomingEvents = (events: readonly EventItemView[], now = Date.now()) =>
   events.filter(({ live, start }) => live || (start > now && start <= now + hourMs))

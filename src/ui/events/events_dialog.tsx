@@ -1,4 +1,4 @@
-/** What a community plans: whoever is interested is reminded; some people plan more, change it and call it off. */
+/** The dialog that lists a community's events. Members can ask to be reminded; some may create, edit and delete events. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import InterestedIcon from '@mui/icons-material/NotificationsActiveRounded'
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
@@ -77,7 +77,7 @@ class CoverState extends ViewState {
 
   override start() {
     this.picture.refresh()
-    // somebody may have chosen another one
+    // the picture may have changed
     this.own(onCoreEvent('events', () => this.picture.refresh()))
   }
 }
@@ -200,6 +200,6 @@ const EventsDialog = observer(({ close, ...place }: EventsDialogProps) => {
   )
 })
 
-/** Answers the voice channel of the event that the person joins. */
+/** Returns the voice channel of the event that the person wants to join, or undefined. */
 export const showEventsDialog = (place: EventPlace) =>
   showDialog<string>((close) => <EventsDialog {...place} close={close} />)

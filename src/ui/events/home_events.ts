@@ -1,4 +1,4 @@
-/** The events of the open community, for those that its channel list shows. */
+/** Keeps the list of current and upcoming events that the open community's channel list shows. */
 import { observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { onCoreEvent } from '../../core_bridge/core_events'

@@ -1,4 +1,4 @@
-/** Marks an event that goes on now. */
+/** Marks an event that takes place now. */
 import { useL } from '../../l10n/use_l'
 import style from './live_badge.module.css'
 

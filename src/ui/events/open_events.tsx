@@ -1,4 +1,4 @@
-/** Opens a community's events, and goes to the one that the person joins. */
+/** Opens the list of a community's events. If the person joins one, joins its voice channel and opens it. */
 import EventIcon from '@mui/icons-material/EventRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -1,4 +1,4 @@
-/** Has the announcements of a channel copied into another community. */
+/** Lets people follow an announcement channel: its announcements are then copied into a channel of another community. */
 import FollowIcon from '@mui/icons-material/AddAlertOutlined'
 import { observer } from 'mobx-react-lite'
 import { tr } from '../../l10n/locales'
@@ -28,7 +28,7 @@ export const followAction = (context: ChannelContext): Action | false =>
     run: () => followChannel(context),
   }
 
-/** On narrow screens it is found with what there is to know about the channel. */
+/** Not on narrow screens: there the channel's details have this action. */
 export const FollowButton = observer((context: ChannelContext) => {
   const l = useL()
   const { encrypted } = context.channel

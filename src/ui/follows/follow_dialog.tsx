@@ -1,4 +1,4 @@
-/** Chooses the channel into which announcements are copied. */
+/** The dialog that chooses the channel into which announcements are copied. */
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
@@ -16,7 +16,7 @@ import { WhenFetched } from '../parts/when_fetched'
 
 class FollowDialogState extends FormState {
   readonly targets = new Fetched(() => core.followTargets({ communityId: this.channel.communityId }))
-  /** Its place among the targets. */
+  /** The index of the chosen channel in `targets`. */
   @observable accessor choice = 0
 
   constructor(
@@ -89,6 +89,6 @@ const FollowDialog = observer(({ communityId, channelId, name, close }: FollowDi
   )
 })
 
-/** True when the channel is followed. */
+/** Returns true if the channel is followed now. */
 export const showFollowDialog = (channel: ChannelIds & { readonly name: string }) =>
   showDialog<boolean>((close) => <FollowDialog {...channel} close={close} />)

@@ -1,4 +1,4 @@
-/** Marks a message that was announced in another community. */
+/** Marks a message that was copied from a followed channel of another community. */
 import { useL } from '../../l10n/use_l'
 import style from './followed_badge.module.css'
 

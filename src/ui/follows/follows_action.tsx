@@ -1,4 +1,4 @@
-/** Opens what a community follows, for those who manage it. */
+/** The action that opens the channels that a community follows, for people who manage it. */
 import FollowsIcon from '@mui/icons-material/CampaignOutlined'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

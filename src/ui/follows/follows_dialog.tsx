@@ -1,4 +1,4 @@
-/** The announcement channels that a community follows, and who follows its own. */
+/** The dialog with the announcement channels that a community follows, and the number of followers of its own ones. */
 import FollowsIcon from '@mui/icons-material/CampaignOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'

@@ -1,11 +1,11 @@
-/** A language's flag, painted from simple shapes, two thirds as high as wide. */
+/** Draws a language's flag from simple shapes, with a height of two thirds of its width. */
 import type { ReactNode } from 'react'
 import { type FlagSpec, flagColors } from '../../l10n/languages'
 import style from './flag.module.css'
 
 const { red, white, blue } = flagColors
 
-/** The canvas all flags are painted on. */
+/** Width and height of the drawing area. */
 const w = 96
 const h = 64
 
@@ -33,7 +33,7 @@ const paint = (flag: FlagSpec): ReactNode => {
     case 'rows': {
       const height = h / flag.stripes.length
       return [
-        // each stripe reaches into the next, so that nothing shines through between them
+        // stripes overlap a little, so that no gap is visible between them
         flag.stripes.map((color, i) => rect(`stripe${i}`, 0, i * height, w, height + 0.5, color)),
         flag.emblem && disc('emblem', w / 2, h / 2, h / 9, flag.emblem),
         flag.chequer && chequer(),

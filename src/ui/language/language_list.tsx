@@ -1,4 +1,4 @@
-/** The languages to choose from, found by their own name, their name here or their code. */
+/** The list of languages to choose from. The search finds a language by its own name, its translated name or its code. */
 import { computed, observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { type Language, languages } from '../../l10n/languages'

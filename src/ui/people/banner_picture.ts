@@ -1,4 +1,7 @@
-/** The picture across the top of somebody's card. Without it the card has their colour, so nobody hears of a failure. */
+/**
+ * Fetches the banner of a person's profile card. Returns undefined if there is none or it can't be fetched: the card then shows
+ * a colour.
+ */
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { isHarmlessPicture } from '../../platform/picture_header'

@@ -1,4 +1,4 @@
-/** Hides what somebody writes, and shows it again. */
+/** Blocks people, which hides their messages, and unblocks them. */
 import BlockIcon from '@mui/icons-material/BlockRounded'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -16,7 +16,7 @@ export const block = async (home: HomeScreenState, person: Blocked, blocked: boo
   )
   if (!worked) return
   if (!blocked) return showNotice(tr.memberUnblocked(name))
-  // it happens at once, so it is undone at once
+  // nobody was asked before, so the notice offers to undo it
   showNotice(tr.memberBlocked(name), {
     key: 'undo-block',
     label: tr.memberUnblock,

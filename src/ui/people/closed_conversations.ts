@@ -1,4 +1,6 @@
-/** Conversations that the person put away on this device: they aren't listed until something new comes or they are opened. */
+/**
+ * Conversations that the person has closed on this device. They aren't listed until they have unread messages or are opened.
+ */
 import { HomePart } from '../home/home_part'
 import { KeptIds } from '../parts/kept_ids'
 

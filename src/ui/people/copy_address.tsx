@@ -1,4 +1,4 @@
-/** The signed-in person's address for whoever wants to invite them. */
+/** The action that copies the person's own address, which others need to invite them. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import { tr } from '../../l10n/locales'
 import { isOnThisMachine } from '../../platform/this_machine'

@@ -1,4 +1,6 @@
-/** Who hasn't come into a conversation, and why; a conversation that nobody came into can be closed. */
+/**
+ * The notice that says who hasn't joined a conversation, and why. If nobody has joined, it offers to close the conversation.
+ */
 import BlockIcon from '@mui/icons-material/BlockRounded'
 import Button from '@mui/material/Button'
 import * as core from '../../core_bridge/core'
@@ -22,7 +24,7 @@ const reasonFor = (l: L, { name, reason }: core.DeclinedView) => {
   }
 }
 
-/** Whoever has deleted their account is told of as somebody who left. */
+/** People who have deleted their account aren't listed here: the conversation says that they have left. */
 export const hasAccount = ({ reason }: core.DeclinedView) => reason !== 'deleted'
 
 const close = (home: HomeScreenState, conversationId: string) =>

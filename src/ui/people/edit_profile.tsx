@@ -1,4 +1,4 @@
-/** What the signed-in person says about themselves on their card: a few words, a colour and a banner. */
+/** The dialog in which people edit their own profile card: a short text, a colour and a banner. */
 import ImageIcon from '@mui/icons-material/ImageOutlined'
 import Button from '@mui/material/Button'
 import { observable, observableRef } from 'mobx'
@@ -21,19 +21,19 @@ import { WhenFetched } from '../parts/when_fetched'
 import { bannerOf } from './banner_picture'
 import style from './edit_profile.module.css'
 
-/** The core takes no more. */
+/** The core's limit. */
 const longestAbout = 190
 
 class EditProfileState extends FormState {
   @observable accessor about = ''
   @observable accessor color: number | undefined = undefined
   @observableRef accessor banner: Uint8Array | undefined = undefined
-  /** The banner was chosen here. */
+  /** The banner was chosen in this dialog and has to be saved. */
   #isNew = false
-  /** There is one that wasn't removed, whether or not it could be fetched. */
+  /** The profile has a banner that wasn't removed, even if it couldn't be fetched. */
   #hasBanner = false
 
-  /** Until it is here nothing can be saved: it would take the place of what others see. */
+  /** Nothing can be saved until the profile is loaded: empty fields would overwrite it. */
   readonly profile = new Fetched(async () => {
     const profile = await core.profile({ userId: this.me })
     this.about = profile.about
@@ -146,5 +146,5 @@ const ProfileFields = observer(({ state }: { readonly state: EditProfileState })
   )
 })
 
-/** True when something was saved. */
+/** Returns true if the profile was saved. */
 export const showEditProfile = (me: string) => showDialog<boolean>((close) => <EditProfile me={me} close={close} />)

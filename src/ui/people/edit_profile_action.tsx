@@ -1,4 +1,4 @@
-/** Opens what the signed-in person says about themselves. */
+/** The action that opens the person's own profile for editing. */
 import ProfileIcon from '@mui/icons-material/BadgeOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'

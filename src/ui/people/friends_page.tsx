@@ -1,4 +1,4 @@
-/** The person's friends in the centre of the home screen: who is there, who wants to be one, and a way to ask somebody. */
+/** The page with the person's friends and friend requests, which fills the centre of the home screen. */
 
 import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
@@ -157,7 +157,7 @@ const stateText = (l: L, { id, relation }: core.FriendView) => {
 const FriendRow = observer(({ home, state, friend }: RowProps) => {
   const l = useL()
   const { id, name } = friend
-  // of somebody blocked nothing but the name may be left
+  // the core may know nothing but the name of a blocked person, so there is no profile to open
   const open = friend.relation === 'blocked' ? undefined : () => openProfile(home, id)
   return (
     <div data-key={`friend-${id}`} className={style.row}>

@@ -1,4 +1,4 @@
-/** What the friends page shows, and what is done there. Several things may be under way at once. */
+/** State of the friends page. Several actions can run at the same time. */
 import { computed, observable, observableShallow, runInAction } from 'mobx'
 import { presenceOf } from '../../background/presence'
 import * as core from '../../core_bridge/core'
@@ -15,19 +15,19 @@ const nobody: readonly core.FriendView[] = []
 export class FriendsPageState extends ViewState {
   @observable accessor tab: FriendTab
   @observable accessor address = ''
-  /** What became of the last thing that was done. */
+  /** The result of the last action, as shown to the person. */
   @observable accessor message: string | undefined = undefined
   @observable accessor messageIsError = false
-  /** With whom something is under way; an empty id stands for whoever is asked by their address. */
+  /** Ids of people for whom an action is running. The empty id stands for a request to the typed address. */
   @observableShallow private accessor underWay = new Set<string>()
 
   constructor(private readonly friends: HomeFriends) {
     super()
-    // whoever was asked comes to answer
+    // open requests come first
     this.tab = friends.pendingFriends > 0 ? 'pending' : 'online'
   }
 
-  /** Whoever blocks nobody needs no list of them. */
+  /** The tab with blocked people is only shown if there are any, or if it is open. */
   get tabs() {
     const hasBlocked = this.#all.some(({ relation }) => relation === 'blocked')
     return friendTabs.filter((tab) => tab !== 'blocked' || hasBlocked || this.tab === tab)
@@ -43,7 +43,7 @@ export class FriendsPageState extends ViewState {
     if (this.tab === 'all') return friendsOnly
     if (this.tab === 'online') return friendsOnly.filter(({ id }) => presenceOf(id) !== 'offline')
     if (this.tab === 'blocked') return all.filter(({ relation }) => relation === 'blocked')
-    // those who wait for an answer come first
+    // requests from others come before those that the person has sent
     return (['incoming', 'outgoing'] as const).flatMap((relation) => all.filter((one) => one.relation === relation))
   }
 
@@ -56,7 +56,7 @@ export class FriendsPageState extends ViewState {
     const address = this.address.trim()
     if (address === '') return
     const sent = await this.run('', () => core.addFriend({ address }), tr.friendRequestSentNotice)
-    // by now the next one may stand there
+    // the person may have typed another address in the meantime
     if (sent && this.address.trim() === address) this.address = ''
   }
 

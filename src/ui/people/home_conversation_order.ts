@@ -1,22 +1,24 @@
-/** The person's conversations as they are listed: each person once, whatever number of conversations there is with them. */
+/**
+ * Merges the person's conversations for the list: each person has one entry, even if there are several conversations with them.
+ */
 import type { CommunityView } from '../../core_bridge/core'
 
 export interface Conversation {
-  /** The one that opens. */
+  /** The conversation that a click opens. */
   readonly view: CommunityView
-  /** Who it is with; a group has none. */
+  /** The other person's id; undefined for a group. */
   readonly person: string | undefined
-  /** In all conversations with them. */
+  /** Unread messages in all conversations with this person. */
   readonly unread: number
 }
 
-/** What everybody has accepted goes first. */
+/** Prefers conversations that everybody has accepted, then the smallest id, so that all devices choose the same. */
 const isBetter = (a: CommunityView, b: CommunityView) => {
   const waiting = Math.sign(a.pendingNames.length) - Math.sign(b.pendingNames.length)
   return waiting < 0 || (waiting === 0 && a.communityId < b.communityId)
 }
 
-/** In the core's order, a person at the place of their first conversation. */
+/** In the core's order. A person's entry is at the position of their first conversation. */
 export const conversationsOf = (communities: readonly CommunityView[]): readonly Conversation[] => {
   const found = new Map<string, Conversation>()
   for (const view of communities) {

@@ -1,4 +1,4 @@
-/** The person's conversations: one row for each person and each group. */
+/** The list of the person's conversations: one row for each person and each group. */
 import CallIcon from '@mui/icons-material/CallRounded'
 import NewIcon from '@mui/icons-material/EditNoteRounded'
 import GroupIcon from '@mui/icons-material/GroupsRounded'

@@ -1,4 +1,4 @@
-/** The person's friends and requests, as the friends page, the badges and the quick switcher show them. */
+/** Loads the person's friends and friend requests for the friends page, badges and the quick switcher. */
 import { computed, observable } from 'mobx'
 import { friendCue, Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
@@ -10,12 +10,12 @@ export class HomeFriends extends HomePart {
   readonly list = new Fetched(() => core.friends())
   @observable private accessor isOpen = false
 
-  /** Their page fills the centre. */
+  /** The friends page is open. */
   get friendsOpen() {
     return this.isOpen && this.home.place.inDirect
   }
 
-  /** How many wait for an answer. */
+  /** The number of requests that the person hasn't answered. */
   @computed get pendingFriends() {
     return this.list.value?.filter(({ relation }) => relation === 'incoming').length ?? 0
   }
@@ -30,17 +30,17 @@ export class HomeFriends extends HomePart {
     if (went) await this.list.load()
   }
 
-  /** Whoever has a conversation open that they put away or leave comes to their friends, and to no other chat. */
+  /** Called before a conversation is closed or left: if it is open, the friends page is shown, rather than another chat. */
   openInsteadOf(conversationId: string) {
     if (this.home.place.community === conversationId) this.open()
   }
 
-  /** The person goes elsewhere. */
+  /** Called when the person opens something else. */
   close() {
     this.isOpen = false
   }
 
-  /** Requests and answers that came are told once. */
+  /** Reloads the list. Shows a notice for each new request or answer, once. */
   async refresh() {
     const news = (await quietly(core.friendNews())) ?? []
     await this.list.refresh()

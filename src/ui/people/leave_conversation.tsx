@@ -1,4 +1,4 @@
-/** The ways out of a conversation: it is put away until something new comes, or left. */
+/** Actions that close a conversation until a new message comes, or leave it. */
 import CloseIcon from '@mui/icons-material/CloseRounded'
 import LeaveIcon from '@mui/icons-material/LogoutRounded'
 import * as core from '../../core_bridge/core'

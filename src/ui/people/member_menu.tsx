@@ -1,4 +1,4 @@
-/** What a person can do about a member of the open community. Each entry lives with its feature and says when it applies. */
+/** The menu of a member of the open community. Each action comes from its feature, and is left out if it doesn't apply. */
 import type { CommunityView, MemberView } from '../../core_bridge/core'
 import { type Action, actionsOf } from '../../toolkit/actions'
 import { showMenu } from '../../toolkit/menu'

@@ -1,4 +1,4 @@
-/** Who belongs to the open community: its owner, people with a rank, the others, and whoever is away. */
+/** The column with the open community's members: its owner, people with a rank, others, and people who are offline. */
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import { computed } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -41,7 +41,7 @@ class MemberPanelState extends ViewState {
       members,
       ({ userId }) => presenceOf(userId) !== 'offline',
     )
-    // whoever has just joined a large community gets to know most of it in a moment
+    // in a large community, the list of members is still loading: count those that are missing as offline
     const unknown = Math.max(0, (this.home.place.currentCommunity?.memberCount ?? 0) - members.length)
     const section = (heading: string, members: readonly MemberView[], away = false): readonly Row[] =>
       members.length === 0 ? [] : [heading, ...members.map((member) => ({ member, away }))]
@@ -76,7 +76,7 @@ export const MemberPanel = observer(({ home }: PanelProps) => {
   )
 })
 
-/** From the button beside it the keyboard goes on as from the row itself. */
+/** Arrow keys on a row's menu button work as if the row itself had the focus. Shift+Tab returns to the row. */
 const backToRow = (event: KeyboardEvent) => {
   const isBack = event.key === 'Tab' && event.shiftKey
   if (!isBack && !event.key.startsWith('Arrow')) return
@@ -89,7 +89,7 @@ const backToRow = (event: KeyboardEvent) => {
 
 const longestTimer = 2 ** 31 - 1
 
-/** Whether a time is still to come; the view hears when it has. */
+/** Whether a time is in the future. The view is drawn again when it has passed. */
 const useIsBefore = (time: number) => {
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)
   const left = time - Date.now()
@@ -110,7 +110,7 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const l = useL()
   const { userId, name, botKind, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
   const isTimedOut = useIsBefore(timeoutUntil)
-  // the heading says who owns the community, unless they are among those who are away
+  // the heading already names the owner's rank, except in the offline section
   const ownersRank = away ? l.profileOwner : ''
   const rank = rankHidden ? ownersRank : rankLabel
   const words = (

@@ -1,4 +1,4 @@
-/** Sorts a community's members under the headings of the member panel. */
+/** Groups a community's members by the headings of the member panel. */
 import type { MemberView } from '../../core_bridge/core'
 
 export const memberSections = (members: readonly MemberView[], isHere: (member: MemberView) => boolean) => {
@@ -8,7 +8,7 @@ export const memberSections = (members: readonly MemberView[], isHere: (member: 
   const offline: MemberView[] = []
   for (const member of members) {
     if (!isHere(member)) offline.push(member)
-    // theirs alone is hidden; a role may be called "Owner" too
+    // only owners have a hidden rank; the label isn't enough, since a role may be called "Owner" too
     else if (member.rankHidden) owners.push(member)
     else if (member.rankLabel !== '') ranked.push(member)
     else others.push(member)

@@ -1,4 +1,4 @@
-/** A member who may not write for a while. */
+/** Actions that start and end a member's timeout, during which the member can't write. */
 import EndIcon from '@mui/icons-material/TimerOffOutlined'
 import TimeoutIcon from '@mui/icons-material/TimerOutlined'
 import * as core from '../../core_bridge/core'

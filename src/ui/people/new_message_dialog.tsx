@@ -1,4 +1,4 @@
-/** Starts a conversation with one or more people: whom the person knows is found by name, others by their addresses. */
+/** The dialog that starts a conversation with one or more people. Known people are found by name, others by their address. */
 import TextField from '@mui/material/TextField'
 import { computed, observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -21,7 +21,7 @@ interface Known {
   readonly name: string
 }
 
-/** Friends, and whoever is in one of these communities too. */
+/** Finds friends and the members of these communities, without bots. */
 const findKnown = async (communities: readonly string[]): Promise<readonly Known[]> => {
   const [friends = [], ...updates] = await Promise.all([
     quietly(core.friends()),
@@ -33,13 +33,13 @@ const findKnown = async (communities: readonly string[]): Promise<readonly Known
   return [...names].map(([userId, name]) => ({ userId, name }))
 }
 
-/** More are found by typing. */
+/** Further people are offered when their name is typed. */
 const mostOffered = 12
 
 class NewMessageDialogState extends FormState {
   /** Addresses, or the beginning of a name. */
   @observable accessor people = ''
-  /** Of a group; may be empty. */
+  /** The name of a group, or empty. */
   @observable accessor name = ''
 
   @observableRef private accessor known: readonly Known[] = []
@@ -141,6 +141,6 @@ const NewMessageDialog = observer(({ communities, close }: NewMessageDialogProps
   )
 })
 
-/** Answers the id of the new conversation. */
+/** Returns the id of the new conversation, or undefined if the person cancels. */
 export const showNewMessageDialog = (communities: readonly string[] = []) =>
   showDialog<string>((close) => <NewMessageDialog communities={communities} close={close} />)

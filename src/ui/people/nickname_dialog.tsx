@@ -1,4 +1,4 @@
-/** The name that somebody has in one community alone. */
+/** The dialog that sets a member's nickname, which is used in one community only. */
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -14,7 +14,7 @@ import { LimitedField } from '../parts/limited_field'
 interface Nicknamed {
   readonly communityId: string
   readonly userId: string
-  /** The name that it replaces. */
+  /** The name that is shown without a nickname. */
   readonly name: string
   readonly nickname: string
 }
@@ -30,7 +30,7 @@ class NicknameDialogState extends FormState {
     this.nick = person.nickname
   }
 
-  /** An empty one takes the nickname away. */
+  /** Saves the nickname. An empty one removes it. */
   save() {
     const { communityId, userId } = this.person
     return this.run(async () => {
@@ -68,6 +68,6 @@ const NicknameDialog = observer(({ person, close }: NicknameDialogProps) => {
   )
 })
 
-/** True when it was saved. */
+/** Returns true if the nickname was saved. */
 export const showNicknameDialog = (person: Nicknamed) =>
   showDialog<boolean>((close) => <NicknameDialog person={person} close={close} />, { floating: true })

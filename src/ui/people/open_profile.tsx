@@ -1,4 +1,4 @@
-/** Shows somebody's card, from wherever their name or picture stands. */
+/** Opens a person's profile card, from any place that shows their name or picture. */
 import PersonIcon from '@mui/icons-material/PersonOutlineRounded'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -19,7 +19,7 @@ export const profileAction = (home: HomeScreenState, userId: string, name: strin
   run: () => openProfile(home, userId),
 })
 
-/** In the menu of a conversation of two. */
+/** For the menu of a conversation with one person: opens their profile. */
 export const partnerAction = (home: HomeScreenState, { kind, name, userIds }: CommunityView): Action | false => {
   const [person] = userIds
   return kind === 'direct' && person !== undefined && profileAction(home, person, name)

@@ -1,4 +1,4 @@
-/** The signed-in person's own name. */
+/** The person's own name, and the dialog that changes it. */
 import EditIcon from '@mui/icons-material/EditRounded'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -70,7 +70,7 @@ const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
   )
 })
 
-/** What the signed-in person is called, here or since they changed it on another device. */
+/** Keeps the person's name up to date, also if another device changes it. */
 export class OwnName extends HomePart {
   @observable private accessor changed: string | undefined = undefined
 

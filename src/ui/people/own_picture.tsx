@@ -1,4 +1,4 @@
-/** The signed-in person's own picture. */
+/** Actions that change and remove the person's own picture. */
 import HideImageIcon from '@mui/icons-material/HideImageOutlined'
 import ImageIcon from '@mui/icons-material/ImageOutlined'
 import * as core from '../../core_bridge/core'

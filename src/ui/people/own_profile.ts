@@ -1,4 +1,4 @@
-/** What people change about themselves: in the menu of their name and in the settings of their account. */
+/** The actions with which people change their own profile. The menu of their name and the account's settings show them. */
 import { actionsOf } from '../../toolkit/actions'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { editProfileAction } from './edit_profile_action'

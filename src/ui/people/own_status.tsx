@@ -1,4 +1,4 @@
-/** What others see of the signed-in person's presence. */
+/** The person's own status: reads it, and lets them choose another. */
 import { Presence, presenceOf } from '../../background/presence'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -9,7 +9,7 @@ import { StatusDot, statusText } from './presence'
 
 const statuses = ['online', 'idle', 'dnd', 'invisible'] as const
 
-/** What is in force: an online person who does nothing for a while is idle. */
+/** The status that others see: the chosen one, or "idle" if an online person has been inactive for a while. */
 export const ownStatus = async (me: string) => {
   const set = (await quietly(core.statusOwn())) ?? 'online'
   return set === 'online' && presenceOf(me) === 'idle' ? 'idle' : set

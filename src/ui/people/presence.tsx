@@ -1,4 +1,4 @@
-/** How a person's presence shows: a coloured dot, alone or on their picture, and its words. */
+/** Shows a person's presence as text, as a coloured dot, or as a dot on their picture. */
 import { observer } from 'mobx-react-lite'
 import { presenceOf } from '../../background/presence'
 import type { L } from '../../l10n/gen/l'
@@ -25,9 +25,12 @@ export const statusText = (l: L, status: string) => {
 interface StatusDotProps {
   readonly status: string
   readonly size: number
-  /** The colour that it stands on. */
+  /** The colour of the background, for a ring around the dot. */
   readonly ring?: string
-  /** Read aloud and shown to a pointer; without it the status stands beside the dot. */
+  /**
+   * For screen readers and as a tooltip. Without it the dot is hidden from screen readers, because the status is next to it as
+   * text.
+   */
   readonly label?: string
 }
 
@@ -61,7 +64,7 @@ export const StatusAvatar = observer(({ id, name, size, ring, onTap }: StatusAva
         status={status}
         size={Math.min(largestDot, Math.max(smallestDot, size * 0.36))}
         ring={ring}
-        // whose picture it is stands beside it, but a button is read alone
+        // Next to a plain picture there is the person's name, but screen readers read a button alone.
         label={onTap ? l.labelValue({ label: name, value: statusText(l, status) }) : statusText(l, status)}
       />
     </>

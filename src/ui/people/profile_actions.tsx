@@ -1,4 +1,4 @@
-/** What can be done about a person from their card. */
+/** The actions on a person's profile card. */
 
 import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import CloseIcon from '@mui/icons-material/CloseRounded'
@@ -11,7 +11,7 @@ import type { ProfileCardState } from './profile_card'
 import { messagePerson } from './start_conversation'
 
 interface ProfileAction extends Action {
-  /** What most people want next. */
+  /** The most likely action: its button is highlighted. */
   readonly isMain?: boolean
 }
 
@@ -79,10 +79,10 @@ export const profileActions = (state: ProfileCardState, profile: core.ProfileVie
     state.close()
     messagePerson(state.home, profile.id)
   }
-  // nobody reads what is written to a webhook
+  // webhooks can't receive messages
   const isReader = state.home.data.members.find(({ userId }) => userId === profile.id)?.botKind !== 'webhook'
   const talk = { key: 'profile-message', label: tr.profileMessage, icon: <MessageIcon />, run: message, isMain: true }
-  // bots have no address, and nobody to compare codes with
+  // bots have no address, and there is nobody to compare safety codes with
   const isPerson = profile.address !== ''
   return [
     ...(isReader ? [talk] : []),

@@ -38,7 +38,7 @@ test.each([
       .elements()
       .map((button) => button.textContent),
   ).toEqual(buttons)
-  // a banner that can't be fetched is nobody's problem
+  // a banner that can't be fetched causes no error message
   await expect.element(card.getByRole('alert')).not.toBeInTheDocument()
 })
 
@@ -90,6 +90,6 @@ test('a profile that could not be read is never saved over', async () => {
   await about.fill('I grow peas')
   await key('profile-save').click()
   await expect.element(page.getByText('Profile saved.')).toBeVisible()
-  // the banner couldn't be shown, and stays
+  // the banner couldn't be fetched, but it is kept
   expect(fake.asked('setProfile')).toEqual([{ about: 'I grow peas', hasBanner: true }])
 })

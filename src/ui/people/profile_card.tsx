@@ -1,4 +1,4 @@
-/** A person's card: who they are, since when and with which roles, and what one can do next. */
+/** A person's profile card: name, status, dates, roles, and actions. */
 import EditIcon from '@mui/icons-material/EditRounded'
 import Button from '@mui/material/Button'
 import { observableRef } from 'mobx'
@@ -36,7 +36,7 @@ export class ProfileCardState extends FormState {
     readonly home: HomeScreenState,
     userId: string,
     readonly communityId: string | undefined,
-    /** Takes the card away, before something else takes its place. */
+    /** Closes the card; call this before something else is opened. */
     readonly close: () => void,
   ) {
     super()
@@ -49,14 +49,14 @@ export class ProfileCardState extends FormState {
 
   override start() {
     this.profile.load()
-    // the other one may answer while the card is open
+    // the other person may answer a friend request while the card is open
     this.react(
       () => this.home.friends.list.value,
       () => this.profile.refresh(),
     )
   }
 
-  /** Something that changes what the card says. */
+  /** Runs an action, then reloads what the card shows. */
   act(work: () => Promise<unknown>) {
     return this.run(async () => {
       await work()
@@ -205,7 +205,7 @@ const Buttons = observer(({ state, profile }: ShownProps) => {
     close()
     editProfile(home)
   }
-  // whoever sees what somebody wrote comes here, not to the list of members
+  // moderators often come here from a message, so the member's menu is offered here too
   const member = home.data.members.find(({ userId }) => userId === profile.id)
   const moderates = member && (member.canTimeout || member.canKick || member.canBan || member.canEditRoles)
   return (
@@ -257,7 +257,7 @@ const Buttons = observer(({ state, profile }: ShownProps) => {
   )
 })
 
-/** Ends when the card is closed. */
+/** Resolves when the card is closed. */
 export const showProfileCard = (home: HomeScreenState, userId: string) => {
   const { currentCommunity } = home.place
   const friend = home.friends.list.value?.find(({ id }) => id === userId)

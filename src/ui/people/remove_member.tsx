@@ -1,4 +1,4 @@
-/** Takes a member out of a community, for now or for good. */
+/** Actions that remove a member from a community, or ban them. */
 import BanIcon from '@mui/icons-material/GavelRounded'
 import KickIcon from '@mui/icons-material/PersonRemoveOutlined'
 import * as core from '../../core_bridge/core'

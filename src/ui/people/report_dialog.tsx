@@ -1,4 +1,4 @@
-/** Reports a person to those who run the server: a reason, and what the reporter wants to add. */
+/** The dialog that reports a person to the operators of the server, with a reason and a free text. */
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
@@ -17,12 +17,12 @@ import dialog from '../parts/app_dialog.module.css'
 interface Reported {
   readonly userId: string
   readonly name: string
-  /** Where the reporter met them. */
+  /** The community in which the person is reported. */
   readonly communityId: string
 }
 
 class ReportDialogState extends FormState {
-  /** One of the fixed words that operators read, whatever language the reporter speaks. */
+  /** One of a few fixed English texts, because operators read it, not the reporter. */
   @observable accessor reason = 'Spam'
   @observable accessor text = ''
 
@@ -85,6 +85,6 @@ const ReportDialog = observer(({ reported, close }: ReportDialogProps) => {
   )
 })
 
-/** True when the report was sent. */
+/** Returns true if the report was sent. */
 export const showReportDialog = (reported: Reported) =>
   showDialog<boolean>((close) => <ReportDialog reported={reported} close={close} />)

@@ -14,7 +14,7 @@ const talk = make(core.CommunityView, {
   channels: [channel('chat', open)],
 })
 
-/** Asks for a conversation with Bob, which is there when the node has made it. */
+/** Starts a conversation with Bob. The returned function lets the node answer. */
 const message = async () => {
   const made = Promise.withResolvers<core.ConversationView>()
   const communities: core.CommunityView[] = [community]

@@ -1,4 +1,4 @@
-/** Starts conversations: with a member of the open community, or with people whose addresses are known. */
+/** Starts conversations with members of the open community, other known people, or people whose address is known. */
 import MessageIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
@@ -12,14 +12,14 @@ export const newMessage = async (home: HomeScreenState) => {
   if (conversationId !== undefined) await home.place.openConversation(conversationId)
 }
 
-/** Opens the conversation with a member, made if there is none. */
+/** Opens the conversation with a member, and creates it if there is none. */
 const messageMember = (home: HomeScreenState, communityId: string, userId: string) =>
   home.change(
     () => home.place.startConversation(() => core.messageMember({ communityId, userId })),
     tr.conversationStartFailed,
   )
 
-/** The same with anybody whom the person knows. */
+/** Like `messageMember`, for anybody whom the account knows. */
 export const messagePerson = (home: HomeScreenState, userId: string) =>
   home.change(() => home.place.startConversation(() => core.messagePeer({ userId })), tr.conversationStartFailed)
 

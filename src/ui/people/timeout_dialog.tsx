@@ -1,4 +1,4 @@
-/** Keeps a member silent for a while. */
+/** The dialog that gives a member a timeout, during which they can't write. */
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { observable } from 'mobx'
@@ -87,6 +87,6 @@ const TimeoutDialog = observer(({ member, close }: TimeoutDialogProps) => {
   )
 })
 
-/** What to tell whoever did it. */
+/** Returns a notice for the moderator, or undefined if they cancel. */
 export const showTimeoutDialog = (member: OfMember) =>
   showDialog<string>((close) => <TimeoutDialog member={member} close={close} />)

@@ -1,4 +1,4 @@
-/** How long a timeout is, in the words of those that are offered. */
+/** The names of the lengths that a timeout can have. */
 import type { L } from '../../l10n/gen/l'
 
 const lengths = [
@@ -10,7 +10,7 @@ const lengths = [
   [604_800, 'timeoutOneWeek'],
 ] as const
 
-/** Any other length is called as the nearest of them. */
+/** For any other length: the name of the nearest one. */
 export const timeoutLengthLabel = (l: L, seconds: number) => {
   const distance = ([length]: (typeof lengths)[number]) => Math.abs(length - seconds)
   const [, label] = lengths.reduce((best, one) => (distance(one) < distance(best) ? one : best))

@@ -1,4 +1,4 @@
-/** Stands in place of the field to write in while a moderator keeps the person silent, and says until when and why. */
+/** Shown instead of the text field while the person is in a timeout: says until when, and why. */
 import TimeoutIcon from '@mui/icons-material/TimerOutlined'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
@@ -17,7 +17,7 @@ interface TimeoutNoticeProps {
   readonly until: number
 }
 
-/** The node's clock may be a little behind. */
+/** How much later the notice asks the core again, because the node's clock may be a little behind. */
 const grace = 500
 
 class TimeoutNoticeState extends ViewState {
@@ -55,7 +55,7 @@ const TimeoutText = observer((props: TimeoutNoticeProps) => {
   )
 })
 
-/** Another timeout has another end and reason. */
+/** The key makes a new view for each timeout, so that its end and reason are read again. */
 export const TimeoutNotice = (props: TimeoutNoticeProps) => (
   <TimeoutText key={`${props.communityId} ${props.until}`} {...props} />
 )

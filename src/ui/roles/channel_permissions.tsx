@@ -1,4 +1,6 @@
-/** Allows and denies things in one channel, for roles and single members, and tells what somebody may do there. */
+/**
+ * The permissions of one channel: allows and denies things for roles and single members, and shows what a member may do there.
+ */
 import AllowIcon from '@mui/icons-material/CheckRounded'
 import DenyIcon from '@mui/icons-material/CloseRounded'
 import PersonIcon from '@mui/icons-material/PersonOutlined'
@@ -33,13 +35,13 @@ const labels = {
   soundboard: 'useSoundboardPermission',
 } as const satisfies Readonly<Record<string, keyof L>>
 
-/** A newer core may know more of them. */
+/** The name of a permission; for one that only a newer core knows, its id. */
 const labelOf = (l: L, { name }: ChannelPermView) => (name in labels ? l[labels[name as keyof typeof labels]] : name)
 
 const nameOf = (l: L, { kind, targetId, name }: OverwriteView) =>
   kind === 'role' ? roleName(l, { roleId: Number(targetId), name }) : name
 
-/** A community may have thousands of members: whoever looks for one types a few letters. */
+/** How many are offered at most. Communities can have thousands of members; the others are found by typing. */
 const most = 50
 const findTargets = createFilterOptions<OverwriteView>({ limit: most })
 const findMembers = createFilterOptions<MemberNameView>({ limit: most })
@@ -166,7 +168,7 @@ const AddTarget = observer(({ state, value }: StateProps & { readonly value: Cha
       data-key="permissions-add"
       options={others}
       value={null}
-      // whoever was chosen stands in the list below
+      // the field is emptied after a choice, because the list below shows what was chosen
       inputValue={typed}
       onInputChange={(_event, text, reason) => setTyped(reason === 'input' ? text : '')}
       filterOptions={findTargets}
@@ -181,7 +183,7 @@ const AddTarget = observer(({ state, value }: StateProps & { readonly value: Cha
           {...field}
           label={l.permsAddRoleMember}
           size="small"
-          // on the border there is room for it in every language
+          // above the field, the label has enough space in every language
           slotProps={{ ...field.slotProps, inputLabel: { ...field.slotProps.inputLabel, shrink: true } }}
         />
       )}
@@ -210,7 +212,7 @@ const Effective = observer(({ state }: StateProps) => {
             {...field}
             label={l.permCheckChooseMember}
             size="small"
-            // whoever looks somebody up leaves nothing unsaved
+            // marks a search field: its text doesn't count as unsaved
             slotProps={{ ...field.slotProps, htmlInput: { ...field.slotProps.htmlInput, enterKeyHint: 'search' } }}
           />
         )}

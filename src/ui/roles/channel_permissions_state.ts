@@ -1,4 +1,6 @@
-/** What roles and members may do in one channel, as somebody changes it. What they didn't touch stays as others leave it. */
+/**
+ * State of a channel's permissions while they are edited. Only what was changed here is saved, so that changes by others stay.
+ */
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
@@ -8,7 +10,7 @@ import type { ChannelIds } from '../messages/message_ids'
 export const choices = ['deny', 'inherit', 'allow'] as const
 export type Choice = (typeof choices)[number]
 
-/** Choices by the bits of their permissions. */
+/** Changed choices, by the bit of their permission. */
 type Touched = Readonly<Record<number, Choice>>
 type Masks = Pick<core.OverwriteView, 'allow' | 'deny'>
 
@@ -32,14 +34,14 @@ export const targetKey = ({ kind, targetId }: Pick<core.OverwriteView, 'kind' | 
 export class ChannelPermissionsState extends ViewState {
   readonly overwrites = new Fetched(() => core.channelOverwrites(this.place))
   readonly members = new Fetched(() => core.memberNames(this.place))
-  /** What the member who is looked at may do here. */
+  /** What the chosen member may do in this channel. */
   readonly effective = new Fetched(async () => {
     const { member } = this
     return member && core.effectivePerms({ ...this.place, userId: member.id })
   })
   @observableRef accessor member: core.MemberNameView | undefined = undefined
   @observable accessor selectedKey: string | undefined = undefined
-  /** By the keys of the roles and members that it was changed for. */
+  /** Changes that aren't saved yet, by the key of their role or member. */
   @observableRef accessor touched: Readonly<Record<string, Touched>> = {}
   readonly #all: readonly core.ChannelPermView[]
 
@@ -62,7 +64,7 @@ export class ChannelPermissionsState extends ViewState {
     return this.#all.filter(({ name }) => offered[name] ?? true)
   }
 
-  /** Everybody who has a setting of their own here, those first that are saved. */
+  /** Roles and members with permissions of their own in this channel: saved ones, then those that were added here. */
   @computed get targets(): readonly core.OverwriteView[] {
     const { value } = this.overwrites
     if (!value) return []
@@ -104,7 +106,7 @@ export class ChannelPermissionsState extends ViewState {
     this.effective.load()
   }
 
-  /** One by one; what was refused stays to be changed. */
+  /** Saves the changes one by one. If one is refused, it and the remaining ones stay as unsaved changes. */
   async save() {
     const present = await core.channelOverwrites(this.place)
     const all = [...present.overwrites, ...present.otherRoles, ...present.otherMembers]

@@ -1,4 +1,4 @@
-/** Gives roles to a member and takes them back, one at a time. */
+/** The dialog that gives roles to a member or takes them away. Each change is saved at once. */
 import RolesIcon from '@mui/icons-material/ShieldOutlined'
 import Checkbox from '@mui/material/Checkbox'
 import FormControlLabel from '@mui/material/FormControlLabel'
@@ -26,7 +26,7 @@ interface OfMember {
 }
 
 class MemberRolesState extends ViewState {
-  /** Those that the person may give. */
+  /** Roles that the person may give. */
   readonly roles = new Fetched(async () => {
     const { communityId, member } = this.of
     const { roles } = await core.moderation({ communityId, userId: member.userId })
@@ -44,7 +44,7 @@ class MemberRolesState extends ViewState {
     this.roles.load()
   }
 
-  /** Shown at once, and taken back where it is refused. */
+  /** Shows the change before it is saved, and undoes it if it is refused. */
   async give(roleId: number, given: boolean) {
     const { communityId, member } = this.of
     this.error = undefined

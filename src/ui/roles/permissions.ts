@@ -1,10 +1,10 @@
-/** What roles may allow, in words: whole ones for a list to choose from, short ones for a summary. */
+/** The names of all permissions that a role can have: long ones for lists, short ones for summaries. */
 import type { PermsView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 
 export type Permission = keyof PermsView
 
-/** By the names of their messages. */
+/** For each permission, the names of the messages with its long and its short text. */
 const words = {
   send: ['permSendMessages', 'permSummarySend'],
   invite: ['permInvitePeople', 'permSummaryInvite'],
@@ -26,7 +26,7 @@ export const permissions = Object.keys(words) as readonly Permission[]
 
 export const permissionLabel = (l: L, permission: Permission) => l[words[permission][0]]
 
-/** "send, invite, manage": what several permissions share is said once. */
+/** Returns, for example, "send, invite, manage". Several permissions can have the same short text, which is listed once. */
 export const permissionSummary = (l: L, perms: PermsView) => {
   const allowed = permissions.filter((permission) => perms[permission])
   if (allowed.length === 0) return l.permSummaryNone

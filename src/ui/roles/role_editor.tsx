@@ -1,4 +1,4 @@
-/** Makes or changes a role: its name, the colour of its people's names, and what they may do. */
+/** The dialog that creates or edits a role: its name, the colour of its members' names, and its permissions. */
 import Checkbox from '@mui/material/Checkbox'
 import FormControlLabel from '@mui/material/FormControlLabel'
 import { observer } from 'mobx-react-lite'
@@ -105,6 +105,6 @@ const RoleEditor = observer(({ edited, close }: RoleEditorProps) => {
   )
 })
 
-/** True when it was saved. */
+/** Returns true if the role was saved. */
 export const showRoleEditor = (edited: RoleToEdit) =>
   showDialog<boolean>((close) => <RoleEditor edited={edited} close={close} />)

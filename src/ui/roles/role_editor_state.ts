@@ -1,4 +1,4 @@
-/** A role as somebody changes it. What they didn't touch stays as others leave it. */
+/** State of a role while it is edited. Only what was changed here is saved, so that changes by others stay. */
 import { computed, observable, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
@@ -7,13 +7,13 @@ import type { Permission } from './permissions'
 
 export interface RoleToEdit {
   readonly communityId: string
-  /** What the person may do themselves. */
+  /** The person's own permissions. */
   readonly own: core.ModerationView
-  /** Absent for a new one. */
+  /** Undefined for a new role. */
   readonly role: core.RoleView | undefined
 }
 
-/** Nobody can give what they don't have. */
+/** A new role may write and invite, if the person may do so: nobody can give permissions that they lack. */
 const newRole = ({ send, invite }: core.PermsView) =>
   make(core.RoleView, { perms: make(core.PermsView, { send, invite }) })
 
@@ -37,10 +37,10 @@ export class RoleEditorState extends FormState {
     return { ...this.#before.perms, ...this.touched }
   }
 
-  /** Why a permission can't be switched now, if it can't. */
+  /** Why a permission can't be changed; undefined if it can. */
   obstacle(permission: Permission): 'lacking' | 'ownersOnly' | 'reliedOn' | undefined {
     const { own } = this.edited
-    // whatever was on can be put back
+    // a permission that the role already has can be switched on again
     if (this.#before.perms[permission]) return this.#before.reliedOn[permission] ? 'reliedOn' : undefined
     if (own.isOwner) return undefined
     if (permission === 'manageBots') return 'ownersOnly'

@@ -1,4 +1,4 @@
-/** How a role is called: that of every member has its name from the language. */
+/** The name of a role. The one that every member has is translated. */
 import type { L } from '../../l10n/gen/l'
 
 /** The role that every member has. */

@@ -1,4 +1,4 @@
-/** Opens a community's roles, for those who may manage them. */
+/** The action that opens a community's roles, for people who may manage them. */
 import RolesIcon from '@mui/icons-material/ShieldOutlined'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

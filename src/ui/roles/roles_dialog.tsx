@@ -1,4 +1,4 @@
-/** The roles of a community, the highest first, with what each allows. */
+/** The dialog that lists a community's roles with their permissions, highest first. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import EveryoneIcon from '@mui/icons-material/GroupOutlined'
 import LockIcon from '@mui/icons-material/LockOutlined'
@@ -35,7 +35,7 @@ class RolesDialogState extends ViewState {
     this.moderation.load()
   }
 
-  /** Without a role it is a new one. */
+  /** Edits a role, or creates one if `role` is undefined. */
   async edit(own: core.ModerationView, role?: core.RoleView) {
     if (await showRoleEditor({ communityId: this.communityId, own, role })) await this.moderation.refresh()
   }

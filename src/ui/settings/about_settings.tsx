@@ -1,4 +1,4 @@
-/** Which Velwyn this is, and what draws it. */
+/** Shows the application's version and the graphics hardware that draws it. */
 import WarningIcon from '@mui/icons-material/WarningRounded'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'

@@ -1,4 +1,4 @@
-/** The account itself: how others reach it, and the words that bring it back. */
+/** The settings of the account: own profile, address, home node, recovery words and deletion. */
 import CopyIcon from '@mui/icons-material/ContentCopyRounded'
 import DeleteIcon from '@mui/icons-material/DeleteForeverOutlined'
 import MoveIcon from '@mui/icons-material/DnsOutlined'

@@ -1,4 +1,7 @@
-/** How the person wants the application to look: known before the core opens, kept in a file of the data directory. */
+/**
+ * The settings of the application's appearance. They are in a file of the data directory, because they are needed before the
+ * core starts.
+ */
 import { observable, runInAction } from 'mobx'
 import { valuesIn } from '../../core_bridge/memory'
 import { writeFile } from '../../platform/host'
@@ -14,12 +17,12 @@ const largestTextScale = 1.5
 
 class AppearancePrefs {
   @observable accessor theme: Theme = 'dark'
-  /** Absent: the system's own size. */
+  /** Undefined for the system's text size. */
   @observable accessor textScale: number | undefined = undefined
   @observable accessor compact = false
   @observable accessor reduceMotion = false
 
-  /** A damaged file leaves the defaults. */
+  /** Reads the file. If it is damaged, the defaults are used. */
   load() {
     const {
       theme,
@@ -37,7 +40,7 @@ class AppearancePrefs {
     })
   }
 
-  /** A file that can't be written leaves the choice in force until the end. */
+  /** Applies and stores changes. If the file can't be written, they last until the application is closed. */
   update(changes: Partial<Pick<AppearancePrefs, 'theme' | 'textScale' | 'compact' | 'reduceMotion'>>) {
     runInAction(() => Object.assign(this, changes))
     writeFile(

@@ -1,4 +1,4 @@
-/** How the application looks on this device. Every choice takes effect at once. */
+/** The settings of the application's appearance on this device. Changes take effect at once. */
 import FormControlLabel from '@mui/material/FormControlLabel'
 import MenuItem from '@mui/material/MenuItem'
 import Radio from '@mui/material/Radio'
@@ -12,7 +12,7 @@ import { SwitchRow } from '../parts/switch_row'
 import { appearance, themes } from './appearance_prefs'
 import { SettingsCard, SettingsHeading, SettingsView } from './settings_parts'
 
-/** Stands for the system's own size of text. */
+/** The choice for the system's text size. */
 const system = 0
 
 const usualScales = [system, 0.9, 1, 1.1, 1.25, 1.5]

@@ -1,4 +1,4 @@
-/** How messages are written. */
+/** The settings for writing messages: whether links get a preview. */
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'

@@ -1,4 +1,4 @@
-/** The devices on which the account works: one more, or one less. */
+/** The list of the account's devices, where devices can be added and removed. */
 import AddIcon from '@mui/icons-material/AddRounded'
 import ThisDeviceIcon from '@mui/icons-material/ComputerRounded'
 import DeviceIcon from '@mui/icons-material/DevicesOtherRounded'
@@ -31,7 +31,7 @@ class DevicesSettingsState extends FormState {
 
   override start() {
     this.devices.load()
-    // another one may have come with the recovery words
+    // a device may have been added with the recovery words in the meantime
     this.own(onCoreEvent('profile', () => this.devices.refresh()))
   }
 
@@ -72,7 +72,7 @@ const DeviceRow = observer(({ state, device }: DeviceRowProps) => {
         {isThisDevice ? <ThisDeviceIcon /> : <DeviceIcon />}
         <span>
           {isThisDevice ? l.deviceThis : l.deviceNamed(name)}
-          {/* several may have the same system: when each came tells them apart */}
+          {/* devices with the same system have the same name: the date tells them apart */}
           <span className={dialog.note}>
             {isThisDevice && `${name} · `}
             {formatDateTime(addedAt, l)}

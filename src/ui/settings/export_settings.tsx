@@ -1,4 +1,4 @@
-/** Takes everything that this device has of the account along, as one file. */
+/** Exports all data of the account on this device into one file. */
 import DownloadIcon from '@mui/icons-material/DownloadRounded'
 import LinearProgress from '@mui/material/LinearProgress'
 import { observable, observableRef } from 'mobx'

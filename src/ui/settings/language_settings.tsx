@@ -1,4 +1,4 @@
-/** Choosing another language later: a tap speaks it at once and remembers it. */
+/** The language setting. A choice takes effect at once. */
 import { observer } from 'mobx-react-lite'
 import { LanguageChoice } from '../../l10n/language_choice'
 import type { Language } from '../../l10n/languages'

@@ -1,4 +1,4 @@
-/** What the person is told about, and where. Nothing wakes a closed Velwyn on a computer, so there is no choice about that. */
+/** The settings for notifications. There is none for a closed application, because nothing can wake it on a computer. */
 import BellOffIcon from '@mui/icons-material/NotificationsOffOutlined'
 import Button from '@mui/material/Button'
 import FormControlLabel from '@mui/material/FormControlLabel'
@@ -35,7 +35,7 @@ class NotificationSettingsState extends ViewState {
 
   override start() {
     this.prefs.load()
-    // it may have been given elsewhere meanwhile
+    // the permission may have changed in the system's settings in the meantime
     this.react(
       () => lifeCycle.state,
       () => this.#look(),

@@ -1,4 +1,4 @@
-/** The way into the settings: `openSettings(home, 'voice')` begins with that page. Settles when they are closed. */
+/** Opens the settings: `openSettings(home, 'voice')` starts with that page. Resolves when they are closed. */
 import type { HomeScreenState } from '../home/home_screen_state'
 import { ownProfileActions } from '../people/own_profile'
 

@@ -1,6 +1,6 @@
 /**
- * All settings: the list of their pages beside the open one. A narrow window shows either the list or a page, with a way
- * back.
+ * The dialog with all settings. A wide window shows the list of pages next to the open page. A narrow one shows either the list
+ * or a page, with a button back to the list.
  */
 import BackIcon from '@mui/icons-material/ArrowBackRounded'
 import ForwardIcon from '@mui/icons-material/ChevronRightRounded'
@@ -22,7 +22,7 @@ import style from './settings_dialog.module.css'
 import { type SettingsPage, type SettingsPageProps, settingsPages } from './settings_pages'
 
 class SettingsDialogState extends ViewState {
-  /** Absent: a narrow window shows the list. */
+  /** The id of the open page. Undefined while a narrow window shows the list. */
   @observable accessor open: string | undefined
 
   constructor(open: string | undefined) {
@@ -129,7 +129,9 @@ interface SettingsDialogProps extends SettingsPageProps {
   readonly section?: string
 }
 
-/** The open page keeps its place in this tree, and what is under way there, when the window becomes narrow or wide. */
+/**
+ * The open page is always at the same position of the React tree. So it keeps its state when the window becomes narrow or wide.
+ */
 const SettingsDialog = observer(({ section, ...props }: SettingsDialogProps) => {
   const state = useViewState(() => new SettingsDialogState(section))
   const l = useL()
@@ -138,12 +140,12 @@ const SettingsDialog = observer(({ section, ...props }: SettingsDialogProps) => 
   const { page, open } = state
   const isList = isNarrow && open === undefined
   useEffect(() => {
-    // the row that was pressed is gone
+    // the pressed row had the focus and has disappeared
     if (layout.isNarrow && open !== undefined) screen.current?.focus()
   }, [open])
   const back = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || !isNarrow || isList) return
-    // it leads to the list; the next one closes the settings
+    // Escape first returns to the list; pressed again, it closes the settings
     event.stopPropagation()
     state.back()
   }

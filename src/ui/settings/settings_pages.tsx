@@ -1,6 +1,6 @@
 /**
- * The pages of the settings, in their order. Whoever adds one writes a file whose default export is its view, and a line
- * here; it is loaded when somebody opens it.
+ * The pages of the settings, in their order. To add one, write a file whose default export is its view, and add a line here.
+ * The file is loaded when the page is opened.
  */
 import AccountIcon from '@mui/icons-material/AccountCircleOutlined'
 import ChatIcon from '@mui/icons-material/ChatBubbleOutlineRounded'
@@ -19,21 +19,21 @@ import { LanguageChoice } from '../../l10n/language_choice'
 import type { Action } from '../../toolkit/actions'
 
 export interface SettingsPageProps {
-  /** What people change about themselves. */
+  /** The actions with which people change their own profile. */
   readonly profileActions: () => readonly Action[]
-  /** The account was deleted on this page. */
+  /** Called when the account was deleted. */
   readonly onAccountDeleted: () => void
 }
 
 export interface SettingsPage {
   readonly id: string
-  /** The name of its message. */
+  /** The name of the message with the title. */
   readonly title: { [K in keyof L]: L[K] extends string ? K : never }[keyof L]
-  /** What is chosen there, where that can be said in a word. */
+  /** The present choice, if it fits in a word or two. */
   readonly subtitle?: () => string
   readonly Icon: typeof AboutIcon
   readonly View: ComponentType<SettingsPageProps>
-  /** Names its row; without it the row is called "settings-" and the id. */
+  /** The `data-key` of the row in the list; "settings-" and the id by default. */
   readonly key?: string
 }
 

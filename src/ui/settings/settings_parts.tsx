@@ -1,4 +1,4 @@
-/** What the pages of the settings are made of: headings, each above a card of rows. */
+/** The parts of which settings pages consist: headings, and below each a card with rows. */
 import type { ReactNode } from 'react'
 import style from './settings_parts.module.css'
 
@@ -10,22 +10,22 @@ export const SettingsView = ({ children }: Holds) => <div className={style.page}
 
 export const SettingsHeading = ({ children }: Holds) => <h3 className={style.heading}>{children}</h3>
 
-/** Its rows are divided by lines. */
+/** A card; there are lines between its rows. */
 export const SettingsCard = ({ children }: Holds) => <div className={style.card}>{children}</div>
 
-/** Something with what belongs to it at the other end. */
+/** A row with a label at the start and its value or button at the end. */
 export const SettingsRow = ({ children }: Holds) => <div className={style.row}>{children}</div>
 
 interface SettingsActionProps {
   readonly 'data-key': string
   readonly icon: ReactNode
   readonly label: string
-  /** It takes something away for good. */
+  /** The action can't be undone, and is shown in red. */
   readonly danger?: boolean
   readonly onClick: () => void
 }
 
-/** A row that does something. */
+/** A row that runs an action when it is clicked. */
 export const SettingsAction = ({ icon, label, danger, ...button }: SettingsActionProps) => (
   <button type="button" className={`${style.action} ${danger ? style.danger : ''}`} {...button}>
     {icon}

@@ -1,4 +1,4 @@
-/** A number in a card of the settings. What it says follows the thumb; the choice counts when the thumb is let go. */
+/** A slider in a settings card. `onMove` is called while the thumb moves, `onChange` when it is released. */
 import Slider from '@mui/material/Slider'
 import { useL } from '../../l10n/use_l'
 import dialog from '../parts/app_dialog.module.css'
@@ -9,7 +9,7 @@ interface SliderRowProps {
   readonly label: string
   readonly note?: string
   readonly value: number
-  /** What the value is in words, where the label doesn't say it. */
+  /** The value as text, unless the label contains it. */
   readonly text?: string
   readonly min?: number
   readonly max: number
@@ -47,7 +47,7 @@ export const SliderRow = (props: SliderRowProps) => {
 
 type VolumeRowProps = Omit<SliderRowProps, 'text' | 'step' | 'value'> & { readonly volume: number }
 
-/** 1 is as loud as it comes. */
+/** A slider for a volume, where 1 stands for 100 %. */
 export const VolumeRow = ({ volume, ...row }: VolumeRowProps) => (
   <SliderRow {...row} value={volume} step={0.05} text={useL().percentValue(Math.round(volume * 100))} />
 )

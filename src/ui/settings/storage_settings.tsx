@@ -1,4 +1,4 @@
-/** What this device keeps, the limits of that, and a way to let it go. */
+/** The settings for storage on this device: how much is used, limits, and a button to clear the cache. */
 import ClearIcon from '@mui/icons-material/CleaningServicesOutlined'
 import ToggleButton from '@mui/material/ToggleButton'
 import ToggleButtonGroup from '@mui/material/ToggleButtonGroup'
@@ -19,7 +19,7 @@ const mebibyte = 1024 * 1024
 
 interface LimitRowProps {
   readonly label: string
-  /** In MiB, as are those to choose from. */
+  /** In MiB, like `usual`. */
   readonly limit: number
   readonly usual: readonly number[]
   readonly onChange: (limit: number) => void

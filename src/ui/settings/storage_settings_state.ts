@@ -1,4 +1,4 @@
-/** How much this device keeps, and how much it may. */
+/** State of the storage settings: what this device stores, and its limits. */
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { Fetched } from '../../toolkit/fetched'
