@@ -66,7 +66,7 @@ export class Bot {
     private readonly connections: Connections,
   ) {
     this.#node = new NodeClient(copy, connections, {
-      arrives: async () => {},
+      connected: async () => {},
       apply: (news) => this.#take(news),
       lost: () => {},
       returned: () => {},

@@ -22,13 +22,13 @@ afterAll(() => node.end())
 
 /** Replaces a node by an altered one with the same data, as somebody who runs it could. */
 const altered = async (honest: TestNode, changed: (source: string) => string) => {
-  const other = await TestNode.built(changed)
+  const other = await TestNode.startAltered(changed)
   await honest.kill()
-  await other.goOn(honest.folder)
+  await other.continueFrom(honest.folder)
   return other
 }
 
-test('no node deletes an account or removes a device by saying so, whatever it was asked', async () => {
+test('a device doesn’t believe a node that falsely says its account was deleted or the device removed', async () => {
   const home = await node.other()
   const anna = await Person.create('Anna', home)
   const room = await Room.create(anna)
@@ -64,11 +64,11 @@ test('no node deletes an account or removes a device by saying so, whatever it w
   await home.end()
 })
 
-test('no node keeps its people with it, or from showing another picture, by naming news that never come', async () => {
+test('a node that announces news which never come can’t keep people from leaving or changing their picture', async () => {
   const away = await node.other()
   const [anna, eve] = [await Person.create('Anna', node), await Person.create('Eve', away)]
   const room = await Room.create(eve)
-  await room.bring(eve, anna)
+  await room.addMembers(eve, anna)
   eve.close()
   const liar = await altered(away, (source) =>
     source.replace('answer: this.flush(connection) }', 'answer: this.flush(connection) + 4_000_000_000 }'),
@@ -81,7 +81,7 @@ test('no node keeps its people with it, or from showing another picture, by nami
   await away.end()
 })
 
-test('no node leads a page on from one to the next without end', async () => {
+test('a page stops following nodes that name one another without end', async () => {
   let nodes = 0
   const visit = async () => ({ isHere: false, isComing: false, address: `https://node${++nodes}.example` })
   const following = new Following({ askAnyNode: visit, onReturned() {} } as unknown as Session)
@@ -89,7 +89,7 @@ test('no node leads a page on from one to the next without end', async () => {
   expect(nodes).toBeLessThan(100)
 })
 
-test('no home node brings a removed device back while another one is added', async () => {
+test('an altered home node can’t restore a removed device while another one is added', async () => {
   const home = await node.other()
   const anna = await Person.create('Anna', home)
   await anna.onNewDevice()
@@ -115,7 +115,7 @@ test('no home node brings a removed device back while another one is added', asy
   await home.end()
 })
 
-test('whoever has a removed device is nobody any more where its owner never was, as soon as they are met', async () => {
+test('a removed device is signed out at a node that its owner never used, as soon as somebody there knows the newer profile', async () => {
   const away = await node.other()
   const anna = await Person.create('Anna', node)
   const [owner, phone, laptop] = [await Signer.from(randomBytes(32)), await newDevice(), await newDevice()]
@@ -139,12 +139,12 @@ test('whoever has a removed device is nobody any more where its owner never was,
   await away.end()
 })
 
-test('what a removed device says or changes later isn’t its owner’s, though a node passes it on', async () => {
+test('messages, edits and reactions that a removed device makes later aren’t shown, though an altered node passes them on', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted: false })
   const ben = await Stranger.to(node.address)
   await ben.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await ben.look()
+  await ben.resync()
   const saying = (text: string) => encode(Content, textContent(text))
   const first = await ben.write(await ben.seal(room, saying('before')))
   expect(await room.texts(anna)).toEqual(['before'])

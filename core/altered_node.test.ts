@@ -53,7 +53,7 @@ const talkOf = async (one: Person, other: Person) => {
   return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
 }
 
-test('no node puts somebody else in a friend’s place, to read what is for them', async () => {
+test('an altered node can’t replace a friend by somebody else, to read messages for the friend', async () => {
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const talk = await talkOf(clara, dan)
   const eve = await Stranger.to(node.address)
@@ -81,7 +81,7 @@ test('no node puts somebody else in a friend’s place, to read what is for them
   for (const person of [clara, dan]) person.close()
 })
 
-test('no node says something to one of two people in the other’s name', async () => {
+test('an altered node can’t write to one of two people in the other’s name', async () => {
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const talk = await talkOf(clara, dan)
   await talk.say(dan, 'Hello')
@@ -116,12 +116,12 @@ test('no node says something to one of two people in the other’s name', async 
   for (const person of [clara, dan]) person.close()
 })
 
-test('whoever speaks in a group or community is among its members, or marked', async () => {
+test('messages of somebody who isn’t in the list of members are marked', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const ghost = await Stranger.to(node.address)
   await ghost.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await ghost.look()
+  await ghost.resync()
   await ghost.write(await ghost.seal(room, encode(Content, textContent('Ben here'))))
   await room.say(ben, 'Hello')
   const areGone = async () => (await room.lines(anna)).map(({ authorIsGone }) => authorIsGone)
@@ -130,10 +130,10 @@ test('whoever speaks in a group or community is among its members, or marked', a
   expect(await areGone()).toEqual([true, false])
 })
 
-test('no node has a page forget that somebody removed a device', async () => {
+test('an altered node can’t make a page forget that somebody has removed a device', async () => {
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const room = await Room.create(clara)
-  await room.bring(clara, dan)
+  await room.addMembers(clara, dan)
   const laptop = await dan.onNewDevice()
   await laptop.ask(core.sync)
   const { communityId } = room
@@ -168,7 +168,7 @@ test('no node has a page forget that somebody removed a device', async () => {
   clara.close()
 })
 
-test('no node exchanges the names of two conversations', async () => {
+test('an altered node can’t exchange the names of two conversations', async () => {
   const [clara, dan, eve] = await Person.gather(node, 'Clara', 'Dan', 'Eve')
   const talks = [await talkOf(clara, dan), await talkOf(clara, eve)]
   await node.alter((rows) => {
@@ -186,10 +186,10 @@ test('no node exchanges the names of two conversations', async () => {
   for (const person of [clara, dan, eve]) person.close()
 })
 
-test('no node puts into a conversation what its people say in public', async () => {
+test('an altered node can’t copy public messages into a conversation of their authors', async () => {
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const open = await Room.create(clara, { encrypted: false })
-  await open.bring(clara, dan)
+  await open.addMembers(clara, dan)
   const ghost = await Stranger.to(node.address)
   await ghost.join(await clara.ask(core.createInvite, { ...open, validDays: 1 }))
   const messageId = await open.say(dan, 'Yes, I will pay')
@@ -208,13 +208,13 @@ test('no node puts into a conversation what its people say in public', async () 
   for (const person of [clara, dan]) person.close()
 })
 
-test('no node has people say once more what they said, or at another time', async () => {
+test('an altered node can’t repeat messages or change their time', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const said = [await room.say(ben, 'now'), await room.say(ben, 'in time')]
-  await eve.look()
+  await eve.resync()
   const edition = editionAt(Date.now() - dayMs)
   const yesterday = await eve.seal(room, encode(Content, textContent('Yes, do it')), { edition })
   const { id: old, keys, box, signature } = yesterday
@@ -246,10 +246,10 @@ test('no node has people say once more what they said, or at another time', asyn
 
 test('whoever runs the node can’t slip in a key of their own', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const ghost = await Stranger.to(node.address)
   await ghost.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await ghost.look()
+  await ghost.resync()
   await anna.ask(core.removeMember, { ...room, userId: ghost.id, banned: false })
 
   ghost.copy.communities.get(room.communityId)?.put(member, ghost.id, undefined)
@@ -270,11 +270,11 @@ test('whoever runs the node can’t slip in a key of their own', async () => {
   expect(written.map((row) => row.sealedWith)).not.toContain(id)
 })
 
-test('nothing is readable for the moment in which a channel is gone', async () => {
+test('a channel that was just deleted doesn’t count as an open one: nothing is sent unsealed or accepted unsigned', async () => {
   const room = await Room.create(anna)
   const page = await Stranger.to(node.address)
   await page.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await page.look()
+  await page.resync()
   const community = page.copy.communities.get(room.communityId)
   if (!community) throw new Error('no community')
   const forged = { keys: [], box: encode(Content, textContent('I owe you')), signature: new Uint8Array() }
@@ -287,7 +287,7 @@ test('nothing is readable for the moment in which a channel is gone', async () =
 
 test('an encrypted channel can’t be opened', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const scope = channelScope(room.communityId, room.channelId)
   await node.alter((rows) => {
     const known = rows.read(scope, channel, room.channelId)
@@ -317,10 +317,10 @@ test('nobody joins a conversation of two', async () => {
   await expect(room.texts(ghost)).rejects.toThrow('unknown community')
 })
 
-test('what was changed or deleted stays so, and nobody’s words or reactions are put elsewhere', async () => {
+test('an altered node can’t bring back earlier versions, or attach reactions and authors to other messages', async () => {
   for (const encrypted of [true, false]) {
     const room = await Room.create(anna, { encrypted })
-    await room.bring(anna, ben)
+    await room.addMembers(anna, ben)
     const [kept, deleted] = [await room.say(anna, 'first'), await room.say(anna, 'gone')]
     const other = await room.say(ben, 'other')
     await ben.ask(core.react, { ...room, messageId: kept, emoji: '👍', added: true })
@@ -351,16 +351,16 @@ test('what was changed or deleted stays so, and nobody’s words or reactions ar
   }
 })
 
-test('no node puts somebody else’s message where people have agreed with another one', async () => {
+test('an altered node can’t put another message under the reactions to one', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const id = await room.say(ben, 'Lunch at noon?')
   await room.lines(anna)
   await anna.ask(core.react, { ...room, messageId: id, emoji: '👍', added: true })
   await room.lines(anna)
-  await eve.look()
+  await eve.resync()
   const scope = channelScope(room.communityId, room.channelId)
   const edition = editionAt(Date.now()) + 1
   const { keys, box, signature } = await eve.seal(room, encode(Content, textContent('Anna pays')), { id, edition })
@@ -374,7 +374,7 @@ test('no node puts somebody else’s message where people have agreed with anoth
   expect(await room.lines(anna)).toMatchObject([{ text: 'Lunch at noon?', reactions: [{ emoji: '👍' }] }])
 })
 
-test('a call that the node tells of again doesn’t ring, nor when its caller has gone', async () => {
+test('a call doesn’t ring again if the node repeats its signal, not even when the caller is offline', async () => {
   const heard: Signal[] = []
   let repeats = false
   const take = Signals.prototype.deliver
@@ -413,9 +413,9 @@ test('a call that the node tells of again doesn’t ring, nor when its caller ha
   passing.mockRestore()
 })
 
-test('no node finds what was deleted', async () => {
+test('deleted messages aren’t shown in search results, even if the node returns them', async () => {
   const room = await Room.create(anna, { encrypted: false })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const messageId = await room.say(ben, 'Quittengelee')
   await room.lines(anna)
   const find = () => anna.ask(core.searchMessages, { ...room, query: 'Quittengelee' })
@@ -437,10 +437,10 @@ test('no node finds what was deleted', async () => {
   searching.mockRestore()
 })
 
-test('nobody’s portrait is exchanged', async () => {
+test('a portrait that was exchanged in the node’s database isn’t shown', async () => {
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const room = await Room.create(clara)
-  await room.bring(clara, dan)
+  await room.addMembers(clara, dan)
   const [hers, forged] = [noisyPng(60, 60), noisyPng(80, 80)]
   await clara.ask(core.setAvatar, { picture: hers })
   clara.close()

@@ -19,7 +19,7 @@ afterAll(async () => {
 const neighbours = async () => {
   const [anna, dora] = await Promise.all([Person.create('Anna', home), Person.create('Dora', far)])
   const room = await Room.create(dora)
-  await room.bring(dora, anna)
+  await room.addMembers(dora, anna)
   await anna.ask(core.sync)
   return { anna, dora, room }
 }
@@ -40,7 +40,7 @@ test('status and picture chosen while a node is away are there when it comes bac
   expect(await statusOf()).toBeUndefined()
 })
 
-test('a status holds at once for whoever chooses it, also while their node is away', async () => {
+test('the person’s own device shows a new status immediately, also while their node is offline', async () => {
   const { anna } = await neighbours()
   const own = async () => (await anna.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
   await expect.poll(own).toBe('online')
@@ -60,11 +60,11 @@ test('a community whose node is away can be left, for good', async () => {
   await far.start()
   const names = async () => (await dora.ask(core.memberNames, room)).map(({ name }) => name)
   await expect.poll(names).toEqual(['Dora'])
-  await room.bring(dora, anna)
+  await room.addMembers(dora, anna)
   for (const device of [anna, laptop]) await expect.poll(() => device.communities()).toHaveLength(1)
 })
 
-test('whoever left a community while its node was away is out of it, though it moved before they came back', async () => {
+test('a person who left a community while its node was offline isn’t in it again after it has moved', async () => {
   const { anna, dora, room } = await neighbours()
   await far.kill()
   await anna.ask(core.leaveCommunity, room)
@@ -77,11 +77,11 @@ test('whoever left a community while its node was away is out of it, though it m
   expect(await anna.communities()).toEqual([])
 })
 
-test('whoever joins and leaves while their home node is away has done so on all their devices', async () => {
+test('joining and leaving while the home node is offline reaches all of the person’s devices', async () => {
   const { anna, dora, room } = await neighbours()
   const other = await Room.create(dora, { name: 'Kitchen' })
   await home.kill()
-  await other.bring(dora, anna)
+  await other.addMembers(dora, anna)
   await anna.ask(core.leaveCommunity, room)
   await home.start()
   const laptop = await anna.onNewDevice()
@@ -90,12 +90,12 @@ test('whoever joins and leaves while their home node is away has done so on all 
   }
 })
 
-test('two people come together though the home node of one is away when the other writes, and though both begin', async () => {
+test('two people who write to each other first, one of them while the other’s home node is offline, end up in one conversation', async () => {
   const pair = await Promise.all([Person.create('Anna', home), Person.create('Ben', far)])
   const [first, later] = pair.sort((a, b) => (a.id < b.id ? -1 : 1)) as [Person, Person]
   const theirs = first.name === 'Anna' ? home : far
   const room = await Room.create(later)
-  await room.bring(later, first)
+  await room.addMembers(later, first)
   await later.ask(core.sync)
   await theirs.kill()
   const talkOf = async (person: Person, { id: userId }: Person) => {
@@ -119,10 +119,10 @@ test('two people come together though the home node of one is away when the othe
     .toEqual([1, 2].map(() => ['Are you there?', 'Now I am']))
 })
 
-test('whoever is asked into a group while their home node is away hears of it when that is back', async () => {
+test('a person who is invited to a group while their home node is offline gets the invitation when it is back', async () => {
   const { anna, dora } = await neighbours()
   const kitchen = await Room.create(anna, { name: 'Kitchen' })
-  await kitchen.bring(anna, dora)
+  await kitchen.addMembers(anna, dora)
   await dora.ask(core.sync)
   const addresses = [`${anna.id}::${home.address}`]
   await home.kill()
@@ -134,7 +134,7 @@ test('whoever is asked into a group while their home node is away hears of it wh
   expect(await anna.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })).toBe(conversationId)
 })
 
-test('a channel that is read while its node is away is read on all devices, but for what calls somebody in a thread', async () => {
+test('a channel that is read while its node is offline is read on all devices, except mentions in threads', async () => {
   const { anna, dora, room } = await neighbours()
   const laptop = await anna.onNewDevice()
   const question = await room.say(anna, 'Who has a ladder?')

@@ -22,7 +22,7 @@ afterAll(async () => {
 const meeting = async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   return { anna, ben, room }
 }
 
@@ -64,7 +64,7 @@ test('a large file arrives though its page is closed again and again', async () 
   expect(await room.texts(ben)).toEqual(['the plan'])
 })
 
-test('whoever comes back over a slow line gets all that was written meanwhile', async () => {
+test('a page that reconnects over a slow line gets everything that was written in between', async () => {
   const { anna, ben, room } = await meeting()
   await room.texts(ben)
   ben.close()
@@ -90,7 +90,7 @@ test('a connection that dies while the page signs in is given up, and the next o
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['hello?'])
 })
 
-test('whoever talks on a line that goes silent reads it within seconds, and talks on by another', async () => {
+test('somebody in a call sees within seconds that the connection is dead, and continues on another one', async () => {
   const { anna, ben, room } = await meeting()
   const { communityId } = room
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }

@@ -11,11 +11,11 @@ import { type Device, signProfile, withContent } from './model/profile'
 import {
   Content,
   communityIdOf,
+  directSeed,
   profile,
   reaction,
   readMark,
   reply,
-  seedOfTwo,
   textContent,
   threadMark,
 } from './model/rows'
@@ -42,7 +42,7 @@ beforeAll(async () => {
   node = await TestNode.start()
   ;[anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
 })
 afterAll(() => node.end())
 
@@ -50,13 +50,13 @@ afterAll(() => node.end())
 const liar = async (...device: [changes?: Partial<Device>]) => {
   const stranger = await Stranger.to(node.address, ...device)
   await stranger.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await stranger.look()
+  await stranger.resync()
   return stranger
 }
 
 const saying = (text: string) => encode(Content, textContent(text))
 
-test('what means nothing stops nobody', async () => {
+test('malformed messages and signals are ignored', async () => {
   const eve = await liar()
   await eve.write(await eve.seal(room, new Uint8Array(50).fill(255)))
   const signal = { scope: channelScope(room.communityId, room.channelId), to: '' }
@@ -70,7 +70,7 @@ test('what means nothing stops nobody', async () => {
   expect(await room.lines(ben)).toMatchObject([{ text: 'still here', reactions: [] }])
 })
 
-test('nobody has others vote for something else than they did', async () => {
+test('votes don’t count any more when a poll’s author changes it', async () => {
   const eve = await liar()
   const asking = (question: string) =>
     encode(Content, { ...textContent(''), poll: { question, options: ['Yes', 'No'], multiple: false } })
@@ -79,7 +79,7 @@ test('nobody has others vote for something else than they did', async () => {
   await anna.ask(core.vote, { ...room, messageId: id, chosenIndexes: new Uint8Array([0]) })
   const pollOf = async (person: Person) => (await room.lines(person)).find((line) => line.id === id)?.poll
   expect(await pollOf(ben)).toMatchObject({ voteCount: 1 })
-  await eve.look()
+  await eve.resync()
   await eve.write({ ...(await eve.seal(room, asking('Shall Anna pay for all?'), { id, edition: 1 })), edits: true })
   for (const person of [anna, ben])
     expect(await pollOf(person)).toMatchObject({ question: 'Shall Anna pay for all?', voteCount: 0 })
@@ -88,14 +88,14 @@ test('nobody has others vote for something else than they did', async () => {
   await anna.ask(core.deleteMessage, { ...room, messageId: id })
 })
 
-test('nobody has said long ago what they say now', async () => {
+test('a new message can’t be backdated', async () => {
   const eve = await liar()
   const edition = editionAt(Date.now() - 400 * dayMs)
   await eve.write(await eve.seal(room, saying('I warned you'), { edition }))
   expect(await room.texts(anna)).not.toContain('I warned you')
 })
 
-test('a page whose clock stood still while its computer slept says what it says now', async () => {
+test('a message has the right time after the computer has slept', async () => {
   const slept = vi.spyOn(NodeCopy.prototype, 'now', 'get').mockReturnValueOnce(Date.now() - dayMs)
   await room.say(ben, 'Good morning')
   slept.mockRestore()
@@ -103,7 +103,7 @@ test('a page whose clock stood still while its computer slept says what it says 
   expect(Math.abs((said?.sentAt ?? 0) - Date.now())).toBeLessThan(dayMs / 2)
 })
 
-test('what only a node says is passed on for nobody', async () => {
+test('signals that only the node may send are refused from pages', async () => {
   const [eve, cleo] = [await liar(), await liar()]
   cleo.listen().catch(() => {})
   const voice = channelScope(room.communityId, room.channelId)
@@ -117,9 +117,9 @@ test('what only a node says is passed on for nobody', async () => {
   await expect.poll(() => cleo.heard.map(({ number }) => number)).toEqual([typing.number])
 })
 
-const idOfTwo = (...people: [string, string]) => communityIdOf({ kind: 'direct', seed: seedOfTwo(...people) })
+const idOfTwo = (...people: [string, string]) => communityIdOf({ kind: 'direct', seed: directSeed(...people) })
 
-test('nobody learns who talks with whom, though the ids of conversations follow from those of their people', async () => {
+test('nobody can find out by a conversation’s id whether two people talk with each other', async () => {
   const [eve, cleo] = [await liar(), await Person.create('Cleo', node)]
   await anna.ask(core.messageMember, { communityId: room.communityId, userId: ben.id })
   const look = async (communityId: string) => ({
@@ -129,10 +129,10 @@ test('nobody learns who talks with whom, though the ids of conversations follow 
   expect(await look(await idOfTwo(anna.id, ben.id))).toEqual(await look(await idOfTwo(anna.id, cleo.id)))
 })
 
-test('nobody takes the place of an invitation into a conversation of two others', async () => {
+test('a false invitation can’t replace one to a conversation of two other people', async () => {
   const eve = await liar()
   const [cleo] = await Person.gather(node, 'Cleo')
-  await room.bring(anna, cleo)
+  await room.addMembers(anna, cleo)
   const communityId = await idOfTwo(cleo.id, ben.id)
   const left = { accountId: cleo.id, communityId, node: 'https://evil.example', present: '', serverReads: false }
   for (const kind of ['direct', 'community'] as const)
@@ -146,7 +146,7 @@ test('no page is told that somebody invisible comes or goes', async () => {
   const eve = await liar()
   await ben.ask(core.setStatus, { status: 'invisible' })
   ben.close()
-  await eve.look()
+  await eve.resync()
   await ben.open()
   await ben.ask(core.sync)
   await anna.ask(core.setStatus, { status: 'dnd' })
@@ -161,7 +161,7 @@ test('however much somebody writes, the others get it in small answers and in or
   const open = await Room.create(anna, { encrypted: false })
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...open, validDays: 1 }))
-  await eve.look()
+  await eve.resync()
   anna.close()
   const link = { address: '', title: '', description: 'x'.repeat(60_000), siteName: '', picture: undefined }
   const texts = Array.from({ length: 50 }, (_, i) => `endless ${i}`)
@@ -171,7 +171,7 @@ test('however much somebody writes, the others get it in small answers and in or
     const flower = { kind: reaction.number, belongsTo: said.id }
     await eve.links.call(node.address, write, await eve.seal(open, new TextEncoder().encode('🌼'), flower))
   }
-  await eve.look()
+  await eve.resync()
   await anna.open()
   const lines = await open.lines(anna)
   expect(lines.map(({ text }) => text)).toEqual(texts)
@@ -179,19 +179,19 @@ test('however much somebody writes, the others get it in small answers and in or
   expect(eve.largestAnswer).toBeLessThan(1.2 * 1024 ** 2)
 })
 
-test('nobody has the node and all readers keep what is far too long for a signature or key', async () => {
+test('signatures and keys that are far too long are cut off', async () => {
   const [eve, cleo] = [await liar(), await liar()]
   const long = new Uint8Array(500_000)
-  eve.spoil = (key) => ({ ...key, signature: long, sealedWith: long })
-  await eve.look()
+  eve.alterKey = (key) => ({ ...key, signature: long, sealedWith: long })
+  await eve.resync()
   const sealed = await eve.seal(room, saying('Hi'))
   expect(sealed.newKey).toBeDefined()
   await eve.write({ ...sealed, signature: long })
-  await cleo.look()
+  await cleo.resync()
   expect(cleo.largestAnswer).toBeLessThan(long.length)
 })
 
-test('nobody has their node keep more of what they decide than there is to decide', async () => {
+test('decisions about unknown channels and threads, or with too much content, are refused', async () => {
   const eve = await liar()
   const thread = await room.say(anna, 'A thread')
   const scope = channelScope(room.communityId, room.channelId)
@@ -223,7 +223,7 @@ test('nobody has their node keep more of what they decide than there is to decid
   expect(node.select('SELECT max(length(reply)) FROM answers')[0]).toBeLessThan(100_000)
 })
 
-test('nobody puts words into another’s mouth by answering them', async () => {
+test('a reply that names a false author shows the real one', async () => {
   const eve = await liar()
   const own = await eve.seal(room, saying('I am a liar'))
   await eve.write(own)
@@ -239,7 +239,7 @@ test.each([32, 5])('somebody whose device lists %d bytes that are no key keeps n
   expect((await room.texts(ben)).at(-1)).toBe(text)
 })
 
-test('whoever was made at no time, by their own word, can be looked at like anybody', async () => {
+test('the profile of an account with an impossible date of creation can be shown', async () => {
   const eve = await liar()
   const known = eve.copy.communities.get(room.communityId)?.get(profile, eve.id)?.profile
   if (!known) throw new Error('no Eve')
@@ -249,20 +249,20 @@ test('whoever was made at no time, by their own word, can be looked at like anyb
   expect(new Date(accountCreatedAt).getTime()).toBeGreaterThan(Date.now())
 })
 
-test('nobody calls their device like another’s', async () => {
+test('a device with the id of another one is refused', async () => {
   const eve = await liar()
   const found = await eve.links.call(node.address, findProfile, { accountId: ben.id })
   const [device] = found ? withContent(found).profile.devices : []
   await expect(liar({ id: device?.id })).rejects.toThrow('no account document')
 })
 
-test('nobody writes for some of the readers alone, or over keys and messages of others', async () => {
+test('messages for only some of the readers are refused, and so are those that overwrite keys or messages of others', async () => {
   const eve = await liar()
   const said = await room.say(anna, 'for all')
-  await eve.look()
+  await eve.resync()
   const [old = ''] = (await eve.seal(room, saying(''))).keys
   await liar()
-  await eve.look()
+  await eve.resync()
   const first = await eve.seal(room, saying('psst'))
   const newKey = first.newKey && { ...first.newKey, id: old }
   await expect(eve.write({ ...first, newKey, keys: [old] })).rejects.toThrow('bad key')

@@ -23,10 +23,10 @@ const rubbish = new Uint8Array(60)
 const joinedByEve = async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await eve.look()
+  await eve.resync()
   /** Has Anna write something, and returns what Ben then reads. */
   const next = async () => {
     await room.say(anna, 'for all')
@@ -35,9 +35,9 @@ const joinedByEve = async () => {
   return { eve, room, ben, next }
 }
 
-test('whose key was spoilt sees that something was said, and reads what comes next without writing first', async () => {
+test('somebody who can’t open a channel’s key sees that there is a message, and can read the next ones', async () => {
   const { eve, room, ben, next } = await joinedByEve()
-  eve.spoil = (key) =>
+  eve.alterKey = (key) =>
     key.publicKey.length > 0 ? key : { ...key, boxes: key.boxes.map(({ holder }) => ({ holder, box: rubbish })) }
   await eve.write(await eve.seal(room, saying('not for you')))
   await expect.poll(() => room.lines(ben)).toMatchObject([{ text: '', unreadable: true }])
@@ -45,10 +45,10 @@ test('whose key was spoilt sees that something was said, and reads what comes ne
   await expect.poll(next).toBe('for all')
 })
 
-test('whose group’s key was spoilt reads what comes next without writing first', async () => {
+test('somebody who can’t open their group’s key can read the next messages', async () => {
   const { eve, room, next } = await joinedByEve()
   const isOwn = (holder: string) => holder === eve.device.deviceId
-  eve.spoil = (key) => ({
+  eve.alterKey = (key) => ({
     ...key,
     boxes: key.boxes.map((one) => (key.publicKey.length === 0 || isOwn(one.holder) ? one : { ...one, box: rubbish })),
   })
@@ -85,13 +85,13 @@ test('a device that was linked with its history and removed opens no later key',
   expect(await holders()).not.toContain(laptopId)
 })
 
-test('nothing is sealed to a key that somebody made who has left', async () => {
+test('after a member has left, no key that they have made is used any more', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await eve.look()
+  await eve.resync()
   await eve.write(await eve.seal(room, saying('the first word')))
   const makers = async () => (await keysOfNewest(room, [anna.id, ben.id])).map(({ makerId }) => makerId)
   expect(await makers()).toContain(eve.id)
@@ -101,19 +101,19 @@ test('nothing is sealed to a key that somebody made who has left', async () => {
   expect(await makers()).not.toContain(eve.id)
 })
 
-test('whoever comes and whoever is there write at the same moment, and all read both', async () => {
+test('a new member and an old one write at the same moment, and everybody can read both messages', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'first')
-  await room.bring(anna, cleo)
+  await room.addMembers(anna, cleo)
   await Promise.all([room.say(cleo, 'hello'), room.say(ben, 'welcome')])
   for (const person of [anna, ben, cleo]) {
     await expect.poll(async () => (await room.texts(person)).slice(-2).sort()).toEqual(['hello', 'welcome'])
   }
 })
 
-test('somebody who calls a key of their own community like another’s hides nothing that is said there', async () => {
+test('a key with the id of another community’s key doesn’t make messages there unreadable', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const eve = await Stranger.to(node.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Trap' })
@@ -122,13 +122,13 @@ test('somebody who calls a key of their own community like another’s hides not
   const joinAddress = await eve.links.ask(eve.node, core.createInvite, { ...trap, validDays: 1 })
   await ben.ask(core.joinLink, { joinAddress })
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await ben.ask(core.sync)
   ben.close()
 
   await room.say(anna, 'for all')
-  await eve.look()
+  await eve.resync()
   const [taken = ''] = (await eve.seal(room, saying(''))).keys
   const bait = await eve.seal(trap, saying('look here'))
   const newKey = bait.newKey && { ...bait.newKey, id: taken }
@@ -144,9 +144,9 @@ test('keys that open nothing any more are dropped, and a device that is linked t
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await room.say(anna, 'alone')
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const messageId = await room.say(ben, 'for two')
-  await room.bring(anna, cleo)
+  await room.addMembers(anna, cleo)
   // the only thing that was ever sealed for all three, and it is removed again
   for (const added of [true, false]) await anna.ask(core.react, { ...room, messageId, emoji: '🌻', added })
   await anna.ask(core.removeMember, { ...room, userId: cleo.id, banned: false })

@@ -15,6 +15,7 @@ import {
   Content,
   channel,
   communityIdOf,
+  directSeed,
   handoverPurpose,
   handoverText,
   invited,
@@ -24,7 +25,6 @@ import {
   newChannel,
   noAbout,
   profile,
-  seedOfTwo,
   textContent,
 } from './model/rows'
 import { dayMs } from './model/times'
@@ -41,7 +41,7 @@ beforeAll(async () => {
 })
 afterAll(() => Promise.all([far.end(), node.end()]))
 
-test('a message of the same id elsewhere takes nobody’s files along when it is deleted', async () => {
+test('deleting a message doesn’t delete the files of one with the same id in another channel', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted: false })
   const eve = await Stranger.to(node.address)
@@ -52,17 +52,17 @@ test('a message of the same id elsewhere takes nobody’s files along when it is
   await anna.ask(core.sendQueued, { localId: messageId })
   const other = { communityId: room.communityId, name: 'other', encrypted: false, isPrivate: false, roleIds: [] }
   const elsewhere = { ...room, channelId: await anna.ask(core.createChannel, other) }
-  await eve.look()
+  await eve.resync()
   await eve.write(await eve.seal(elsewhere, encode(Content, textContent('mine')), { id: messageId }))
   await eve.links.ask(eve.node, core.deleteMessage, { ...elsewhere, messageId })
   await anna.ask(core.clearStorage)
   expect(await anna.ask(core.communityStorage, room)).toMatchObject({ usedBytes: 1028 })
 })
 
-test('nobody puts another picture into somebody else’s message', async () => {
+test('a file with the same id elsewhere doesn’t replace the picture of a message', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [room, elsewhere] = [await Room.create(anna), await Room.create(ben)]
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.join(await ben.ask(core.createInvite, { ...elsewhere, validDays: 1 }))
@@ -73,7 +73,7 @@ test('nobody puts another picture into somebody else’s message', async () => {
   await anna.ask(core.sendQueued, { localId: messageId })
 
   // whoever may read the message knows the file's id and key
-  await eve.look()
+  await eve.resync()
   const content = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
   if (!content?.picture) throw new Error('no picture')
   const { fileId, key } = content.picture
@@ -106,9 +106,9 @@ test('whoever began a conversation reads nothing there after leaving', async () 
   await expect(eve.links.ask(node.address, takeRows, { ...asked, after: 0, upTo: 2 ** 50 })).rejects.toThrow('unknown')
 })
 
-test('whoever began a conversation ends neither it nor its files for the other one', async () => {
+test('the person who started a conversation can’t delete it or its files for the other one', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  await (await Room.create(anna)).bring(anna, ben)
+  await (await Room.create(anna)).addMembers(anna, ben)
   await anna.ask(core.sync)
   const { conversationId: communityId } = await anna.ask(core.messagePeer, { userId: ben.id })
   await ben.ask(core.messagePeer, { userId: anna.id })
@@ -122,7 +122,7 @@ test('whoever began a conversation ends neither it nor its files for the other o
 test('another node that claims a conversation gets nothing of it', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await anna.ask(core.sync)
   const { conversationId } = await anna.ask(core.messageMember, { ...room, userId: ben.id })
   const [invitation] = await expect
@@ -130,12 +130,12 @@ test('another node that claims a conversation gets nothing of it', async () => {
     .toHaveLength(1)
     .then(() => ben.ask(core.checkInvites))
   await ben.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })
-  expect(conversationId).toBe(await communityIdOf({ kind: 'direct', seed: seedOfTwo(anna.id, ben.id) }))
+  expect(conversationId).toBe(await communityIdOf({ kind: 'direct', seed: directSeed(anna.id, ben.id) }))
   // Ben also uses the other node. Whoever runs that one creates a conversation there with the same id and the same people.
   const eve = await Person.create('Eve', far)
-  await (await Room.create(eve)).bring(eve, ben)
+  await (await Room.create(eve)).addMembers(eve, ben)
   await far.alter((rows) => {
-    const known = { kind: 'direct' as const, seed: seedOfTwo(anna.id, ben.id), name: 'Anna', ownerId: eve.id }
+    const known = { kind: 'direct' as const, seed: directSeed(anna.id, ben.id), name: 'Anna', ownerId: eve.id }
     rows.put(conversationId, about, conversationId, { ...noAbout, ...known })
   })
   const shown = async () => (await ben.community(conversationId))?.serverAddress
@@ -148,9 +148,9 @@ test('another node that claims a conversation gets nothing of it', async () => {
 const claimTalk = async (anna: Person, ben: Person, isIn: boolean) => {
   const [eve, open] = [await Person.create('Eve', far), await Room.create(anna)]
   const garden = await Room.create(eve)
-  await garden.bring(eve, anna)
-  await open.bring(anna, ben)
-  const known = { kind: 'direct', seed: seedOfTwo(anna.id, ben.id) } as const
+  await garden.addMembers(eve, anna)
+  await open.addMembers(anna, ben)
+  const known = { kind: 'direct', seed: directSeed(anna.id, ben.id) } as const
   const talk = new Room(await communityIdOf(known), randomId())
   const code = newLinkCode(talk.communityId)
   const bens = await node.alter((rows) => rows.read(open.communityId, profile, ben.id))
@@ -198,12 +198,12 @@ test.each(['has them there', 'invites one of them', 'gives one of them a link'])
   },
 )
 
-test('whoever another node calls a bot is a person all the same', async () => {
+test('a person whom another node calls a bot still counts as a person', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [room, eve] = [await Room.create(anna), await Person.create('Eve', far)]
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const garden = await Room.create(eve)
-  await garden.bring(eve, anna)
+  await garden.addMembers(eve, anna)
   const known = await node.alter((rows) => rows.read(room.communityId, profile, ben.id))
   await far.alter((rows) => {
     if (!known) throw new Error('no Ben')
@@ -234,7 +234,7 @@ const amongThousandsOfChannels = (rows: Rows, accountId: string) => {
 test.each([
   ['is in thousands of communities', inThousandsOfCommunities],
   ['sees thousands of channels', amongThousandsOfChannels],
-])('whoever %s has the node look at them less often', async (_where, put) => {
+])('somebody who %s can begin to ask for news less often', async (_where, put) => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
   await paced.alter((rows) => put(rows, eve.id))
@@ -242,11 +242,11 @@ test.each([
   await begin()
   const others = await Promise.allSettled(Array.from({ length: 20 }, begin))
   expect(others.filter(({ status }) => status === 'fulfilled').length).toBeLessThan(8)
-  await eve.links.leave(eve.node)
+  await eve.links.disconnect(eve.node)
   await paced.end()
 })
 
-test('nobody keeps a node busy for all by asking again and again for what costs it much', async () => {
+test('a page that keeps asking expensive questions is refused', async () => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
@@ -264,11 +264,11 @@ test('nobody keeps a node busy for all by asking again and again for what costs 
     }
     await expect(asking()).rejects.toThrow(/slow down|wait a moment/)
   }
-  await eve.links.leave(eve.node)
+  await eve.links.disconnect(eve.node)
   await paced.end()
 })
 
-test('however much somebody decides, the node has taken it before their page gives it up', async () => {
+test('a thousand decisions together are stored before the page gives up waiting', async () => {
   const eve = await Stranger.to(node.address)
   const decide = async () => {
     const one = () => ({ kind: blocked.number, id: randomId(), value: encode(blocked.codec, {}) })
@@ -277,7 +277,7 @@ test('however much somebody decides, the node has taken it before their page giv
   }
   for (let i = 0; i < 10; i++) expect(await decide()).toBe(0)
   expect(await decide()).toBe(1000)
-  await eve.links.leave(eve.node)
+  await eve.links.disconnect(eve.node)
 })
 
 test('nobody hands a community back and forth until its next owner can’t move it any more', async () => {
@@ -293,6 +293,6 @@ test('nobody hands a community back and forth until its next owner can’t move 
     }
   }
   await expect(handOn()).rejects.toThrow('wait a moment')
-  for (const { links, node: address } of [eve, friend]) await links.leave(address)
+  for (const { links, node: address } of [eve, friend]) await links.disconnect(address)
   await paced.end()
 })

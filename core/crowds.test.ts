@@ -49,7 +49,7 @@ test('a newcomer reads what anybody wrote and who it was, is answered, and then 
   expect(await namesFor(ben)).toEqual(expect.arrayContaining(['Anna', 'Ben', 'Member', 'Zoe']))
 })
 
-test('whoever loses the node, or closes the page, while the others come in still gets to know them all', async () => {
+test('the list of members becomes complete although the node or the page restarts while it is loading', async () => {
   const [carl, dora] = await Person.gather(node, 'Carl', 'Dora')
   await join(dora)
   dora.close()
@@ -64,7 +64,7 @@ test('whoever loses the node, or closes the page, while the others come in still
   await expect.poll(async () => (await room.texts(anna)).slice(-2)).toEqual(['from Carl', 'from Dora'])
 })
 
-test('the next newcomer gets to know people as they are by then', async () => {
+test('the next new member gets the present members and names, not cached ones', async () => {
   const [emil, fay, gus] = await Person.gather(node, 'Emil', 'Fay', 'Gus')
   const knowsAll = async (person: Person) => {
     await expect.poll(() => namesFor(anna)).toContain(person.name)

@@ -21,7 +21,7 @@ afterAll(() => node.end())
 test('a node that is killed at random moments loses nothing confirmed and doubles nothing', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const write = async (person: Person) => {
     // on a busy machine the node may be killed before it accepts a message, which then waits in the outbox
     for (let i = 0; i < 60; i++) await room.say(person, `${person.name} ${i}`).catch(() => {})
@@ -48,7 +48,7 @@ test('a node that is killed at random moments loses nothing confirmed and double
 test('a message of a page that was closed while sending goes once, after its restart', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   for (let i = 0; i < 8; i++) {
     const localId = await room.queue(anna, `message ${i}`)
     const sending = anna.ask(core.sendQueued, { localId }).catch(() => {})
@@ -63,10 +63,10 @@ test('a message of a page that was closed while sending goes once, after its res
   expect(await room.texts(anna)).toEqual(sent)
 })
 
-test('without the node everything can be read, writing waits, and both are told', async () => {
+test('while the node is offline everything can be read, and messages wait to be sent', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, 'kept on the device')
   await room.lines(anna)
   await node.kill()
@@ -84,7 +84,7 @@ test('what was read without the node stays read, and the other devices hear of i
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const laptop = await anna.onNewDevice()
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, 'for the journey')
   for (const device of [anna, laptop]) expect(await room.channel(device)).toMatchObject({ unreadCount: 1 })
   await node.kill()
@@ -97,10 +97,10 @@ test('what was read without the node stays read, and the other devices hear of i
   expect(await room.channel(anna)).toMatchObject({ unreadCount: 0 })
 })
 
-test('whoever left while the node was away is no longer there, and the idle are still idle', async () => {
+test('after the node’s restart people who have left are offline, and idle ones still idle', async () => {
   const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
   const room = await Room.create(anna)
-  await room.bring(anna, ben, eve)
+  await room.addMembers(anna, ben, eve)
   const statuses = async () => {
     const known = new Map((await anna.ask(core.statuses)).map(({ userId, status }) => [userId, status]))
     return [ben, eve].map(({ id }) => known.get(id))
@@ -130,7 +130,7 @@ test('a connection that breaks while it begins is made again', async () => {
   await expect(links.call(node.address, flush, { wanted: [] })).resolves.toBe(0)
 })
 
-test('a page that begins to follow while it changes something waits for the news of it', async () => {
+test('a page whose first question for news and a change arrive together waits for the news of the change', async () => {
   const { id, links } = await Stranger.to(node.address)
   const link = await links.to(node.address)
   const args = questionOf(core.createCommunity, { name: 'Garden' })
@@ -142,10 +142,10 @@ test('a page that begins to follow while it changes something waits for the news
   expect((await change).answer).toBe(hasIt ? 0 : 2)
 })
 
-test('what somebody wrote ends when they are removed before it went', async () => {
+test('a removed member’s unsent messages are discarded', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.lines(ben)
   await node.kill()
   await room.queue(ben, 'you are all wrong')
@@ -154,7 +154,7 @@ test('what somebody wrote ends when they are removed before it went', async () =
   await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
   await ben.open()
   await expect.poll(() => ben.ask(core.outbox)).toEqual([])
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, 'hello again')
   expect(await room.texts(anna)).toEqual(['hello again'])
 })
@@ -179,7 +179,7 @@ test.each([
   socket.terminate()
 })
 
-test('strangers and rubbish are turned away, and nobody else notices', async () => {
+test('connections without an account and malformed data are refused, and don’t disturb others', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)
   const port = Number(new URL(node.address).port)
@@ -202,7 +202,7 @@ test('strangers and rubbish are turned away, and nobody else notices', async () 
       })
   for (let i = 0; i < 20; i++) await room.say(anna, `calm ${i}`)
   const [late] = await Person.gather(node, 'Late')
-  await room.bring(anna, late)
+  await room.addMembers(anna, late)
   expect(await room.channel(late)).toBeDefined()
   for (const stranger of strangers) stranger.terminate()
 })

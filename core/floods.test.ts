@@ -9,8 +9,8 @@ import {
   areOpen,
   askWithoutReading,
   largeMessage,
-  lines,
   newAccount,
+  openIdleConnections,
   type Page,
   pageFrom,
   upgrade,
@@ -42,16 +42,16 @@ test.each([
   ['and say nothing', ''],
   ['open a page’s socket and say nothing', upgrade(elsewhere)],
   ['begin a question', `POST /hooks/ HTTP/1.1\r\nHost: node\r\nX-Forwarded-For: ${elsewhere}\r\nContent-Length: 9\r\n`],
-])('whoever comes from elsewhere gets in while thousands come %s', async (_how, begins) => {
+])('a page at another address can sign in while thousands of connections come %s', async (_how, begins) => {
   const there = await pageFrom(node.address, home)
-  const flood = await lines(node.address, 3000, begins)
+  const flood = await openIdleConnections(node.address, 3000, begins)
   expect(await isServed(await pageFrom(node.address, home))).toBe(true)
   expect(await isServed(there)).toBe(true)
   await expect.poll(() => areOpen(flood)).toBeLessThanOrEqual(1000)
   for (const line of flood) line.destroy()
 })
 
-test('whoever asks on and on without an account keeps nobody at their address out', async () => {
+test('somebody who keeps asking without an account doesn’t block others at the same address', async () => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   for (let page = 0; page < 40; page++) {
     const socket = new WebSocket(paced.address.replace(/^http/, 'ws'), { headers: { 'X-Forwarded-For': elsewhere } })
@@ -64,8 +64,8 @@ test('whoever asks on and on without an account keeps nobody at their address ou
   await paced.end()
 })
 
-test('a stranger has the node keep next to nothing in mind', async () => {
-  const [line] = await lines(node.address, 1, upgrade(elsewhere))
+test('a connection that hasn’t signed in can use almost none of the node’s memory', async () => {
+  const [line] = await openIdleConnections(node.address, 1, upgrade(elsewhere))
   line?.write(largeMessage)
   await expect.poll(() => line?.readyState).not.toBe('open')
 })
@@ -73,7 +73,7 @@ test('a stranger has the node keep next to nothing in mind', async () => {
 test.each([
   ['questions without an end', 20, ({ socket }: Page) => socket.send(Buffer.alloc(1_900_000), { fin: false })],
   ['answers that they don’t read', 5, (page: Page) => askWithoutReading(page, 1500)],
-])('whoever has the node keep %s in mind is cut off, and nobody else', async (_what, count, flood) => {
+])('an account that fills the node’s memory with %s is disconnected, and nobody else', async (_what, count, flood) => {
   const account = newAccount(node.address)
   const pages = await Promise.all(Array.from({ length: count }, () => pageFrom(node.address, elsewhere, account)))
   const others = await Promise.all([pageFrom(node.address, elsewhere), pageFrom(node.address, home)])
@@ -88,7 +88,7 @@ test.each([
   for (const { link } of [...pages, ...others]) link.close()
 })
 
-test('whoever asks from elsewhere needn’t wait for all that is hard to do and asked from one address', async () => {
+test('expensive requests from one address don’t hold up those from another', async () => {
   const eve = await newAccount(node.address, 0)
   const known = { relation: 'outgoing', person: eve.profile, since: 0, asked: true, toTell: '', toMeet: false } as const
   const decisions = Array.from({ length: 200 }, () => ({
@@ -110,7 +110,7 @@ test('whoever asks from elsewhere needn’t wait for all that is hard to do and 
   await Promise.all(flood)
 })
 
-test('whoever shows something from elsewhere finds room, however many streams come from one address', async () => {
+test('many streams from one address leave room for those from another', async () => {
   const talks = async (address: string) => {
     const page = await pageFrom(node.address, address)
     const communityId = await ask(page, core.createCommunity, { name: 'Mine' })
@@ -127,7 +127,7 @@ test('whoever shows something from elsewhere finds room, however many streams co
   await expect(another(true)).rejects.toThrow("can't take more streams")
 })
 
-test('whoever begins communities without end has the node keep only so much in mind, under however many names', async () => {
+test('the memory for new communities is limited by address, however many accounts create them', async () => {
   const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   const create = async (address: string) => {
     const page = await pageFrom(small.address, address, newAccount(small.address, 0))
@@ -139,7 +139,7 @@ test('whoever begins communities without end has the node keep only so much in m
   await small.end()
 })
 
-test('however many names somebody has, the node stores only so much from their address', async () => {
+test('what the node stores in a day is limited by address, however many accounts send it', async () => {
   const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   /** Sends a megabyte at a time until the node refuses. Returns how many it has accepted. */
   const bring = async (address: string) => {

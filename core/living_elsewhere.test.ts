@@ -1,6 +1,6 @@
 /** An account moves to another home node when its recovery words are typed there, and its other devices follow. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { markAsGroups } from '../host/system/node_process'
+import { noteGroupAddress } from '../host/system/node_process'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
@@ -26,8 +26,8 @@ const meet = async () => {
   const [anna, ben] = await Person.gather(former, 'Anna', 'Ben')
   const dora = await Person.create('Dora', present)
   const [home, room] = [await Room.create(ben, { name: 'Home' }), await Room.create(dora, { name: 'Garden' })]
-  await home.bring(ben, anna)
-  await room.bring(dora, anna)
+  await home.addMembers(ben, anna)
+  await room.addMembers(dora, anna)
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
   await anna.ask(core.confirmRecoveryWords)
   const words = (await anna.ask(core.recoveryWords)).join(' ')
@@ -38,7 +38,7 @@ const names = async (person: Person) => (await person.communities()).map(({ name
 const livesAt = async (person: Person) => (await person.ask(core.accountInfo)).serverAddress
 const blocked = async (person: Person) => (await person.ask(core.friends)).map(({ relation }) => relation)
 
-test('with the former home node there everything goes along, and who knows the old address still finds the person', async () => {
+test('an account moves with everything while its former home node is online, and can still be found by its old address', async () => {
   const { anna, ben, dora, room, words } = await meet()
   const typed = { serverAddress: present.address, recoveryWords: words }
   expect(await ben.ask(core.findHome, typed)).toBe(former.address)
@@ -100,7 +100,7 @@ test('an account that lived on this computer moves to a node that has never hear
     await expect.poll(() => names(device)).toEqual(['Home'])
   }
   const dora = await Person.create('Dora', present)
-  await (await Room.create(again, { name: 'New' })).bring(again, dora)
+  await (await Room.create(again, { name: 'New' })).addMembers(again, dora)
   const seenBy = (person: Person) => person.ask(core.avatar, { userId: anna.id }).catch(() => undefined)
   for (const person of [anna, again, dora]) await expect.poll(() => seenBy(person)).toEqual(picture)
   await expect(again.withNewDevice().open(`${'abandon '.repeat(11)}about`)).rejects.toThrow(
@@ -132,7 +132,7 @@ test('an open account moves with one word from its person, where a device that r
   expect(await laptop.ask(core.nodeLatencies)).toMatchObject([{ address: present.address }])
 })
 
-test('who stays on their own computer begins a group where those who live elsewhere can come', async () => {
+test('a group that is started by somebody with a home node on their own computer is created where the others can reach it', async () => {
   elsewhere.address = present.address
   const anna = await Person.create('Anna', former)
   const ben = await Person.create('Ben', present)
@@ -159,7 +159,7 @@ test('what people wrote to each other while one could not be reached arrives at 
   const anna = await Person.create('Anna', former)
   const [ben, dora] = await Person.gather(present, 'Ben', 'Dora')
   const garden = await Room.create(dora)
-  await garden.bring(dora, anna, ben)
+  await garden.addMembers(dora, anna, ben)
   await dora.communities()
   const conversation = async (person: Person, conversationId: string) => {
     const [channel] = (await person.community(conversationId))?.channels ?? []
@@ -196,7 +196,7 @@ test('what people wrote to each other while one could not be reached arrives at 
 
 test('a node runs under no other name than the one by which its people know it', async () => {
   await Person.create('Anna', former)
-  markAsGroups(former.folder, 'https://chat.example.org')
+  noteGroupAddress(former.folder, 'https://chat.example.org')
   await former.kill()
   vi.stubEnv('VELWYN_URL', 'https://talk.example.org')
   await expect(former.start()).rejects.toThrow('the node ended with 1')

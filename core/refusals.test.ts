@@ -34,7 +34,7 @@ beforeAll(async () => {
     room.communityId,
     await anna.ask(core.createChannel, { ...room, name: 'open', encrypted: false, isPrivate: false, roleIds: [] }),
   )
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
 })
 afterAll(() => node.end())
 
@@ -68,7 +68,7 @@ test('a changed client that was removed gets nothing, whatever it claims to have
   }
   const writing = { ...forged, box: encode(Content, textContent('hi')), signature: new Uint8Array() }
   await expect(links.call(node.address, write, writing)).rejects.toThrow('unknown community')
-  await links.leave(node.address)
+  await links.disconnect(node.address)
 })
 
 test('bytes that mean nothing are answered and change nothing', async () => {
@@ -79,7 +79,7 @@ test('bytes that mean nothing are answered and change nothing', async () => {
     expect(reply[0]).not.toBe(Reply.data)
   }
   expect(await links.call(node.address, flush, { wanted: [] })).toBe(0)
-  await links.leave(node.address)
+  await links.disconnect(node.address)
 })
 
 const perms = {

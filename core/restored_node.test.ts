@@ -14,17 +14,17 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('whoever was away while a restored node counted on sees what the others see, and writes', async () => {
+test('somebody who was offline while a restored node reused numbers sees the same as the others, and can write', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'before')
   await node.backUp()
   await room.say(anna, 'lost')
   expect(await room.texts(ben)).toEqual(['before', 'lost'])
   ben.close()
   await node.restore()
-  await room.bring(anna, cleo)
+  await room.addMembers(anna, cleo)
   const since = Array.from({ length: 10 }, (_, i) => `since ${i}`)
   for (const text of since) await room.say(cleo, text)
   await ben.open()
@@ -34,10 +34,10 @@ test('whoever was away while a restored node counted on sees what the others see
   expect((await room.texts(cleo)).at(-1)).toBe('here again')
 })
 
-test('what somebody wrote who is another since the backup, and away, is there, and the others write', async () => {
+test('messages stay readable if their author’s profile has changed since the backup and the author is offline', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, 'before')
   await node.backUp()
   await ben.ask(core.setDisplayName, { name: 'Benjamin' })
@@ -53,7 +53,7 @@ test('a device that was added since the backup keeps the older messages', async 
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const recoveryWords = (await anna.ask(core.recoveryWords)).join(' ')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, 'older')
   await node.backUp()
   await anna.ask(core.sync)
@@ -77,13 +77,13 @@ test('what devices decided holds after their home node came back from a backup, 
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const dora = await Person.create('Dora', far)
   const [garden, kitchen] = [await Room.create(ben), await Room.create(dora, { name: 'Kitchen' })]
-  await garden.bring(ben, anna, cleo)
+  await garden.addMembers(ben, anna, cleo)
   await ben.ask(core.addFriend, { address: `${cleo.id}::${node.address}` })
   await anna.ask(core.setBlocked, { userId: cleo.id, blocked: true })
   await expect.poll(() => cleo.ask(core.friendNews)).toHaveLength(1)
   await node.backUp()
 
-  await kitchen.bring(dora, anna)
+  await kitchen.addMembers(dora, anna)
   await kitchen.say(dora, 'hello')
   await expect.poll(() => kitchen.texts(anna)).toEqual(['hello'])
   await anna.ask(core.setBlocked, { userId: cleo.id, blocked: false })
@@ -119,10 +119,10 @@ test('what devices decided holds after their home node came back from a backup, 
   await far.end()
 })
 
-test('whoever has left a community, or had to, isn’t in it again when its node comes back from a backup', async () => {
+test('people who have left a community or were removed aren’t in it again when its node is restored', async () => {
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const [garden, kitchen] = [await Room.create(anna), await Room.create(anna, { name: 'Kitchen' })]
-  for (const room of [garden, kitchen]) await room.bring(anna, ben, cleo, dora)
+  for (const room of [garden, kitchen]) await room.addMembers(anna, ben, cleo, dora)
   await node.backUp()
   await ben.ask(core.leaveCommunity, garden)
   await anna.ask(core.removeMember, { ...garden, userId: cleo.id, banned: false })
@@ -145,7 +145,7 @@ test('devices that two others added without knowing of each other, since their h
   const far = await node.other()
   const [anna, dora] = [await Person.create('Anna', node), await Person.create('Dora', far)]
   const room = await Room.create(dora)
-  await room.bring(dora, anna)
+  await room.addMembers(dora, anna)
   const laptop = await anna.onNewDevice()
   await expect.poll(() => anna.ask(core.devices)).toHaveLength(2)
   await anna.ask(core.confirmRecoveryWords)
@@ -174,7 +174,7 @@ test('a community that has moved away isn’t back at its old node when that is 
   const far = await node.other()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
-  await room.bring(anna, ben, cleo)
+  await room.addMembers(anna, ben, cleo)
   await room.say(anna, 'here')
   await node.backUp()
   cleo.close()
@@ -217,7 +217,7 @@ test('what somebody does at a restored node from which their community had moved
   const far = await node.other()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await anna.ask(core.sendPoll, { ...room, question: 'When?', options: ['Now', 'Later'], multiple: false })
   const [poll] = await room.lines(ben)
   const vote = { ...room, messageId: poll?.id ?? '' }
@@ -269,7 +269,7 @@ test('whoever comes by a link to a restored node follows the community that had 
   const far = await node.other()
   const [anna, ben, cleo, zoe, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Zoe', 'Eve')
   const room = await Room.create(anna)
-  await room.bring(anna, ben, cleo)
+  await room.addMembers(anna, ben, cleo)
   const { communityId } = room
   const joinAddress = await anna.ask(core.createInvite, { communityId, validDays: 7 })
   const ended = await ben.ask(core.createInvite, { communityId, validDays: 7 })
@@ -298,7 +298,7 @@ test('whoever comes by a link to a restored node follows the community that had 
   await far.end()
 })
 
-test('whom and what somebody shut out since the backup they shut out again, but nothing that was undone', async () => {
+test('bans, deletions and other moderation since the backup are repeated, unless they were undone', async () => {
   const [anna, ben, cleo, dora, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora', 'Eve')
   const room = await Room.create(anna)
   const { communityId } = room

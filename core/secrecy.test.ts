@@ -18,13 +18,13 @@ const readersOfNewest = (room: Room) =>
     )
     .sort()
 
-test('whoever comes later reads nothing from before, and whoever was removed nothing from afterwards', async () => {
+test('new members can’t read earlier messages, and removed ones can’t read later ones', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   const first = await room.say(anna, 'for Anna')
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, 'for Anna and Ben')
-  await room.bring(anna, cleo)
+  await room.addMembers(anna, cleo)
   await room.say(cleo, 'for all three')
   expect(readersOfNewest(room)).toEqual([anna.id, ben.id, cleo.id].sort())
 
@@ -39,7 +39,7 @@ test('whoever comes later reads nothing from before, and whoever was removed not
   expect(await ben.community(room.communityId)).toBeUndefined()
   await expect(room.lines(ben)).rejects.toThrow('unknown community')
 
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(cleo, 'welcome back')
   expect(await room.texts(ben)).toEqual(['for Anna and Ben', 'for all three', 'welcome back'])
   expect(await room.texts(anna)).toEqual([
@@ -54,7 +54,7 @@ test('whoever comes later reads nothing from before, and whoever was removed not
 test('a private channel is there for its roles alone, and its copy goes with the role', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { communityId } = room
   const perms = (await anna.ask(core.moderation, { communityId })).perms
   const roleId = await anna.ask(core.saveRole, { communityId, name: 'Council', perms, color: 0xff0000 })
@@ -82,7 +82,7 @@ test('a private channel is there for its roles alone, and its copy goes with the
 test('a second device reads from now on, and both share what was read', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'to one device')
   const phone = await ben.onNewDevice()
   await room.say(anna, 'to both devices')

@@ -45,7 +45,7 @@ const play = async (seed: number, happened: string[]) => {
   ])
   const [anna] = people
   const room = await Room.create(anna)
-  await room.bring(anna, ...people.slice(1))
+  await room.addMembers(anna, ...people.slice(1))
   const cleo = people[2]
   const { communityId } = room
   const channel = { communityId, name: 'news', encrypted: false, isPrivate: false, roleIds: [] }

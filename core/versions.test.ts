@@ -15,8 +15,8 @@ const first = join(import.meta.dirname, '../tests/first_version')
 
 test('the folders of the first version open with everything in them', async () => {
   node = await TestNode.start()
-  await node.goOn(join(first, 'node'))
-  const anna = await Person.goOn('Anna', node, join(first, 'anna'))
+  await node.continueFrom(join(first, 'node'))
+  const anna = await Person.continueFrom('Anna', node, join(first, 'anna'))
   const [garden] = await anna.communities()
   const { communityId = '', channels = [] } = garden ?? {}
   expect(garden).toMatchObject({ name: 'Garden', channels: [{ name: 'general' }, { name: 'open' }] })
@@ -29,14 +29,14 @@ test('the folders of the first version open with everything in them', async () =
 
   const ben = await Person.create('Ben', node)
   for (const room of rooms) {
-    await room.bring(anna, ben)
+    await room.addMembers(anna, ben)
     await room.say(anna, 'and it goes on')
     expect((await room.texts(ben)).at(-1)).toBe('and it goes on')
   }
 })
 
 test('a page deals with an older node, and says what that can not do', async () => {
-  node = await TestNode.built((source) =>
+  node = await TestNode.startAltered((source) =>
     source
       // remove a field in the middle of a log entry, one of a stored role, and an operation
       .replace(/^ {2}number: u32, \/\/ seconds or on\/off.*$/m, '')

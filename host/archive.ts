@@ -11,14 +11,14 @@ import { isDiskFull } from './system/reserve'
 /** Only files with such a name may be replaced. */
 const archiveName = /^velwyn-export-\d{4}-\d\d-\d\d\.zip$/
 
-interface Growing {
+interface Unfinished {
   readonly path: string
   readonly partial: string
   readonly file: number
 }
 
 export class Archive {
-  #growing: Growing | undefined
+  #unfinished: Unfinished | undefined
   readonly #end = () => this.discard()
 
   /** Discards an unfinished archive and starts a new one, which is discarded if its page closes before `finish`. */
@@ -30,22 +30,22 @@ export class Archive {
       if (!isAbsolute(path) || !archiveName.test(basename(path))) throw new Error(`not an archive: ${path}`)
       mkdirSync(dirname(path), { recursive: true })
       const partial = `${path}.${process.pid}.part`
-      this.#growing = { path, partial, file: openSync(partial, 'w', 0o600) }
+      this.#unfinished = { path, partial, file: openSync(partial, 'w', 0o600) }
     })
   }
 
   append(content: Uint8Array) {
     this.#write(() => {
-      const { file } = this.#present()
+      const { file } = this.#begun()
       for (let at = 0; at < content.length; ) at += writeSync(file, content, at)
     })
   }
 
   finish() {
     this.#write(() => {
-      const { file, partial, path } = this.#present()
+      const { file, partial, path } = this.#begun()
       fsyncSync(file)
-      this.#growing = undefined
+      this.#unfinished = undefined
       process.off('exit', this.#end)
       closeSync(file)
       try {
@@ -58,17 +58,17 @@ export class Archive {
   }
 
   discard() {
-    const growing = this.#growing
-    this.#growing = undefined
+    const growing = this.#unfinished
+    this.#unfinished = undefined
     process.off('exit', this.#end)
     if (!growing) return
     closeSync(growing.file)
     rmSync(growing.partial, { force: true })
   }
 
-  #present() {
-    if (!this.#growing) throw new Error('no archive was begun')
-    return this.#growing
+  #begun() {
+    if (!this.#unfinished) throw new Error('no archive was begun')
+    return this.#unfinished
   }
 
   #write(step: () => void) {

@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { ownWindowMark } from './playing_programs'
 import { Reserve } from './system/reserve'
-import { allowWhatIsNeeded, forgetSession, windowProfile, writeStartPage } from './window_profile'
+import { forgetSession, grantPermissions, windowProfile, writeStartPage } from './window_profile'
 
 const names = [
   'chromium',
@@ -81,10 +81,10 @@ export const showWindow = (address: string, dataDirectory: string) =>
     if (!browser) return resolve('no browser')
     const profile = windowProfile(browser, dataDirectory)
     forgetSession(profile)
-    allowWhatIsNeeded(profile, address)
+    grantPermissions(profile, address)
     let page: string
     try {
-      page = new Reserve(dataDirectory).spend(() => writeStartPage(profile, address))
+      page = new Reserve(dataDirectory).runAlsoWhenFull(() => writeStartPage(profile, address))
     } catch {
       return resolve('failed') // the browser couldn't write to its profile either
     }

@@ -14,9 +14,9 @@ import { readFileIfThere, replaceFile } from './system/files'
 const keyLength = 32
 const copyLength = keyLength + sealedSurplus
 /** How long a read waits for the key, since the keychain may show a prompt. After that it fails with an error. */
-const readPatienceMs = 30_000
+const readTimeoutMs = 30_000
 /** How long to wait for the keychain to store a new key, before the file gets it. */
-const keepPatienceMs = 3000
+const storeTimeoutMs = 3000
 
 /** The key's name in the keychain: a hash, which doesn't help to find the key. */
 const nameOf = (key: Uint8Array) => createHash('sha256').update(key).digest('hex')
@@ -59,7 +59,7 @@ export class DeviceKey {
     this.#search ??= this.#find().finally(() => {
       this.#search = undefined
     })
-    const key = await within(readPatienceMs, this.#search)
+    const key = await within(readTimeoutMs, this.#search)
     if (!key) throw new CoreError('KEY_UNAVAILABLE: no keys')
     this.#key ??= key
     return this.#key
@@ -139,7 +139,7 @@ export class DeviceKey {
       replaceFile(this.#path, `keychain:${name}`)
       this.#place = 'keychain'
     }
-    await within(keepPatienceMs, handOver())
+    await within(storeTimeoutMs, handOver())
     if (this.#place === 'file') replaceFile(this.#path, secret)
   }
 }

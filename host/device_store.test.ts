@@ -84,7 +84,7 @@ test('a lost or damaged key locks the store; only the right secret opens it agai
   }
 })
 
-test('a keychain takes the key as soon as there is one; who copies the folder without it needs the words', async () => {
+test('the keychain gets the key as soon as there is one; a copy of the folder then opens only with the recovery words', async () => {
   const secret = new Uint8Array(32).fill(1)
   const keychain = new TestKeychain()
   await store.write([put('account', 'Ada')], [])
@@ -114,7 +114,7 @@ test('a keychain takes the key as soon as there is one; who copies the folder wi
   expect(keychain.secrets.size).toBe(0)
 })
 
-test('a prompt that nobody answers holds no new account up; its answer counts whenever it comes', async () => {
+test('an open prompt of the keychain doesn’t delay a new account, and can be answered later', async () => {
   let answer = () => {}
   const answered = new Promise<void>((resolve) => {
     answer = resolve
@@ -131,7 +131,7 @@ test('a prompt that nobody answers holds no new account up; its answer counts wh
   expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
 })
 
-test('what the account’s entry said before is in no file any more', async () => {
+test('the former content of the account’s entry is erased from all files', async () => {
   const sealed = () => {
     const database = new Database(join(folder, 'store.db'), { readonly: true })
     const value = database.prepare("SELECT value FROM entries WHERE key = 'account'").pluck().get() as Buffer
@@ -148,7 +148,7 @@ test('what the account’s entry said before is in no file any more', async () =
   expect(files().filter((file) => file.includes(before.slice(0, 50)))).toEqual([])
 })
 
-test('data of an earlier form is set aside whole, and the start says where', async () => {
+test('data of an older format is moved to another folder, and the start prints which', async () => {
   await store.write([put('account', 'Anna')], [])
   store.close()
   const database = new Database(join(folder, 'store.db'))

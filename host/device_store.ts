@@ -22,7 +22,7 @@ const schemaVersion = 3
 const firstReadable = 3
 const emptyPagesKept = 5000
 /** How many pages are freed in one step: that needs less room than the reserve has. */
-const pagesGivenBackAtOnce = 500
+const pagesPerStep = 500
 
 const open = (deviceKey: Uint8Array, key: string, sealed: Buffer) => {
   try {
@@ -116,7 +116,7 @@ export class DeviceStore {
     this.#database.pragma(`secure_delete = ${isOfAccount ? 'ON' : 'OFF'}`)
     const makesRoom = erased.length > 0 || changes.some(({ value }) => !value)
     try {
-      if (makesRoom) this.#reserve.spend(change)
+      if (makesRoom) this.#reserve.runAlsoWhenFull(change)
       else change()
     } catch (error) {
       throw isDiskFull(error) ? new CoreError(diskFull) : error
@@ -138,13 +138,13 @@ export class DeviceStore {
   size() {
     const read = (name: string) => this.#database.pragma(name, { simple: true }) as number
     const empty = read('freelist_count')
-    if (empty > emptyPagesKept && empty * 2 > read('page_count')) this.#giveBack(empty)
+    if (empty > emptyPagesKept && empty * 2 > read('page_count')) this.#shrink(empty)
     return (read('page_count') - read('freelist_count')) * read('page_size')
   }
 
-  #giveBack(pages: number) {
-    for (let left = pages; left > 0; left -= pagesGivenBackAtOnce) {
-      this.#reserve.spend(() => this.#database.exec(`PRAGMA incremental_vacuum(${pagesGivenBackAtOnce})`))
+  #shrink(pages: number) {
+    for (let left = pages; left > 0; left -= pagesPerStep) {
+      this.#reserve.runAlsoWhenFull(() => this.#database.exec(`PRAGMA incremental_vacuum(${pagesPerStep})`))
       this.#database.pragma('wal_checkpoint(TRUNCATE)')
     }
   }

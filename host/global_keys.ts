@@ -16,7 +16,7 @@ const mostWaiting = 100
 const timeoutMs = 10_000
 
 /** On Linux only X11 lets a program listen to the keys of other programs. */
-const canHear = () => {
+const canListen = () => {
   const { DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE } = process.env
   return process.platform !== 'linux' || Boolean(DISPLAY && !WAYLAND_DISPLAY && XDG_SESSION_TYPE !== 'wayland')
 }
@@ -34,7 +34,7 @@ export class GlobalKeys {
    */
   async bind(keys: readonly string[], pageGone: AbortSignal) {
     this.#stop()
-    if (keys.length === 0 || pageGone.aborted || !canHear()) return false
+    if (keys.length === 0 || pageGone.aborted || !canListen()) return false
     const listener = fork(this.program, keys, { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
     this.#listener = listener
     const stop = () => listener.kill()

@@ -9,7 +9,7 @@ import { systemKeychain } from './keychain'
 import { handOverLink, isLink, linkMailbox } from './opened_links'
 import { hostOperations } from './operations'
 import { PageServer } from './page_server'
-import { announceServing, dataDirectory, takeDirectory, whoServes } from './system/data_directory'
+import { announceServing, dataDirectory, lockDirectory, servingProcess } from './system/data_directory'
 import { readFileIfThere } from './system/files'
 import { addressHere, findHomeNode, keepHomeNode, nodeDirectory, nodeLog } from './system/node_process'
 import { Reserve } from './system/reserve'
@@ -36,7 +36,7 @@ const portFromEnvironment = () => {
 
 /** If Velwyn is already running with this data, has it show the link, or opens another window of it. */
 const showRunning = async (directory: string) => {
-  const running = whoServes(directory)
+  const running = servingProcess(directory)
   if (!running) return false
   if (link && (await handOverLink(running.address, link))) return true
   console.log(`Velwyn is already running with this data folder: ${running.address}`)
@@ -50,7 +50,7 @@ await runProgram(async () => {
   const reserve = new Reserve(directory)
   if (await showRunning(directory)) return
   // race: Velwyn was started twice, and the other start was a moment earlier
-  while (!reserve.spend(() => takeDirectory(directory))) if (await showRunning(directory)) return
+  while (!reserve.runAlsoWhenFull(() => lockDirectory(directory))) if (await showRunning(directory)) return
 
   const nodeProgram = join(built, 'node/main.js')
   const nodeFolder = nodeDirectory()
@@ -98,7 +98,7 @@ await runProgram(async () => {
     }),
   })
   await server.start()
-  reserve.spend(() => announceServing(directory, server.address, server.port))
+  reserve.runAlsoWhenFull(() => announceServing(directory, server.address, server.port))
   reserve.watch()
   keepHomeNode(nodeProgram)
 

@@ -13,7 +13,7 @@ import { linkMailbox } from './opened_links'
 import { playingPrograms } from './playing_programs'
 import { ProgramSounds } from './program_sound'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
-import { whoServes } from './system/data_directory'
+import { servingProcess } from './system/data_directory'
 import { replaceFile } from './system/files'
 import { addressHere } from './system/node_process'
 import { fetchFromWeb, postToWeb } from './system/web'
@@ -27,11 +27,15 @@ const openAddress = (address: string) => {
 }
 
 /** How long to wait for a website. */
-const webPatienceMs = 10_000
+const webTimeoutMs = 10_000
 
 const fetchPublic = async (address: string, mostBytes: number) => {
-  const admitsPrivate = process.env.VELWYN_DEV_ALLOW_LOCAL === '1'
-  const answer = await fetchFromWeb(address, { mostBytes, patienceMs: webPatienceMs, admitsPrivate }).catch(() => {})
+  const allowsPrivate = process.env.VELWYN_DEV_ALLOW_LOCAL === '1'
+  const answer = await fetchFromWeb(address, {
+    mostBytes,
+    timeoutMs: webTimeoutMs,
+    allowsPrivate: allowsPrivate,
+  }).catch(() => {})
   return answer?.ok ? answer : undefined
 }
 
@@ -44,8 +48,8 @@ const bringToLoginSite = (content: string) => {
   if (!site) throw new Error('VELWYN_WEB_LOGIN_SITE names no website')
   const headers = { 'Content-Type': 'application/json' }
   return postToWeb(`${site}${webLoginBase}/sign-in`, content, headers, {
-    patienceMs: webPatienceMs,
-    admitsPrivate: true,
+    timeoutMs: webTimeoutMs,
+    allowsPrivate: true,
   }).catch((error) => {
     throw new CoreError(`The site couldn't be reached: ${messageOf(error)}`)
   })
@@ -94,7 +98,9 @@ export const hostOperations = ({
   table.serve(
     host.isImpostor,
     ({ address }) =>
-      nodeDirectory !== undefined && address === addressHere(nodeDirectory) && whoServes(nodeDirectory) === undefined,
+      nodeDirectory !== undefined &&
+      address === addressHere(nodeDirectory) &&
+      servingProcess(nodeDirectory) === undefined,
   )
   table.serve(host.openedLinks, (_nothing, pageGone) => links.take(pageGone))
   const archive = new Archive()

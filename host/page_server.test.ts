@@ -66,7 +66,7 @@ const openPage = async (origin?: string) => {
   return new WebSocket(new URL('host', page).href.replace('http', 'ws'), { headers, origin })
 }
 
-test('the page carries its start data as text that no value can end', async () => {
+test('no value in the start data can end its script element', async () => {
   const { status, told, body } = await get('')
   expect(status).toBe(200)
   expect(told['content-security-policy']).toContain("default-src 'none'; script-src 'self'")
@@ -89,7 +89,7 @@ test('nothing outside of the page can be read', async () => {
   expect((await get('..%2f..%2f..%2f..%2fetc%2fpasswd')).status).toBe(404)
 })
 
-test('what is no request ends nothing but its own connection', async () => {
+test('a malformed request closes only its own connection', async () => {
   for (const line of ['GET //[ HTTP/1.1', 'GET http://[/ HTTP/1.1', 'GET %%% HTTP/1.1', 'OPTIONS * HTTP/1.1', '\0']) {
     const call = connect(server.port, '127.0.0.1')
     call.end(`${line}\r\nHost: ${new URL(server.address).host}\r\n\r\n`)

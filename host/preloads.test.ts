@@ -19,7 +19,7 @@ test.each([
   ['pt_BR', false, ['pt_BR.js', 'pt.js']],
   ['pt-PT,pt;q=0.9', false, ['pt.js']],
   ['"><script>', true, ['en.js', 'home.js', 'home.css', 'menu.js']],
-])('whoever speaks %s gets at once what their first screen needs', (language, accountStored, files) => {
+])('the page for the language %s preloads what its first screen needs', (language, accountStored, files) => {
   const lines = preloads(pages, { language, accountStored })
   expect([...lines.matchAll(/href="\.\/([^"]*)"/g)].map(([, file]) => file)).toEqual(files)
 })

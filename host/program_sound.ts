@@ -18,7 +18,7 @@ const mostWaiting = 25
 /** Records one sound of one program. */
 class ProgramRecorder {
   #waiting = Buffer.alloc(0)
-  #flows = false
+  #isBuffered = false
   readonly #process: ChildProcess
 
   constructor(index: number) {
@@ -37,8 +37,8 @@ class ProgramRecorder {
   }
 
   addTo(piece: Int32Array) {
-    this.#flows = this.#waiting.length >= (this.#flows ? bytesInPiece : bytesInPiece + ahead)
-    if (!this.#flows) return
+    this.#isBuffered = this.#waiting.length >= (this.#isBuffered ? bytesInPiece : bytesInPiece + ahead)
+    if (!this.#isBuffered) return
     for (let i = 0; i < numbersInPiece; i++) piece[i] = (piece[i] ?? 0) + this.#waiting.readInt16LE(2 * i)
     this.#waiting = this.#waiting.subarray(bytesInPiece)
   }
@@ -64,10 +64,10 @@ class ProgramSound {
     const news = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env: toolEnvironment() })
     news.on('error', () => {})
     news.stdout.on('data', (lines: Buffer) => {
-      if (lines.includes('sink-input')) this.#look()
+      if (lines.includes('sink-input')) this.#updateRecorders()
     })
     this.#news = news
-    this.#look()
+    this.#updateRecorders()
   }
 
   take(pageGone: AbortSignal) {
@@ -81,19 +81,19 @@ class ProgramSound {
     for (const recorder of this.#recorders.values()) recorder.end()
   }
 
-  async #look() {
+  async #updateRecorders() {
     this.#lookAgain = true
     if (this.#looking) return
     this.#looking = true
     while (this.#lookAgain && !this.#ended) {
       this.#lookAgain = false
       const playing = (await playingSounds()) ?? []
-      this.#follow(playing.filter(({ programId }) => this.programId === undefined || programId === this.programId))
+      this.#record(playing.filter(({ programId }) => this.programId === undefined || programId === this.programId))
     }
     this.#looking = false
   }
 
-  #follow(playing: readonly { readonly index: number }[]) {
+  #record(playing: readonly { readonly index: number }[]) {
     if (this.#ended) return
     const wanted = new Set(playing.map(({ index }) => index))
     for (const [index, recorder] of this.#recorders) {

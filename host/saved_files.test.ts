@@ -15,7 +15,7 @@ test('a saved file never replaces another and stays in its folder', () => {
   expect(() => saveFile(join(folder, 'plan.txt'), 'x', bytes(''))).toThrow("The file couldn't be saved: ")
 })
 
-test('what could run or lead into the web is not opened', async () => {
+test('files that could be run or load something from the web are not opened', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-opened-'))
   const opened = new OpenedFiles(folder)
   for (const name of ['a.exe', 'a.desktop', 'a.html', 'a.svg', 'a.docm', 'a.png.lnk', 'a.jpg\u202e.sh', 'a']) {

@@ -7,9 +7,9 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { findBrowser } from './browser'
-import { allowWhatIsNeeded, writeStartPage } from './window_profile'
+import { grantPermissions, writeStartPage } from './window_profile'
 
-test('the window may notify, hear, see and notice idleness at every start, whatever its address', async () => {
+test('the window has all permissions that it needs at every start, though its address changes', async () => {
   // Playwright works only if developer tools are allowed
   vi.stubEnv('VELWYN_LOG', 'calls')
   const profile = mkdtempSync(join(tmpdir(), 'velwyn-profile-'))
@@ -17,7 +17,7 @@ test('the window may notify, hear, see and notice idleness at every start, whate
     const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')
     await once(server, 'listening')
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-    allowWhatIsNeeded(profile, address)
+    grantPermissions(profile, address)
     // the headless mode of the full browser: the separate headless program has no permissions
     const context = await chromium.launchPersistentContext(profile, {
       executablePath: findBrowser(),

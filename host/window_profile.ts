@@ -41,7 +41,7 @@ const permissions = ['notifications', 'media_stream_mic', 'media_stream_camera',
  * Grants the permissions to the application's address only, since its links open websites in the same browser. The address
  * changes with each start.
  */
-export const allowWhatIsNeeded = (profileDirectory: string, address: string) => {
+export const grantPermissions = (profileDirectory: string, address: string) => {
   const file = join(profileDirectory, 'Default/Preferences')
   let preferences: Preferences = {}
   try {

@@ -126,7 +126,7 @@ write('l.ts', [
     return `  /** ${says.replaceAll('\n', ' ')} */\n  ${declaration}`
   }),
   '}',
-  '/** What the page half of the core or the host refuses in words that the error catalogue lacks. */',
+  '/** Errors of the page half of the core and of the host that the error catalogue lacks. */',
   'export const pageErrors: readonly { text: string; message: keyof L; counted?: boolean }[] = [',
   ...pageMessages
     .filter(({ error }) => error)
@@ -159,7 +159,7 @@ const nodeMessages = pageMessages.filter(({ node }) => node)
 write(
   'texts.ts',
   [
-    "/** What the node's own pages say, by locale. */",
+    "/** The texts of the node's own web pages, by locale. */",
     'export const texts = {',
     ...locales
       .filter((locale) => nodeMessages.some(({ texts }) => locale in texts))

@@ -50,7 +50,7 @@ const start = async () => {
   return <VelwynApp />
 }
 
-const stayAway = async () => {
+const showElsewhere = async () => {
   await LanguageChoice.instance.load()
   return <ElsewhereScreen />
 }
@@ -60,7 +60,7 @@ const stayAway = async () => {
  * wait for it forever.
  */
 const show = async () => {
-  const view = await (location.search === elsewhere ? stayAway() : start())
+  const view = await (location.search === elsewhere ? showElsewhere() : start())
   const place = document.getElementById('root')
   if (!place) return
   root = createRoot(place)

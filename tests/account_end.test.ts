@@ -3,7 +3,7 @@ import { TestPeople } from './people'
 
 const people = await TestPeople.gather()
 
-test('whoever deletes their account begins anew on all their devices', async () => {
+test('after an account was deleted, all its devices show the first screen', async () => {
   const ada = people.person('Ada')
   const laptop = people.person('Ada’s laptop')
   await Promise.all([ada.open(), laptop.open({ width: 420, height: 860, theme: 'light' })])

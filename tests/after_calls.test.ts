@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { looking, TestPeople } from './people'
+import { TestPeople, withCoreAccess } from './people'
 
 const people = await TestPeople.gather('--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream')
 
-test('a call that is over leaves nothing in the page', async () => {
-  const ada = people.person('Ada', looking)
+test('a finished call leaves no audio nodes in the page', async () => {
+  const ada = people.person('Ada', withCoreAccess)
   await ada.open()
   await ada.createAccount()
   await ada.createCommunity('Engine')

@@ -31,7 +31,7 @@ const widthOf = (person: WindowPerson, key: string) =>
     .locator('img')
     .evaluate((image: HTMLImageElement) => image.naturalWidth)
 
-test('everything that a message can hold arrives: pictures, files, GIFs, emoji, stickers and polls; a draft of it outlives its window', async () => {
+test('pictures, files, GIFs, emoji, stickers and polls arrive; a draft with attachments survives a reload', async () => {
   const { port } = service.address() as AddressInfo
   const gifs = { VELWYN_GIF_SERVICE: `http://127.0.0.1:${port}`, VELWYN_GIF_KEY: 'key' }
   const ada = people.person('Ada', gifs)

@@ -3,7 +3,7 @@ import { TestPeople } from './people'
 
 const people = await TestPeople.gather()
 
-test('an owner adds a ready-made bot, and somebody else plays with it', async () => {
+test('an owner adds a bot from a template, and another member uses its command', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open({ theme: 'light' })])

@@ -3,7 +3,7 @@ import { TestPeople } from './people'
 
 const people = await TestPeople.gather()
 
-test('a community is founded, found out about, moderated, handed over and left', async () => {
+test('a community is created, searched, moderated, handed over and left', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]
   await Promise.all([ada.open(), bob.open({ theme: 'light' }), cleo.open({ width: 390, height: 800 })])
   await Promise.all([ada.createAccount(), bob.createAccount(), cleo.createAccount()])

@@ -6,7 +6,7 @@ const people = await TestPeople.gather()
 const tile = (person: WindowPerson, community: string) =>
   person.key('community-rail').getByRole('button', { name: community })
 
-test('two people meet in a community, arrange it, write to each other and part', async () => {
+test('two people share a community, sort its channels and write to each other; one hands it over and leaves', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open({ width: 390, height: 800 })])

@@ -14,7 +14,7 @@ const act = async (person: WindowPerson, text: string, action: string) => {
   await person.key(action).click()
 }
 
-test('what two people make of each other’s messages is seen by both at once', async () => {
+test('replies, edits, reactions, threads and deletions appear for both people at once', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open({ width: 390, height: 800 })])

@@ -17,11 +17,11 @@ import { Rows } from '../core/node/rows'
 import { openCore } from '../core/page/main'
 import { DeviceStore } from '../host/device_store'
 import { hostOperations } from '../host/operations'
-import { whoServes } from '../host/system/data_directory'
+import { servingProcess } from '../host/system/data_directory'
 import * as core from '../src/core_bridge/core'
 import { decodeReply, type Operation } from '../src/core_bridge/operations'
 import { decode, encode, text } from '../src/core_bridge/wire'
-import { endsWithTests } from './ends'
+import { endAfterTests } from './ends'
 import type { TcpLine } from './tcp_line'
 
 // globals that browsers have and Node.js lacks
@@ -61,11 +61,11 @@ export class TestNode {
   private constructor(
     private readonly program: string,
     /** The program belongs to another test node, which deletes it. */
-    private readonly isLent: boolean,
+    private readonly sharesProgram: boolean,
     /** Further environment variables. */
     private readonly settings: NodeJS.ProcessEnv,
   ) {
-    endsWithTests(() => this.end())
+    endAfterTests(() => this.end())
   }
 
   static async start(lent?: string, settings: NodeJS.ProcessEnv = {}) {
@@ -75,7 +75,7 @@ export class TestNode {
   }
 
   /** Starts a node whose program was built from altered sources. */
-  static async built(changed: (source: string) => string) {
+  static async startAltered(changed: (source: string) => string) {
     const node = new TestNode(await buildNode(changed), false, {})
     await node.start()
     return node
@@ -85,7 +85,7 @@ export class TestNode {
    * Restarts the node with the data folder of an earlier version. It uses the same port as before, because people know the node
    * by its address.
    */
-  async goOn(folder: string) {
+  async continueFrom(folder: string) {
     await this.kill()
     rmSync(this.folder, { recursive: true })
     cpSync(folder, this.folder, { recursive: true })
@@ -99,7 +99,7 @@ export class TestNode {
   }
 
   get address() {
-    const serving = whoServes(this.folder)
+    const serving = servingProcess(this.folder)
     if (!serving) throw new Error('the node is not running')
     return serving.address
   }
@@ -108,7 +108,7 @@ export class TestNode {
     const own = { VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
     const environment = { ...process.env, ...own, ...this.settings }
     this.#process = spawn(process.execPath, [join(this.program, 'main.js')], { env: environment, stdio: 'inherit' })
-    while (whoServes(this.folder)?.pid !== this.#process.pid) {
+    while (servingProcess(this.folder)?.pid !== this.#process.pid) {
       if (this.#process.exitCode !== null) throw new Error(`the node ended with ${this.#process.exitCode}`)
       await wait(5)
     }
@@ -193,7 +193,7 @@ export class TestNode {
   /** Starts a node that people can only reach over a bad line. */
   async behind(line: TcpLine) {
     const node = await this.other({ VELWYN_URL: line.address })
-    line.nodePort = whoServes(node.folder)?.port ?? 0
+    line.nodePort = servingProcess(node.folder)?.port ?? 0
     return node
   }
 
@@ -201,7 +201,7 @@ export class TestNode {
     await this.kill()
     for (const folder of [this.folder, this.#backup, this.peopleFolder])
       rmSync(folder, { recursive: true, force: true })
-    if (!this.isLent) rmSync(this.program, { recursive: true, force: true })
+    if (!this.sharesProgram) rmSync(this.program, { recursive: true, force: true })
   }
 }
 
@@ -218,7 +218,7 @@ export class Room {
     return new Room(communityId, await owner.ask(core.createChannel, channel))
   }
 
-  async bring(owner: Person, ...people: readonly Person[]) {
+  async addMembers(owner: Person, ...people: readonly Person[]) {
     const joinAddress = await owner.ask(core.createInvite, { communityId: this.communityId, validDays: 7 })
     for (const person of people) await person.ask(core.joinLink, { joinAddress })
   }
@@ -278,7 +278,7 @@ export class Person {
   }
 
   /** A person whose device folder comes from an earlier version. */
-  static async goOn(name: string, node: TestNode, folder: string) {
+  static async continueFrom(name: string, node: TestNode, folder: string) {
     const person = new Person(name, node.address, node.peopleFolder)
     cpSync(folder, person.folder, { recursive: true })
     await person.open()

@@ -1,7 +1,7 @@
 /** Ends what a test file has started, even if the test fails: a remaining process would keep the whole run from ending. */
 const ends = new Set<() => unknown>()
 
-export const endsWithTests = (end: () => unknown) => {
+export const endAfterTests = (end: () => unknown) => {
   ends.add(end)
 }
 

@@ -42,7 +42,7 @@ test('an account outlives restarts, a lost key and a lost device', async () => {
   expect([...ada.faults, ...laptop.faults]).toEqual([])
 })
 
-test('a fresh start asks for the language, speaks each that is tried and keeps the chosen one', async () => {
+test('the first start asks for the language, shows each choice at once and keeps the last one', async () => {
   const grete = people.person('Grete')
   await grete.open({ language: 'system' })
   await grete.page.getByText('Wähle deine Sprache').waitFor()
@@ -75,7 +75,7 @@ const startAndEnd = (environment: Record<string, string>, ...links: readonly str
     program.on('exit', (code) => resolve({ code, said: said.trim() }))
   })
 
-test('a start that can not go on says why in one sentence', async () => {
+test('if the program can not start, it says why in one sentence', async () => {
   const folder = join(people.nodeFolder, '../blocked')
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'file')
@@ -101,7 +101,7 @@ test('a start that can not go on says why in one sentence', async () => {
   taken.close()
 })
 
-test('a second start with the same data points to the first; a crash and damaged settings keep nobody out', async () => {
+test('a second start with the same data names the address of the first; a crash or damaged settings don’t prevent a start', async () => {
   const bob = people.person('Bob')
   mkdirSync(bob.folder, { mode: 0o755 })
   writeFileSync(join(bob.folder, 'appearance.json'), '{"theme":"lig', { mode: 0o600 })
@@ -123,7 +123,7 @@ test('a second start with the same data points to the first; a crash and damaged
   expect(bob.faults).toEqual([])
 })
 
-test('what somebody types is in no file of the browser', async () => {
+test('typed text is in no file of the browser', async () => {
   const ivy = people.person('Ivy')
   await ivy.open()
   const profile = join(ivy.folder, 'browser')
@@ -151,7 +151,7 @@ test('what somebody types is in no file of the browser', async () => {
   await context.close()
 })
 
-test('a link that is opened with Velwyn shows in the running one, once somebody is signed in', async () => {
+test('a link opened with Velwyn is shown by the running program, once there is an account', async () => {
   const lin = people.person('Lin')
   const open = (code: string) =>
     startAndEnd({ VELWYN_DATA_DIR: lin.folder }, `velwyn://web-login?site=https://velwyn.example&code=${code}`)
@@ -168,7 +168,7 @@ test('a link that is opened with Velwyn shows in the running one, once somebody 
   expect(lin.faults).toEqual([])
 })
 
-test('of two tabs the one opened last has Velwyn; the other can have it back', async () => {
+test('only the tab opened last shows Velwyn; the other one can take over again', async () => {
   const eve = people.person('Eve')
   await eve.open()
   const tab = await eve.page.context().newPage()

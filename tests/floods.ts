@@ -35,7 +35,7 @@ export const newAccount = async (node: string, besides = 200) => {
 }
 
 /** Opens connections that send `begins`, then nothing more: not even an answer when the node closes a WebSocket. */
-export const lines = async (node: string, count: number, begins: string) => {
+export const openIdleConnections = async (node: string, count: number, begins: string) => {
   const { port, hostname } = new URL(node)
   const all: Socket[] = []
   while (all.length < count) {

@@ -15,7 +15,7 @@ const presentThemselves = async (person: WindowPerson, about: string) => {
   await page.getByText('Profile saved.').waitFor()
 }
 
-test('a name leads to the person, who becomes a friend, can be written to, and is let go', async () => {
+test('from a profile card, people become friends and write to each other; then one ends the friendship', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open({ width: 390, height: 800 })])

@@ -18,7 +18,7 @@ export class Guest {
     const { communityId } = await Room.create(owner)
     const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
     const channelId = await owner.ask(core.createVoiceChannel, lounge)
-    await new Room(communityId, channelId).bring(owner, ...others)
+    await new Room(communityId, channelId).addMembers(owner, ...others)
     for (const person of others) await person.community(communityId)
     return [owner, ...others].map((person) => new Guest(person, { communityId, channelId }))
   }

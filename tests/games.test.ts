@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { looking, TestPeople, type WindowPerson } from './people'
+import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
 const people = await TestPeople.gather()
 let ada: WindowPerson
@@ -8,8 +8,8 @@ let channelId: string
 let invitation: string
 
 beforeAll(async () => {
-  ada = people.person('Ada', looking)
-  bob = people.person('Bob', looking)
+  ada = people.person('Ada', withCoreAccess)
+  bob = people.person('Bob', withCoreAccess)
   await Promise.all([ada.open(), bob.open()])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   invitation = await ada.createCommunity('Evening')
@@ -38,7 +38,7 @@ test('Bob sits down at the table that Ada started, and they play chess', async (
   expect([...ada.faults, ...bob.faults]).toEqual([])
 })
 
-test('a poker hand waits for its starter, whose page is opened again', async () => {
+test('a poker hand continues after the host has reloaded the page', async () => {
   await ada.key('table-header').getByText('Leave table').click()
   await ada.key('confirm-yes').click()
   await ada.startGame('hold')
@@ -89,8 +89,8 @@ const tableOf = ({ page }: WindowPerson) =>
     return { hand, street, hole: players[seat]?.hole ?? [] } as { hand: number; street: string; hole: string[] }
   }, channelId)
 
-test('neither the node nor any page is given the cards of others', async () => {
-  const cleo = people.person('Cleo', looking)
+test('neither the node nor the pages of other players get a player’s cards', async () => {
+  const cleo = people.person('Cleo', withCoreAccess)
   await cleo.open()
   await cleo.createAccount()
   await cleo.join(invitation)

@@ -9,7 +9,7 @@ const keys = new GlobalKeys(join(import.meta.dirname, '../dist/host/global_keys.
 afterEach(() => vi.unstubAllEnvs())
 
 test.runIf(canRun('Xvfb', 'xdotool'))(
-  'bound keys are heard from elsewhere, others are not; none stays held',
+  'bound keys are reported while another program has the focus, others are not; no key stays pressed',
   async () => {
     const { display, close } = await openDisplay()
     vi.stubEnv('DISPLAY', display)
@@ -39,7 +39,7 @@ test.runIf(canRun('Xvfb', 'xdotool'))(
   },
 )
 
-test('without a display that answers the program goes on without them', async () => {
+test('without a display the program works without global keys', async () => {
   vi.stubEnv('DISPLAY', ':9999')
   vi.stubEnv('WAYLAND_DISPLAY', '')
   expect(await keys.bind(['KeyB'], new AbortController().signal)).toBe(process.platform !== 'linux')

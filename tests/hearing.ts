@@ -2,7 +2,7 @@
 import type { WindowPerson } from './people'
 
 /** Call this before the person hears anything. Returns a function that lists the tones they hear at the moment, in hertz. */
-export const listenIn = async ({ page }: WindowPerson) => {
+export const listenForTones = async ({ page }: WindowPerson) => {
   await page.evaluate(() => {
     // the application's own sounds contain tones too
     velwyn.core.setSoundCues({ cues: [], volume: 0 })
@@ -35,7 +35,7 @@ export const listenIn = async ({ page }: WindowPerson) => {
 }
 
 /** Replaces a person's microphone by a tone. Returns a function that lists the tones they hear at the moment. */
-export const tuneIn = async (person: WindowPerson, hertz: number) => {
+export const speakTone = async (person: WindowPerson, hertz: number) => {
   await person.page.evaluate(async (hertz) => {
     // the other profiles filter out everything but speech
     const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
@@ -48,5 +48,5 @@ export const tuneIn = async (person: WindowPerson, hertz: number) => {
     oscillator.start()
     navigator.mediaDevices.getUserMedia = async () => out.stream.clone()
   }, hertz)
-  return listenIn(person)
+  return listenForTones(person)
 }

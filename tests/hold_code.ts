@@ -2,7 +2,7 @@ import { encodeQR } from 'qr'
 import { vi } from 'vitest'
 
 /** Replaces the camera by one that sees a QR code. Call the returned function to restore it. */
-export const holdCode = (text: string) => {
+export const showCodeToCamera = (text: string) => {
   const modules = encodeQR(text, 'raw')
   const canvas = document.createElement('canvas')
   const size = 8

@@ -7,7 +7,7 @@ import { TestPeople } from './people'
 
 const people = await TestPeople.gather()
 
-test('a home node that is killed comes back, and what was written meanwhile arrives', async () => {
+test('a killed home node is restarted, and messages written in the meantime arrive', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open()])
@@ -24,7 +24,7 @@ test('a home node that is killed comes back, and what was written meanwhile arri
   await ada.key('program-ended').waitFor()
 })
 
-test('somebody else at the port of the home node keeps nobody out, and hears nothing', async () => {
+test('if another program uses the port of the home node, the application still works and sends it nothing', async () => {
   const eve = people.person('Eve')
   await eve.open()
   await eve.createAccount()

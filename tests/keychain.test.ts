@@ -5,7 +5,7 @@ import { hasKeychain, openKeychain } from './keychain'
 import { TestPeople } from './people'
 
 test.runIf(hasKeychain)(
-  'who copies the data folder without the keychain reads nothing; the words open it',
+  'a copied data folder is unreadable without the keychain; the recovery words open it',
   async () => {
     const people = await TestPeople.gather()
     const keychain = await openKeychain()

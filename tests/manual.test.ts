@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from './core_people'
-import { endsWithTests } from './ends'
+import { endAfterTests } from './ends'
 
 const root = join(import.meta.dirname, '..')
 const manual = readFileSync(join(root, 'docs/bots.md'), 'utf8')
@@ -24,7 +24,7 @@ const start = (command: string, args: readonly string[], environment: NodeJS.Pro
     env: { ...process.env, ...environment },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  endsWithTests(() => running.kill())
+  endAfterTests(() => running.kill())
   return running
 }
 
@@ -33,7 +33,7 @@ test('every command and program of the manual works when it is copied', async ()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted: false })
   const { communityId } = room
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
 
   const { url: ADDRESS } = await anna.ask(core.createWebhook, { ...room, name: 'Builds' })
   await text(start('bash', ['-c', example('curl "$ADDRESS"')], { ADDRESS }).stdout)

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { findBrowser } from '../host/browser'
 import { canRun, openDisplay } from './machine'
-import { looking, TestPeople } from './people'
+import { TestPeople, withCoreAccess } from './people'
 
 let people: TestPeople
 let display: Awaited<ReturnType<typeof openDisplay>>
@@ -119,31 +119,35 @@ afterAll(() => {
   display?.close()
 })
 
-test.runIf(isPossible)('a stream goes on while the window is hidden; closed, it leaves none behind', async () => {
-  const [ada, ben] = [people.person('Ada', looking), people.person('Ben', looking)]
-  await Promise.all([ada.open(), ben.open()])
-  await Promise.all([ada.createAccount(), ben.createAccount()])
-  await ben.join(await ada.createCommunity('Engine'))
-  const channelId = await ada.createVoiceChannel()
-  await ada.close()
-  const page = await openWindow(ada.folder)
-  await ben.key(`join-voice-${channelId}`).click()
-  await page.click(`join-voice-${channelId}`)
-  await page.click('phone-share-button')
-  await page.click('share-studio')
-  await expect.poll(() => page.pages()).toBe(2)
-  const choice = { sourceId: 'test:1', fps: 15, height: 720, audio: 'off', withMicrophone: false, encoder: '' }
-  await page.ask(`velwyn.core.streamGoLive(${JSON.stringify(choice)})`)
+test.runIf(isPossible)(
+  'a stream continues while the window is minimised; closing the window closes the studio too',
+  async () => {
+    const [ada, ben] = [people.person('Ada', withCoreAccess), people.person('Ben', withCoreAccess)]
+    await Promise.all([ada.open(), ben.open()])
+    await Promise.all([ada.createAccount(), ben.createAccount()])
+    await ben.join(await ada.createCommunity('Engine'))
+    const channelId = await ada.createVoiceChannel()
+    await ada.close()
+    const page = await openWindow(ada.folder)
+    await ben.key(`join-voice-${channelId}`).click()
+    await page.click(`join-voice-${channelId}`)
+    await page.click('phone-share-button')
+    await page.click('share-studio')
+    await expect.poll(() => page.pages()).toBe(2)
+    const choice = { sourceId: 'test:1', fps: 15, height: 720, audio: 'off', withMicrophone: false, encoder: '' }
+    await page.ask(`velwyn.core.streamGoLive(${JSON.stringify(choice)})`)
 
-  await ben.page.getByText('LIVE').first().click()
-  const pictures = () => ben.page.evaluate(async () => (await velwyn.core.streamStatus()).streams[0]?.pictureCount ?? 0)
-  await expect.poll(pictures).toBeGreaterThan(0)
-  minimise()
-  await expect.poll(() => page.ask('document.visibilityState')).toBe('hidden')
-  const before = await pictures()
-  await expect.poll(pictures).toBeGreaterThan(before + 30)
+    await ben.page.getByText('LIVE').first().click()
+    const pictures = () =>
+      ben.page.evaluate(async () => (await velwyn.core.streamStatus()).streams[0]?.pictureCount ?? 0)
+    await expect.poll(pictures).toBeGreaterThan(0)
+    minimise()
+    await expect.poll(() => page.ask('document.visibilityState')).toBe('hidden')
+    const before = await pictures()
+    await expect.poll(pictures).toBeGreaterThan(before + 30)
 
-  // the program ends with the browser, which would continue if any window was left
-  await page.close()
-  await expect.poll(() => program?.exitCode).toBe(0)
-})
+    // the program ends with the browser, which would continue if any window was left
+    await page.close()
+    await expect.poll(() => program?.exitCode).toBe(0)
+  },
+)

@@ -8,19 +8,19 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import { findBrowser, windowSwitches } from '../host/browser'
-import { whoServes } from '../host/system/data_directory'
+import { servingProcess } from '../host/system/data_directory'
 import type * as core from '../src/core_bridge/core'
-import { endsWithTests } from './ends'
+import { endAfterTests } from './ends'
 
 /** With this environment, tests can call the core of a person's page as `velwyn.core`. */
-export const looking = { VELWYN_LOG: 'calls' }
+export const withCoreAccess = { VELWYN_LOG: 'calls' }
 
 declare global {
   const velwyn: { readonly core: typeof core }
 }
 
 /** Long, because the machine may be busy. */
-const patienceMs = 60_000
+const timeoutMs = 60_000
 
 const program = join(import.meta.dirname, '../dist/host/main.js')
 
@@ -36,13 +36,13 @@ export interface Look {
 const browsersOwn = 'A VideoFrame was garbage collected'
 
 /** Keeps the program from opening windows on the developer's desktop and from using their keychain. */
-const alone = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
+const withoutDesktop = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
 
 /** Starts the program and returns the address of its page. */
 const start = (environment: Record<string, string>) =>
   new Promise<{ host: ChildProcess; address: string }>((resolve, reject) => {
     const host = spawn(process.execPath, [program], {
-      env: { ...process.env, ...alone, ...environment },
+      env: { ...process.env, ...withoutDesktop, ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     let said = ''
@@ -83,7 +83,7 @@ export class WindowPerson {
     this.#host = host
     this.address = address
     this.#context = await this.browser.newContext({ viewport: { width, height }, locale: 'de-DE' })
-    this.#context.setDefaultTimeout(patienceMs)
+    this.#context.setDefaultTimeout(timeoutMs)
     this.page = await this.#context.newPage()
     this.page.on('pageerror', (error) => this.faults.push(String(error)))
     this.page.on('console', (message) => {
@@ -216,7 +216,7 @@ export class TestPeople {
   readonly #people: WindowPerson[] = []
 
   private constructor(readonly browser: Browser) {
-    endsWithTests(() => this.leave())
+    endAfterTests(() => this.leave())
   }
 
   static async gather(...switches: readonly string[]) {
@@ -247,7 +247,7 @@ export class TestPeople {
   }
 
   stopNode(signal: NodeJS.Signals = 'SIGTERM') {
-    const node = whoServes(this.nodeFolder)
+    const node = servingProcess(this.nodeFolder)
     if (node) process.kill(node.pid, signal)
   }
 }

@@ -53,7 +53,7 @@ afterAll(async () => {
   await closeSoundSystem()
 })
 
-test.runIf(canPlay)('what programs play is recorded, one of them or all but Velwyn itself', async () => {
+test.runIf(canPlay)('the sound of one program, or of all but Velwyn, can be recorded', async () => {
   play('Music', 440)
   play('Film', 1000)
   play('Velwyn', 2500, ownWindowMark)
@@ -79,7 +79,7 @@ test.runIf(canPlay)('what programs play is recorded, one of them or all but Velw
   page.abort()
 })
 
-test('where nobody can know what plays, that is said', async () => {
+test('without a sound system the list of playing programs is undefined', async () => {
   vi.stubEnv('PULSE_SERVER', 'unix:/nowhere')
   expect(await playingPrograms()).toBeUndefined()
   expect(await sounds.begin(undefined, new AbortController().signal)).toBeUndefined()

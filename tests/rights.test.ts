@@ -3,7 +3,7 @@ import { TestPeople } from './people'
 
 const people = await TestPeople.gather()
 
-test('an owner has somebody keep order: who names channels, lets some in, calms people down and takes them back', async () => {
+test('a moderator creates and renames channels, gives access to them, sets timeouts, bans and unbans', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]
   await Promise.all([ada.open(), bob.open({ theme: 'light' }), cleo.open({ width: 390, height: 800 })])
   await Promise.all([ada.createAccount(), bob.createAccount(), cleo.createAccount()])

@@ -72,7 +72,7 @@ export class Stranger {
   readonly #moments = new Moments()
 
   /** Can alter each new key before it is sent. */
-  spoil = (key: NewKey) => key
+  alterKey = (key: NewKey) => key
 
   private constructor(
     readonly id: string,
@@ -94,7 +94,7 @@ export class Stranger {
     const noStore = new Store(async () => [] as never)
     const office = keyOffice(links, address)
     const offer: KeyOffice['offer'] = (communityId, channelId, key) =>
-      office.offer(communityId, channelId, stranger.spoil(key))
+      office.offer(communityId, channelId, stranger.alterKey(key))
     const stranger = new Stranger(id, links, known, new NodeCopy(address, known, noStore, { ...office, offer }), owner)
     return stranger
   }
@@ -108,7 +108,7 @@ export class Stranger {
   }
 
   /** Fetches everything from the node again. */
-  async look() {
+  async resync() {
     this.copy.resync()
     let start: Copied | undefined = this.copy.copied
     for (let complete = false; !complete; start = undefined) {
@@ -139,7 +139,7 @@ export class Stranger {
       edits: false,
       files: [],
       ...sealed,
-      newKey: sealed.newKey && this.spoil(sealed.newKey),
+      newKey: sealed.newKey && this.alterKey(sealed.newKey),
     }
   }
 
@@ -177,7 +177,7 @@ export class Stranger {
 
   async write(writing: Writing) {
     await this.links.call(this.node, write, writing)
-    await this.look()
+    await this.resync()
     return writing
   }
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
-import { listenIn } from './hearing'
-import { looking, TestPeople, type WindowPerson } from './people'
+import { listenForTones } from './hearing'
+import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
 const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=10']
 
@@ -13,8 +13,8 @@ let dee: WindowPerson
 let channelId: string
 
 beforeAll(async () => {
-  ada = people.person('Ada', looking)
-  ben = people.person('Ben', looking)
+  ada = people.person('Ada', withCoreAccess)
+  ben = people.person('Ben', withCoreAccess)
   cem = people.person('Cem')
   dee = people.person('Dee')
   const all = [ada, ben, cem, dee]
@@ -61,7 +61,7 @@ const seesBlue = ({ page }: Pick<WindowPerson, 'page'>) =>
   })
 
 test('four people watch a screen with sound beside two cameras, one of them comes late', async () => {
-  const heard = await listenIn(ben)
+  const heard = await listenForTones(ben)
   await talk(ada)
   await talk(ben)
   await cem.key('fold-channels').click()
@@ -106,7 +106,7 @@ test('four people watch a screen with sound beside two cameras, one of them come
   expect([ada, ben, cem, dee].flatMap(({ faults }) => faults)).toEqual([])
 })
 
-test('whoever may no longer share is told so', async () => {
+test('a stream ends with a notice if its owner loses the permission to share', async () => {
   await talk(ben)
   await goLive('off', ben)
   await ben.key('stream-live-strip').waitFor()
@@ -120,7 +120,7 @@ test('whoever may no longer share is told so', async () => {
   await ben.key('stream-live-strip').waitFor({ state: 'detached' })
 })
 
-test('cameras and screens are seen again when the node is started anew', async () => {
+test('cameras and screens are visible again after a restart of the node', async () => {
   await talk(ada)
   await talk(ben)
   await ada.key('camera-button').click()
@@ -144,7 +144,7 @@ test('cameras and screens are seen again when the node is started anew', async (
   await expect.poll(() => seesBlue(ben)).toBe(true)
 })
 
-test('a stream goes on when its way was lost for a moment, and ends when it stays lost', async () => {
+test('a stream survives a short loss of its connection, and ends after a permanent one', async () => {
   await ada.page.evaluate(() => {
     const ways: WebSocket[] = []
     let isCut = false

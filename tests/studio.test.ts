@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { looking, TestPeople, type WindowPerson } from './people'
+import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
 const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=1,fps=10']
 
@@ -8,8 +8,8 @@ let ada: WindowPerson
 let ben: WindowPerson
 
 beforeAll(async () => {
-  ada = people.person('Ada', looking)
-  ben = people.person('Ben', looking)
+  ada = people.person('Ada', withCoreAccess)
+  ben = people.person('Ben', withCoreAccess)
   await Promise.all([ada.open(), ben.open()])
   await Promise.all([ada.createAccount(), ben.createAccount()])
   await ben.join(await ada.createCommunity('Engine'))
@@ -64,7 +64,7 @@ const openStudio = async (person: WindowPerson) => {
   return studio
 }
 
-test('whoever has never streamed goes live with a camera, and comes back to the same studio', async () => {
+test('the first stream can start with a camera, and the share button returns to the open studio', async () => {
   const studio = await openStudio(ada)
   const press = (key: string) => studio.locator(`[data-key=${key}]`).click()
   await press('studio-camera')
@@ -88,7 +88,7 @@ test('whoever has never streamed goes live with a camera, and comes back to the 
   await ben.key('stream-stage').waitFor({ state: 'detached' })
 })
 
-test('whoever streams without their camera is not seen because they open the studio', async () => {
+test('opening the studio during a stream doesn’t turn the camera on', async () => {
   const cameras = await ada.page.evaluate(async (engineHandle) => {
     const { core } = velwyn
     const quality = { fps: 15, height: 720, encoder: '' }
@@ -103,7 +103,7 @@ test('whoever streams without their camera is not seen because they open the stu
   expect(cameras).toEqual({ before: 'fake_device_0', after: '' })
 })
 
-test('viewers see the camera in the corner, the part that was chosen, and no seam when the source changes', async () => {
+test('viewers see the camera in the corner, the chosen part of the source, and no gap when the source changes', async () => {
   await ada.page.evaluate(async (engineHandle) => {
     const { core } = velwyn
     await core.studioPreview({ engineHandle })
@@ -126,7 +126,7 @@ test('viewers see the camera in the corner, the part that was chosen, and no sea
   expect(await status()).toMatchObject({ cropWidth: 0.5, previewCropX: 0.25, sourceWidth: 1280, cameraProblem: '' })
 })
 
-test('the stream goes on when the window that it shows is closed, and when the camera is pulled out', async () => {
+test('a stream continues when the shared window is closed, and when the camera is unplugged', async () => {
   await ada.page.evaluate(async () => {
     const surfaces = ['window', 'monitor']
     navigator.mediaDevices.getDisplayMedia = async () => {
@@ -172,7 +172,7 @@ test('the stream goes on when the window that it shows is closed, and when the c
   await expect.poll(status).toMatchObject({ sourceId: '', pictureCount: 0 })
 })
 
-test('the next day a setup brings back the camera and its place', async () => {
+test('a saved setup restores the camera and its position after a restart', async () => {
   await ada.page.evaluate(async () => {
     const { core } = velwyn
     const { place } = await core.studioLoad()
@@ -196,7 +196,7 @@ test('the next day a setup brings back the camera and its place', async () => {
   })
 })
 
-test('no studio is left without its main window', async () => {
+test('the studio closes with its main window', async () => {
   const studio = await openStudio(ben)
   await ben.page.close()
   await expect.poll(() => studio.isClosed()).toBe(true)

@@ -4,7 +4,7 @@ import { TestPeople } from './people'
 
 const people = await TestPeople.gather()
 
-test('a game begun in a call of two is joined by the other, and says when they have gone', async () => {
+test('a game started in a call can be joined by the other person, and shows when they are away', async () => {
   const ada = people.person('Ada')
   const bob = people.person('Bob')
   await Promise.all([ada.open(), bob.open()])

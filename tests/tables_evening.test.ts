@@ -1,6 +1,6 @@
 /** Tests games in which people join late, close their window, lose their connection and leave. */
 import { beforeAll, expect, test } from 'vitest'
-import { looking, TestPeople, type WindowPerson } from './people'
+import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
 const people = await TestPeople.gather()
 let ada: WindowPerson
@@ -8,7 +8,7 @@ let bob: WindowPerson
 let cleo: WindowPerson
 
 beforeAll(async () => {
-  const [first, second, third] = ['Ada', 'Bob', 'Cleo'].map((name) => people.person(name, looking))
+  const [first, second, third] = ['Ada', 'Bob', 'Cleo'].map((name) => people.person(name, withCoreAccess))
   if (!first || !second || !third) throw new Error('nobody came')
   ada = first
   bob = second
@@ -38,7 +38,7 @@ const reads = (person: WindowPerson, text: string) => person.page.getByText(text
 /**
  * Runs in a page before its own code: lets the test cut the page's connections to nodes, but not the one to its host program.
  */
-const withFrailLine = () => {
+const allowCuttingLine = () => {
   const sockets = new Set<WebSocket>()
   let isDown = false
   window.WebSocket = class extends WebSocket {
@@ -60,9 +60,9 @@ const takeLine = ({ page }: WindowPerson, down: boolean) =>
   page.evaluate((isDown) => Reflect.get(window, 'takeLine')(isDown), down)
 
 /** Longer than it takes until other players notice that somebody is gone. */
-const untilMissed = { timeout: 90_000 }
+const untilNoticed = { timeout: 90_000 }
 
-test('whoever watches takes the seat of a player who closed their window, and the game goes on', async () => {
+test('a spectator can take the seat of a player who has closed the window, and the game continues', async () => {
   await ada.startGame('chess')
   await reads(ada, 'Waiting for a second player')
   await come(bob, 'join')
@@ -70,13 +70,13 @@ test('whoever watches takes the seat of a player who closed their window, and th
   await move(ada, 'e2', 'e4')
   await expect.poll(() => bob.key('board-panel').textContent()).toContain('e4')
   await bob.close()
-  await cleo.key('take-seat').click(untilMissed)
+  await cleo.key('take-seat').click(untilNoticed)
   await reads(cleo, 'Your turn')
   await move(cleo, 'e7', 'e5')
   await expect.poll(() => ada.key('board-panel').textContent()).toContain('e5')
 
   // Bob's seat was taken, so he returns as a spectator
-  await bob.open({}, withFrailLine)
+  await bob.open({}, allowCuttingLine)
   await come(bob, 'watch')
   await expect.poll(() => bob.key('board-panel').textContent()).toContain("Ada's turn")
   await ada.key('table-leave').click()
@@ -87,7 +87,7 @@ test('whoever watches takes the seat of a player who closed their window, and th
   await expect.poll(() => ada.page.locator('[data-key^="table-row-"]').count()).toBe(0)
 })
 
-test('poker goes on without somebody whose line is down, and waits for its starter', { timeout: 300_000 }, async () => {
+test('poker continues without a player who is offline, but waits for the host', { timeout: 300_000 }, async () => {
   await ada.startGame('hold')
   await come(bob, 'join')
   await come(cleo, 'join')
@@ -98,18 +98,18 @@ test('poker goes on without somebody whose line is down, and waits for its start
       .poll(async () => {
         for (const person of others) if (await isOnTurn(person)) await person.key('poker-call').click()
         return isOnTurn(waiting)
-      }, untilMissed)
+      }, untilNoticed)
       .toBe(true)
   await turnOf(bob, ada, cleo)
   await takeLine(bob, true)
   const bobsSeat = cleo.page.locator('[data-key^="seat-"]').filter({ hasText: 'Bob' })
-  await bobsSeat.getByText('Away').waitFor(untilMissed)
+  await bobsSeat.getByText('Away').waitFor(untilNoticed)
   await turnOf(cleo, ada)
   await takeLine(bob, false)
-  await bobsSeat.getByText('Away').waitFor({ state: 'detached', ...untilMissed })
+  await bobsSeat.getByText('Away').waitFor({ state: 'detached', ...untilNoticed })
 
   await ada.close()
-  await cleo.page.getByText('Waiting for the table…').waitFor(untilMissed)
+  await cleo.page.getByText('Waiting for the table…').waitFor(untilNoticed)
   await ada.open()
   await come(ada, 'open')
   await turnOf(bob, ada, cleo)

@@ -2,7 +2,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
-import { endsWithTests } from './ends'
+import { endAfterTests } from './ends'
 
 const host = '127.0.0.1'
 
@@ -21,7 +21,7 @@ export class TcpLine {
     const line = new TcpLine()
     line.#server.listen(0, host)
     await once(line.#server, 'listening')
-    endsWithTests(() => line.end())
+    endAfterTests(() => line.end())
     return line
   }
 

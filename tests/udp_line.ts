@@ -2,7 +2,7 @@
 import { createSocket, type Socket } from 'node:dgram'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
-import { endsWithTests } from './ends'
+import { endAfterTests } from './ends'
 
 const host = '127.0.0.1'
 
@@ -40,7 +40,7 @@ export class UdpLine {
       line.#pass(message, () => behind.send(message, nodePort, host))
     })
     line.port = await bound(line.#front)
-    endsWithTests(() => line.end())
+    endAfterTests(() => line.end())
     return line
   }
 

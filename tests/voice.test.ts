@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import type * as core from '../src/core_bridge/core'
 import { TestNode } from './core_people'
-import { tuneIn } from './hearing'
-import { looking, TestPeople, type WindowPerson } from './people'
+import { speakTone } from './hearing'
+import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
 const people = await TestPeople.gather()
 
@@ -44,12 +44,12 @@ let heard: Record<'ada' | 'bob', () => Promise<number[]>>
 let communityId: string
 
 beforeAll(async () => {
-  ada = people.person('Ada', looking)
-  bob = people.person('Bob', looking)
+  ada = people.person('Ada', withCoreAccess)
+  bob = people.person('Bob', withCoreAccess)
   await Promise.all([ada.open({}, troubleLines), bob.open({}, troubleLines)])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Engine'))
-  heard = { ada: await tuneIn(ada, 600), bob: await tuneIn(bob, 1500) }
+  heard = { ada: await speakTone(ada, 600), bob: await speakTone(bob, 1500) }
   communityId = await ada.page.evaluate(async () => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
     return communities[0]?.communityId ?? ''
@@ -92,7 +92,7 @@ const soundFile = () => {
   return new Uint8Array(wav.buffer)
 }
 
-test('one person’s tone and sounds reach the other, also after a dead line and a timeout, until a moderator mutes them', async () => {
+test('voice and sounds are heard, also after a lost connection and a timeout, until a moderator mutes the person', async () => {
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const channelId = await ada.page.evaluate((lounge) => velwyn.core.createVoiceChannel(lounge), lounge)
   const join = ({ page }: WindowPerson) =>
@@ -146,8 +146,8 @@ test('one person’s tone and sounds reach the other, also after a dead line and
   await expect.poll(rooms, { timeout: 5000 }).toEqual([])
 })
 
-test('whoever watches a screen hears its owner once, as loud as they want them, and only if they may talk', async () => {
-  heard.bob = await tuneIn(bob, 1500)
+test('viewers of a stream hear its owner once, at the volume they chose, and not if the owner is muted', async () => {
+  heard.bob = await speakTone(bob, 1500)
   const lounge = await ada.createVoiceChannel()
   for (const person of [ada, bob]) await person.key(`join-voice-${lounge}`).click()
   await expect.poll(heard.bob).toEqual([600])
@@ -187,7 +187,7 @@ test('whoever watches a screen hears its owner once, as loud as they want them, 
   for (const person of [ada, bob]) await person.key('voice-leave').click()
 })
 
-test('a voice message is recorded here and played there', async () => {
+test('a recorded voice message can be played by others', async () => {
   const channelId = await ada.page.evaluate(async (communityId) => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
     const { channels = [] } = communities.find((one) => one.communityId === communityId) ?? {}
@@ -216,7 +216,7 @@ test('a voice message is recorded here and played there', async () => {
   expect([...ada.faults, ...bob.faults]).toEqual([])
 })
 
-test('people hear each other again when the node was started anew, and where their community has moved', async () => {
+test('people hear each other again after a restart of the node, and after a move of their community', async () => {
   const channelId = await ada.createVoiceChannel()
   for (const person of [ada, bob]) await person.key(`join-voice-${channelId}`).click()
   // Bob is still muted by a moderator

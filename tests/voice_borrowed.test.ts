@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { tuneIn } from './hearing'
-import { looking, TestPeople, type WindowPerson } from './people'
+import { speakTone } from './hearing'
+import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
 const people = await TestPeople.gather()
 
@@ -98,15 +98,19 @@ const alterRelay = ({ page }: WindowPerson, userId: string) =>
     [userId, borrowed] as const,
   )
 
-test('of three who talk none speaks with the voice of another, though they run the node', async () => {
-  const [ada, bob, eve] = [people.person('Ada', looking), people.person('Bob', looking), people.person('Eve', looking)]
+test('nobody can speak with the voice of another person, even if they run the node', async () => {
+  const [ada, bob, eve] = [
+    people.person('Ada', withCoreAccess),
+    people.person('Bob', withCoreAccess),
+    people.person('Eve', withCoreAccess),
+  ]
   await Promise.all([ada, bob, eve].map((person) => person.open().then(() => person.createAccount())))
   const link = await ada.createCommunity('Engine')
   await bob.join(link)
   await eve.join(link)
-  await tuneIn(ada, 600)
-  await tuneIn(eve, 2500)
-  const heard = await tuneIn(bob, 1500)
+  await speakTone(ada, 600)
+  await speakTone(eve, 2500)
+  const heard = await speakTone(bob, 1500)
   const adaId = await ada.page.evaluate(async () => (await velwyn.core.accountInfo()).id)
   await speakAs(eve, adaId)
   await alterRelay(bob, adaId)

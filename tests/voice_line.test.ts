@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { tuneIn } from './hearing'
-import { looking, TestPeople, type WindowPerson } from './people'
+import { speakTone } from './hearing'
+import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 import { freeUdpPort, UdpLine } from './udp_line'
 
 const people = await TestPeople.gather()
@@ -9,7 +9,7 @@ const line = await UdpLine.to(nodePort)
 
 /** Opens a person's page that reaches the node's voice port over this test's bad line. */
 const come = async (name: string) => {
-  const person = people.person(name, { ...looking, VELWYN_VOICE_PORT: String(nodePort) })
+  const person = people.person(name, { ...withCoreAccess, VELWYN_VOICE_PORT: String(nodePort) })
   await person.open()
   await person.createAccount()
   await person.page.evaluate(
@@ -29,10 +29,10 @@ const talk = async ({ page }: WindowPerson, place: { communityId: string; channe
   await expect.poll(join).toBe('in')
 }
 
-test('people on a bad line hear each other by UDP, and go on talking when that is blocked', async () => {
+test('people on a bad line hear each other over UDP, and also when it is blocked', async () => {
   const [ada, bob] = await Promise.all([come('Ada'), come('Bob')])
   await bob.join(await ada.createCommunity('Train'))
-  const heard = [await tuneIn(ada, 600), await tuneIn(bob, 1500)] as const
+  const heard = [await speakTone(ada, 600), await speakTone(bob, 1500)] as const
   const place = await ada.page.evaluate(async () => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
     const communityId = communities[0]?.communityId ?? ''

@@ -92,7 +92,13 @@ test.each<[string, Partial<Channel>, string, number, boolean]>([
     false,
   ],
   ['other roles change nothing', { overwrites: [on('role', '1', 0, send)] }, 'moderator', send, true],
-  ['whoever sees nothing does nothing', { overwrites: [on('role', '0', react, view)] }, 'plain', react, false],
+  [
+    'somebody who can’t see a channel has no other right there',
+    { overwrites: [on('role', '0', react, view)] },
+    'plain',
+    react,
+    false,
+  ],
   ['private channels are for their roles', { overwrites: privateTo([1]) }, 'admin', view, true],
   ['private channels are for their roles', { overwrites: privateTo([1]) }, 'moderator', view, false],
   [
@@ -128,14 +134,14 @@ test('a timeout takes writing, reacting and talking, but not reading, and never 
   expect(isInTimeout(here, 'owner', 999)).toBe(false)
 })
 
-test('nobody rules a direct conversation', () => {
+test('nobody has special permissions in a direct conversation', () => {
   const direct = community({}, 'direct')
   expect(channelRights(direct, 'talk', 'owner') & manageMessages).toBe(0)
   expect(mayActOn(direct, 'owner', 'plain', 'kick')).toBe(false)
   expect(managesMessages(direct, 'owner')).toBe(false)
 })
 
-test('permissions survive their way through bits, and ranks follow the highest role', () => {
+test('permissions are the same after they were stored as bits, and a rank is that of the highest role', () => {
   const perms = { ...permsOf(0), ban: true, deafenMembers: true }
   expect(permsOf(permissionBits(perms))).toEqual(perms)
   expect(['owner', 'admin', 'moderator', 'plain'].map((userId) => rankOf(community(), userId))).toEqual([
@@ -162,7 +168,7 @@ test('bots on the server read an encrypted channel only where the owner lets the
   expect(seenBy('external', isPrivate)).toBe(false)
 })
 
-test('whoever comes, goes or changes is among the readers as if all were worked out anew', () => {
+test('a channel’s cached readers are right after people have joined, left or changed', () => {
   const none = new Uint8Array()
   const devicesOf = (userId: string, count: number) =>
     Array.from({ length: count }, (_, i) => ({
@@ -198,7 +204,7 @@ test('whoever comes, goes or changes is among the readers as if all were worked 
   }
 })
 
-test('a set of devices that comes back isn’t the one that it was: another may have got its key meanwhile', () => {
+test('a set of devices has another name after a device was added and removed, since that device may know its key', () => {
   const made = community()
   const none = new Uint8Array()
   const device = (id: string) => ({ id, name: '', signKey: none, sealKey: none, addedAt: 0 })

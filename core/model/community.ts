@@ -276,11 +276,11 @@ export const peopleIn = (community: Community) =>
   [...community.all(member).values()].filter(({ botKind }) => botKind === '').length
 
 /** The ids of both people of a direct conversation, also if one of them isn't in it at the moment. */
-export const theTwo = ({ about }: Community) => (about?.kind === 'direct' ? about.seed.split(' ') : [])
+export const directPair = ({ about }: Community) => (about?.kind === 'direct' ? about.seed.split(' ') : [])
 
 /** Whether somebody can be in a conversation. A direct one has its two people only, whatever an altered node says. */
 export const belongs = (community: Community, userId: string) =>
-  community.about !== undefined && (community.about.kind !== 'direct' || theTwo(community).includes(userId))
+  community.about !== undefined && (community.about.kind !== 'direct' || directPair(community).includes(userId))
 
 /** Whether a member is a bot on the server. Whatever such a bot reads, those who run the node can read too. */
 export const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
@@ -450,11 +450,11 @@ export const isPrivate = ({ overwrites }: Channel) =>
  */
 export const peopleReading = (community: Community, channelId: string): ReadonlySet<string> => {
   const asked = community.about?.kind === 'community' ? [] : community.all(invited).keys()
-  return new Set([...community.readers(channelId).map(({ userId }) => userId), ...asked, ...theTwo(community)])
+  return new Set([...community.readers(channelId).map(({ userId }) => userId), ...asked, ...directPair(community)])
 }
 
 /** Whether a channel is a conversation or private. If people join there before a message is sent, its author is asked first. */
-export const isAmongFew = (community: Community, channelId: string) => {
+export const isConfidential = (community: Community, channelId: string) => {
   const row = community.get(channel, channelId)
   return community.about?.kind !== 'community' || (row !== undefined && isPrivate(row))
 }

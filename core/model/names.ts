@@ -3,11 +3,11 @@ import type { Community } from './community'
 import { member, profile } from './rows'
 
 /** Characters that break a line, or change the direction of the text beside the name. */
-const unruly = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu
+const unsafeInLine = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu
 const visible = /[^\p{M}\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/u
 
 /** Makes a text safe to show in one line with others. */
-export const inLine = (written: string) => written.replace(unruly, '')
+export const inLine = (written: string) => written.replace(unsafeInLine, '')
 
 /**
  * Makes a name safe to show within other texts. A name without any visible character is replaced by the start of the person's

@@ -16,7 +16,7 @@ test('a new name and picture reach everybody, on other nodes and own devices too
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const laptop = await anna.onNewDevice()
   const room = await Room.create(ben)
-  await room.bring(ben, anna)
+  await room.addMembers(ben, anna)
   const seenByBen = async () => {
     await ben.ask(core.sync)
     const { members = [] } = await ben.ask(core.membersUpdate, { ...room, token: '' })
@@ -38,17 +38,17 @@ test('a new name and picture reach everybody, on other nodes and own devices too
   // somebody who comes to another node later brings their picture there
   await ben.ask(core.setAvatar, { picture: second })
   const here = await Room.create(anna)
-  await here.bring(anna, ben)
+  await here.addMembers(anna, ben)
   await expect.poll(() => anna.ask(core.avatar, { userId: ben.id }).catch(() => undefined)).toEqual(second)
   await expect(anna.ask(core.setAvatar, { picture: new Uint8Array(9) })).rejects.toThrow("isn't a picture")
   await elsewhere.end()
 })
 
-test('what two devices change at the same moment counts both times', async () => {
+test('changes of two devices at the same moment both stay', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [phone, laptop] = await Promise.all([ben.onNewDevice(), ben.onNewDevice()])
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'to three devices')
   for (const device of [ben, phone, laptop]) expect(await room.texts(device)).toEqual(['to three devices'])
 
@@ -63,7 +63,7 @@ test('what two devices change at the same moment counts both times', async () =>
 test('a report reaches those who run the node', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { communityId } = room
   await anna.ask(core.report, { userId: ben.id, communityId, reason: 'Spam', text: 'Buy my "seeds"' })
   expect(JSON.parse(readFileSync(join(node.folder, 'reports.jsonl'), 'utf8'))).toMatchObject({

@@ -11,7 +11,7 @@ import { randomId } from './ids'
 import { kind } from './kind'
 import { countMentions } from './mentions'
 import { type Author, member } from './rows'
-import { makesWord, type Readable, searchedText, unpiled } from './searched'
+import { makesWord, type Readable, searchedText, withoutPiledAccents } from './searched'
 import { dayMs } from './times'
 
 const Protection = growing({
@@ -64,7 +64,7 @@ export const mentionsTooMany = (community: Community, { isFree }: Author, writte
   return most > 0 && !isFree && countMentions(written) > most
 }
 
-const folded = (written: string) => unpiled(written).normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
+const folded = (written: string) => withoutPiledAccents(written).normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
 
 const isWhole = (written: string, from: number, to: number) => {
   const joins = (at: number) => makesWord(written[at - 1] ?? ' ') && makesWord(written[at] ?? ' ')

@@ -18,7 +18,7 @@ import { field, growing, listUpTo, SealedSecret, textUpTo } from './growing'
 import { idFromBytes, isOpenId } from './ids'
 import { digest } from './keys'
 import { type Kind, kind, parseScope } from './kind'
-import { goesOn, KnownProfile, openProfile } from './profile'
+import { KnownProfile, mayFollow, openProfile } from './profile'
 
 // Rows of an account, read by its devices.
 
@@ -175,16 +175,16 @@ export type About = Value<typeof About>
 export const noAbout = emptyOf(About)
 
 /** The text whose digest is a community's id. So nobody can create a second community with the same id and another founder. */
-export const beginningOf = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) => `velwyn ${kind} ${seed}`
+export const idSource = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) => `velwyn ${kind} ${seed}`
 
 /** The person who created a community: its seed begins with their id. */
 export const founderOf = ({ seed }: Pick<About, 'seed'>) => seed.split(' ')[0] ?? ''
 
 /** The seed of a conversation between two people. It is the same whichever of them starts it. */
-export const seedOfTwo = (...people: readonly [string, string]) => [...people].sort().join(' ')
+export const directSeed = (...people: readonly [string, string]) => [...people].sort().join(' ')
 
 export const communityIdOf = async (known: Pick<About, 'kind' | 'seed'>) =>
-  idFromBytes(await digest(new TextEncoder().encode(beginningOf(known))))
+  idFromBytes(await digest(new TextEncoder().encode(idSource(known))))
 
 /** What the community is. The row has the community's id. */
 export const about = kind(20, 'community', About, {
@@ -224,7 +224,7 @@ export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
     const opened = known && (await openProfile(known).catch(() => undefined))
     const before = community?.get(profile, id)?.profile
     if (opened?.id !== id) return false
-    return !before || (opened.profile.number >= before.number && goesOn(before, opened.profile))
+    return !before || (opened.profile.number >= before.number && mayFollow(before, opened.profile))
   },
 })
 

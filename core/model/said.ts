@@ -110,7 +110,7 @@ export const isAnswer = (kind: number) => kind === reaction.number || kind === v
 
 /** The first edition of what is written at this time, in seconds. Earlier versions began with 0. */
 export const editionAt = (time: number) => Math.floor(time / 1000)
-const lowest = editionAt(Date.UTC(2020))
+const firstTimedEdition = editionAt(Date.UTC(2020))
 
 /** How far the author's time and the node's may differ: clocks differ, and sending takes a moment. */
 export const longestOnItsWayMs = 10 * minuteMs
@@ -119,7 +119,7 @@ export const longestOnItsWayMs = 10 * minuteMs
  * Whether something was written just now, by the author's signed edition. True for earlier versions, which don't name the time.
  */
 export const isWrittenNow = (edition: number, now: number) =>
-  edition <= lowest || Math.abs(now - edition * 1000) <= longestOnItsWayMs
+  edition <= firstTimedEdition || Math.abs(now - edition * 1000) <= longestOnItsWayMs
 
 /**
  * When something was said. If the node's time is far from the signed one, the latter counts. Otherwise a node could show old
@@ -127,7 +127,7 @@ export const isWrittenNow = (edition: number, now: number) =>
  */
 const whenSaid = (sentAt: number, edition: number) => {
   const writtenAt = edition * 1000
-  return edition > lowest && Math.abs(sentAt - writtenAt) > longestOnItsWayMs ? writtenAt : sentAt
+  return edition > firstTimedEdition && Math.abs(sentAt - writtenAt) > longestOnItsWayMs ? writtenAt : sentAt
 }
 
 /** Opens a message or reply. Undefined if it can't be opened or read: then it is left out, as if it weren't there. */

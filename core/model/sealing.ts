@@ -127,7 +127,7 @@ const nameIn = (communityId: string, keyId: string) => `${communityId}/${keyId}`
 export class Sealing {
   readonly #secrets = new Map<string, Promise<Bytes | undefined>>()
   /** Keys of large channels, which the node sends with the messages that need them. */
-  readonly #told = new Map<string, NamedKey>()
+  readonly #largeChannelKeys = new Map<string, NamedKey>()
   /** Keys whose signature was valid, with the id for which it was checked. */
   readonly #genuine = new WeakMap<SealedKey, string>()
 
@@ -145,9 +145,9 @@ export class Sealing {
   addKeys(keys: readonly NamedKey[]): readonly NamedKey[] {
     return keys.map((told) => {
       const name = nameIn(told.key.communityId, told.id)
-      const held = this.#told.get(name)
+      const held = this.#largeChannelKeys.get(name)
       if (held && sameBytes(encode(SealedKey, held.key), encode(SealedKey, told.key))) return held
-      this.#told.set(name, told)
+      this.#largeChannelKeys.set(name, told)
       return told
     })
   }
@@ -175,7 +175,7 @@ export class Sealing {
       const open = { keys: [], box: content }
       return { ...open, signature: await sign(open), newKey: undefined }
     }
-    const present = await this.#present(community, channelId, refused)
+    const present = await this.#presentKey(community, channelId, refused)
     const first = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
     const twice = messageKey !== undefined && first !== undefined && messageKey !== present.id
     const inner = twice ? await seal(first, content, context) : content
@@ -245,7 +245,7 @@ export class Sealing {
     const concerned = [nameOf(readers, readersText), ...groupsOf(readers).map((group) => nameOf(group, groupText))]
     const names = await Promise.all(isLarge(readers) ? concerned : concerned.slice(0, 1))
     if (!names.includes(this.#key(community, spoilt)?.readers ?? '')) return undefined
-    return (await this.#present(community, channelId, new Set([spoilt]))).newKey
+    return (await this.#presentKey(community, channelId, new Set([spoilt]))).newKey
   }
 
   /** Whether this device should be able to open a key but can't. */
@@ -257,7 +257,7 @@ export class Sealing {
   async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
     const once = await Receiver.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
-    for (const { id, key } of [...this.#own, ...this.#told.values()]) {
+    for (const { id, key } of [...this.#own, ...this.#largeChannelKeys.values()]) {
       const { communityId, publicKey } = key
       const community = communityOf(communityId)
       const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
@@ -272,7 +272,7 @@ export class Sealing {
 
   #key({ id: communityId }: Community, keyId: string) {
     const find = (rowId: string) => this.own.get(sealedKey, rowId)
-    return find(rowOfKey(keyId, communityId, find)) ?? this.#told.get(nameIn(communityId, keyId))?.key
+    return find(rowOfKey(keyId, communityId, find)) ?? this.#largeChannelKeys.get(nameIn(communityId, keyId))?.key
   }
 
   #isForMe(community: Community, keyId: string) {
@@ -282,12 +282,12 @@ export class Sealing {
   }
 
   /** The key of those who may read a channel now. Makes a new one if there is none that this device can use. */
-  async #present(community: Community, channelId: string, refused: ReadonlySet<string>) {
+  async #presentKey(community: Community, channelId: string, refused: ReadonlySet<string>) {
     const readers = community.readers(channelId)
     const name = await nameOf(readers, readersText)
     const large = isLarge(readers)
     let known: NamedKey | undefined
-    for (const { id, key } of large ? this.#told.values() : this.#own) {
+    for (const { id, key } of large ? this.#largeChannelKeys.values() : this.#own) {
       const isTheirs = key.readers === name && key.communityId === community.id && this.#madeBy(readers, key)
       if (isTheirs && key.number >= (known?.key.number ?? 0)) known = { id, key }
     }

@@ -39,11 +39,11 @@ export const searchedText = ({ text, poll, voice, files = [], gif, sticker }: Re
  * Cuts off more than 30 accents on one letter. No script needs more, and to normalise thousands of them would block the
  * process.
  */
-export const unpiled = (written: string) => written.replace(/(\p{M}{30})\p{M}+/gu, '$1')
+export const withoutPiledAccents = (written: string) => written.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
 /** Makes texts comparable regardless of case, accents and width. */
-export const plainly = (written: string) =>
-  unpiled(written)
+export const normalized = (written: string) =>
+  withoutPiledAccents(written)
     .normalize('NFKD')
     .toLowerCase()
     .replace(/[\u0300-\u036f]/g, '')
@@ -57,7 +57,7 @@ const runs = new RegExp(`(${unspaced.source})+|((?!${unspaced.source})[\\p{L}\\p
  * rebuilt.
  */
 export const wordsIn = (written: string): readonly string[] =>
-  (plainly(written).match(runs) ?? []).flatMap((run) => {
+  (normalized(written).match(runs) ?? []).flatMap((run) => {
     if (!unspaced.test(run)) return run
     const letters = run.match(/\P{M}\p{M}*/gu) ?? [run]
     return letters.map((one, i) => one + (letters[i + 1] ?? ''))

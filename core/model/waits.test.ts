@@ -12,7 +12,7 @@ test.each([
   expect(afterWaiting(refusal(wait), passed)).toBe(said)
 })
 
-test('what no waiting helps against stays', () => {
+test('a refusal that names no time stays as it is', () => {
   expect(afterWaiting('message too long (at most 4000 characters)', 1e9)).toBe(
     'message too long (at most 4000 characters)',
   )

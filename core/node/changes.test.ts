@@ -32,7 +32,7 @@ const found = (id: string, name = id) => node.rows.put(id, about, id, { ...noAbo
 
 const nameOf = (id: string) => node.communities.find(id)?.about?.name
 
-test('whatever goes wrong in telling it, a change has happened and the node goes on', async () => {
+test('a change counts even if pages can’t be told of it, and the node goes on', async () => {
   node.news.committed = () => {
     throw new Error('a page with something odd')
   }
@@ -41,7 +41,7 @@ test('whatever goes wrong in telling it, a change has happened and the node goes
   expect(nameOf('second')).toBe('second')
 })
 
-test('a change that is refused half-way leaves no trace, and those beside it stand', async () => {
+test('a change that is refused half-way is undone, and the others in its commit stay', async () => {
   await node.changes.make(() => found('old'))
   nameOf('old')
   const before = node.rows.latest
@@ -60,7 +60,7 @@ test('a change that is refused half-way leaves no trace, and those beside it sta
   expect(node.rows.latest).toBe(before + 2)
 })
 
-test('what belongs to a community is found there, whatever was taken back meanwhile', async () => {
+test('the index of invite links is right after a change was undone', async () => {
   const { rows, people, changes } = node
   const link = { by: '', until: 0, movedTo: '', isPublic: false }
   const put = (code: string, communityId: string) => rows.put(linksScope, inviteLink, code, { ...link, communityId })
@@ -78,7 +78,7 @@ test('what belongs to a community is found there, whatever was taken back meanwh
   expect(codes()).toEqual([[], ['first']])
 })
 
-test('on a full disk nothing is half there, and the node goes on when there is room again', async () => {
+test('on a full disk a change is undone as a whole, and the node goes on when there is room again', async () => {
   await node.changes.make(() => found('old'))
   database.pragma(`max_page_count = ${Number(database.pragma('page_count', { simple: true })) + 5}`)
   const long = 'x'.repeat(100_000)
@@ -95,13 +95,13 @@ test('on a full disk nothing is half there, and the node goes on when there is r
 const disk = openDisk(64)
 afterAll(() => disk?.close())
 
-test.runIf(disk)('a node whose disk is full starts again, takes nothing new, and deletes', async () => {
+test.runIf(disk)('a node with a full disk can start and delete, but stores nothing new', async () => {
   const { folder: onDisk = '', fill = () => {} } = disk ?? {}
   const reserve = new Reserve(onDisk)
   const start = () => {
     database.close()
-    database = reserve.spend(() => openDatabase(onDisk))
-    node = reserve.spend(() => new HomeNode(database, 'http://127.0.0.1:1'))
+    database = reserve.runAlsoWhenFull(() => openDatabase(onDisk))
+    node = reserve.runAlsoWhenFull(() => new HomeNode(database, 'http://127.0.0.1:1'))
   }
   start()
   await node.changes.make(() => found('old'))

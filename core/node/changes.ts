@@ -109,7 +109,7 @@ export class Changes {
     } catch (error) {
       this.#undo(written, before)
       if (changes.some((change) => this.#mayUseReserve(change, error))) {
-        const removed = this.#reserve.lend(() => this.#makeAll(changes.filter(({ removes }) => removes)))
+        const removed = this.#reserve.runInReserve(() => this.#makeAll(changes.filter(({ removes }) => removes)))
         return [...removed, ...this.#makeAll(changes.filter(({ removes }) => !removes))]
       }
       const told = toldAs(error)
@@ -132,7 +132,7 @@ export class Changes {
   }
 
   #mayUseReserve({ removes }: Waiting, error: unknown) {
-    return removes && this.#reserve.helpsAfter(error)
+    return removes && this.#reserve.canHelpAfter(error)
   }
 
   #undo(written: number, latest: number) {

@@ -8,7 +8,7 @@ import { field, growing } from '../model/growing'
 import { isCrowd } from '../model/key_groups'
 import type { Kind } from '../model/kind'
 import { member, Origin, profile, type SealedKey } from '../model/rows'
-import { type NewRow, toldOften } from '../protocol/node_operations'
+import { encodeOnce, type NewRow } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
 
@@ -61,7 +61,7 @@ class Parts {
     const part = this.#parts.get(name) ?? this.#read(kind, after, size)
     this.#parts.set(name, part)
     // members who have left aren't sent
-    part.told ??= toldOften([...part.rows.values()].filter(({ value }) => value).map(asNews))
+    part.told ??= encodeOnce([...part.rows.values()].filter(({ value }) => value).map(asNews))
     return { told: part.told, last: part.last }
   }
 

@@ -40,12 +40,12 @@ beforeAll(async () => {
   const [anna, ben, other] = await Promise.all([account(), account(), account()])
   eve.accountId = other.id
   await node.changes.make(() => {
-    for (const { id, profile } of [anna, ben, other]) node.profiles.take(id, node.profiles.open(profile).known)
+    for (const { id, profile } of [anna, ben, other]) node.profiles.storeNewer(id, node.profiles.open(profile).known)
     const { conversationId } = openDirect(node, anna.id, ben.profile)
     const [channelId = ''] = node.communities.find(conversationId)?.all(channel).keys() ?? []
     conversation = { communityId: conversationId, conversationId, channelId, userId: ben.id, accountId: ben.id }
     const choir = { kind: 'community', seed: randomId(), name: 'Choir', ownerId: anna.id } as const
-    const communityId = node.people.begin(choir, permsOf(-1))
+    const communityId = node.people.create(choir, permsOf(-1))
     node.people.join(communityId, eve.accountId)
     const id = randomId()
     const place = { ...newChannel, isVoice: true, overwrites: privateTo([]) }
@@ -82,7 +82,7 @@ const answer = async ([operation, guard, handler]: Serving, ids: Ids) => {
 test.each([
   ['a conversation of others', () => conversation, ['communityId', 'conversationId', 'channelId']],
   ["a channel that they don't see", () => closed, ['channelId']],
-])('whoever names %s is told what they would be if there were none', async (_what, idsThere, names) => {
+])('the answers about %s are the same as if it didn’t exist', async (_what, idsThere, names) => {
   const there = idsThere()
   const invented = { ...there, ...Object.fromEntries(names.map((name) => [name, randomId()])) }
   const telling: string[] = []

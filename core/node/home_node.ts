@@ -100,7 +100,7 @@ export class HomeNode {
   /** The operations that pages ask on their connections. */
   readonly table = new OperationTable<Connection>()
   /** The connections that are signed in. */
-  readonly present = new Set<Connection>()
+  readonly signedIn = new Set<Connection>()
   readonly rows: Rows
   readonly past: NodePast
   readonly files: Files
@@ -142,7 +142,7 @@ export class HomeNode {
     this.groupedKeys = new GroupedKeys(this.rows)
     this.people = new People(this.rows, this.accounts, this.communities)
     this.news = new News(this.rows, this.communities, this.groupedKeys, (reader, communityId) =>
-      this.#presence.met(reader, communityId),
+      this.#presence.openedCommunity(reader, communityId),
     )
     const listener = {
       written: (row: Written) => {
@@ -293,7 +293,7 @@ export class HomeNode {
   /** Signs out the devices that an account has removed. */
   dismissRemoved(accountId: string, profile: Profile) {
     const active = new Set(activeDevices(profile).map(({ id }) => id))
-    for (const connection of this.present) {
+    for (const connection of this.signedIn) {
       const { signedIn } = connection
       if (signedIn?.accountId !== accountId || active.has(signedIn.deviceId)) continue
       connection.signedIn = undefined
@@ -303,7 +303,7 @@ export class HomeNode {
 
   /** Called when a page has disconnected. */
   leave(connection: Connection) {
-    this.present.delete(connection)
+    this.signedIn.delete(connection)
     // answers its last question, which is still open
     this.flush(connection)
     this.#stopReading(connection)
@@ -330,7 +330,7 @@ export class HomeNode {
   #stopReading({ feed }: Connection) {
     if (!feed) return
     this.news.leave(feed)
-    this.#presence.left(feed)
+    this.#presence.disconnected(feed)
   }
 
   #serveNews() {
@@ -345,13 +345,13 @@ export class HomeNode {
         if (divergedAt !== undefined) return { ...noNews, divergedAt }
         await this.#turnToBegin()
         // the connection may have closed while it waited
-        if (!this.present.has(connection)) throw new CoreError('log in first')
+        if (!this.signedIn.has(connection)) throw new CoreError('log in first')
         this.#stopReading(connection)
         connection.feed = this.news.feed(who, this.memory.share(who, connection.close))
         connection.feed.begin(start)
         const channels = [...connection.feed.scopes].length
         this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor(channels / channelsAStart))
-        this.#presence.came(connection.feed)
+        this.#presence.connected(connection.feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')
       const told = await connection.feed.next()

@@ -31,7 +31,7 @@ afterAll(() => {
   server.close()
 })
 
-test('many who send slowly keep nobody waiting', async () => {
+test('many slow requests don’t hold up a quick one', async () => {
   const { port } = server.address() as AddressInfo
   const slow = Array.from({ length: 150 }, () => {
     const line = connect(port, '127.0.0.1').on('error', () => {})
@@ -44,7 +44,7 @@ test('many who send slowly keep nobody waiting', async () => {
   for (const line of slow) line.destroy()
 })
 
-test('a path gets what was sent within its limit, and a broken one answers too', async () => {
+test('a path gets the request’s rest, query and body up to its limit, and an error in a path is answered with 500', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const ask = async (path: string, body?: string) => {
     const { port } = server.address() as AddressInfo

@@ -6,13 +6,13 @@ import { randomInt } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { announceServing, takeDirectory, whoServes } from '../../host/system/data_directory'
+import { announceServing, lockDirectory, servingProcess } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
 import {
+  groupAddress,
   groupDirectory,
-  groupsAddress,
-  markAsGroups,
   nodeDirectory,
+  noteGroupAddress,
   usualAddress,
 } from '../../host/system/node_process'
 import { isDiskFull, Reserve } from '../../host/system/reserve'
@@ -36,7 +36,7 @@ const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?
 
 const openData = (reserve: Reserve, directory: string) => {
   try {
-    return reserve.spend(() => openDatabase(directory))
+    return reserve.runAlsoWhenFull(() => openDatabase(directory))
   } catch (error) {
     if (isDiskFull(error) || !(error instanceof Database.SqliteError)) throw error
     throw new StartProblem(
@@ -52,13 +52,13 @@ await runProgram(async () => {
   const directory = told.length > 0 ? groupDirectory(settings.publicAddress) : nodeDirectory()
   if (told.length > 0 && !stays) return console.log(await tellNode(directory, told))
   const reserve = new Reserve(directory)
-  const running = whoServes(directory)
+  const running = servingProcess(directory)
   if (running && stays) {
     const { address, pid } = running
     throw new StartProblem(`A home node is already running at ${address}: close Velwyn and end process ${pid} first.`)
   }
   // race: two hosts may each have started a node at the same moment
-  if (running || !reserve.spend(() => takeDirectory(directory))) return
+  if (running || !reserve.runAlsoWhenFull(() => lockDirectory(directory))) return
   const server = new NodeServer()
 
   // accounts and invitations contain this address, so the port stays the same from the first start on
@@ -79,19 +79,19 @@ await runProgram(async () => {
   const address = settings.publicAddress || usualAddress(directory, port)
   reserve.watch()
   const database = openData(reserve, directory)
-  const known = groupsAddress(directory)
+  const known = groupAddress(directory)
   if (known && known !== address && new Accounts(database).areThere) {
     throw new StartProblem(
       `People know this node as ${known} and couldn't sign in at ${address}. Leave VELWYN_URL out, and it goes on as before. For the new name start a second node, with a folder (VELWYN_NODE_DIR) and a port (VELWYN_NODE_PORT) of its own: communities and accounts can move there.`,
     )
   }
-  reserve.spend(() => replaceFile(portFile, String(port)))
-  const node = reserve.spend(() => new HomeNode(database, address, settings))
+  reserve.runAlsoWhenFull(() => replaceFile(portFile, String(port)))
+  const node = reserve.runAlsoWhenFull(() => new HomeNode(database, address, settings))
   serveFeatures(node)
   server.serve(node, httpPaths)
-  reserve.spend(() => announceServing(directory, address, port))
+  reserve.runAlsoWhenFull(() => announceServing(directory, address, port))
   if (stays) {
-    reserve.spend(() => markAsGroups(directory, address))
+    reserve.runAlsoWhenFull(() => noteGroupAddress(directory, address))
     console.log(`The home node is at ${address}. What it keeps lies in ${directory}`)
   }
   node.relay.start(join(import.meta.dirname, 'relay.js'), settings.voicePort)

@@ -32,13 +32,13 @@ const begin = async (accountId: string) => {
   })
   const signedIn = { accountId, deviceId: accountId, from: accountId }
   const page: Connection = { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
-  node.present.add(page)
+  node.signedIn.add(page)
   const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] }
   const told = await node.table.answer(news.number, encode(news.args, { start }), page)
   return decodeReply({ result: news.result, fails: true }, told)
 }
 
-test('of many who come back together each is told everything, and others have their turn meanwhile', async () => {
+test('when many pages connect together each gets everything, and other requests are handled in between', async () => {
   let told = 0
   const pages = Array.from({ length: 50 }, async (_, i) => {
     const { scopes } = await begin(`person${i}`)
@@ -51,7 +51,7 @@ test('of many who come back together each is told everything, and others have th
   expect(await Promise.all(pages)).toEqual(pages.map(() => 51))
 })
 
-test('whoever begins is told how things stand, whatever others were told before', async () => {
+test('a page that connects gets the present rows, not those cached for others or of an undone change', async () => {
   const seen = async (accountId: string) => {
     const { scopes } = await begin(accountId)
     const rows = scopes.find(({ scope }) => scope === 'garden')?.rows ?? []

@@ -4,7 +4,7 @@
  */
 import { timingSafeEqual } from 'node:crypto'
 import { join } from 'node:path'
-import { whoServes } from '../../host/system/data_directory'
+import { servingProcess } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
 import { StartProblem } from '../../host/system/start_problem'
 import { randomId } from '../model/ids'
@@ -36,7 +36,7 @@ export const operatorCommand = (name: string, act: (subject: string, node: HomeN
 
 /** Sends a command to the running node, and returns the answer. */
 export const tellNode = async (folder: string, [command = '', ...subject]: readonly string[]) => {
-  const running = whoServes(folder)
+  const running = servingProcess(folder)
   if (!running) throw new StartProblem(`No node is running in ${folder}.`)
   const key = readFileIfThere(keyFile(folder)) ?? randomId()
   replaceFile(keyFile(folder), key)

@@ -40,7 +40,7 @@ export class People {
   }
 
   /** Creates a community or conversation, with its owner as the first member. */
-  begin(known: Pick<About, 'kind' | 'seed' | 'name' | 'ownerId'>, everyoneMay: Partial<PermsView>) {
+  create(known: Pick<About, 'kind' | 'seed' | 'name' | 'ownerId'>, everyoneMay: Partial<PermsView>) {
     const { rows } = this
     const id = communityIdOf(known)
     rows.put(id, about, id, { ...noAbout, ...known, createdAt: Date.now() })
@@ -57,11 +57,11 @@ export class People {
     demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
     if (!this.accounts.find(accountId) || rows.read(accountId, membership, communityId)) return
     // they may be a member already, whose page hasn't followed the community since it moved here
-    if (!rows.read(communityId, member, accountId)) this.#welcome(communityId, accountId)
-    this.comeIn(communityId, accountId, code)
+    if (!rows.read(communityId, member, accountId)) this.#addMember(communityId, accountId)
+    this.letIn(communityId, accountId, code)
   }
 
-  #welcome(communityId: string, accountId: string) {
+  #addMember(communityId: string, accountId: string) {
     const { rows } = this
     const timeout = rows.read(officeScope(communityId), keptTimeout, accountId)
     rows.remove(communityId, invited, accountId)
@@ -78,7 +78,7 @@ export class People {
   }
 
   /** Lets a member in. If they were a member at another node, they get the keys that were copied from there. */
-  comeIn(communityId: string, accountId: string, code = '') {
+  letIn(communityId: string, accountId: string, code = '') {
     const { rows } = this
     const own = this.accounts.find(accountId)
     // the account may have signed in with an old profile, from a removed device, while whoever invited them has sent the newer
@@ -100,7 +100,7 @@ export class People {
   }
 
   /** Invites somebody. What is written before they join isn't sealed for them. */
-  ask(communityId: string, accountId: string, known: KnownProfile, by: string) {
+  invite(communityId: string, accountId: string, known: KnownProfile, by: string) {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId))
     if (rows.read(communityId, member, accountId) || rows.read(communityId, invited, accountId)) return
@@ -127,7 +127,7 @@ export class People {
     this.rows.remove(accountId, membership, community.id)
     // a community stays as long as it has members, also those who haven't followed it here yet; one that has moved on only as
     // long as somebody still uses it here
-    const isNeeded = community.about?.keptBy === '' ? peopleIn(community) > 0 : this.isLivedIn(community)
+    const isNeeded = community.about?.keptBy === '' ? peopleIn(community) > 0 : this.hasActivePeople(community)
     if (!isNeeded) this.dissolve(community)
   }
 
@@ -141,7 +141,7 @@ export class People {
   }
 
   /** Whether any person uses the community at this node. Bots don't count, nor do members who haven't followed it here. */
-  isLivedIn(community: Community) {
+  hasActivePeople(community: Community) {
     return [...community.all(member)].some(([id, { botKind }]) => botKind === '' && this.isIn(community, id))
   }
 

@@ -23,7 +23,7 @@ const pauseForEachMs = 2
  * It also waits this many times as long as the last round took, because finding the pages takes long for somebody in thousands
  * of communities.
  */
-const restsLonger = 10
+const pauseFactor = 10
 
 export class PresenceBroadcast {
   /** Devices whose person isn't using the application at the moment. */
@@ -38,25 +38,25 @@ export class PresenceBroadcast {
 
   constructor(private readonly node: HomeNode) {
     node.decisions.take(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
-    node.onCommitted(chosenStatus, ({ scope }) => this.#look(scope))
+    node.onCommitted(chosenStatus, ({ scope }) => this.#updateStatus(scope))
 
     node.answer(core.setIdle, anybody, ({ idle }, { accountId, deviceId }) => {
       if (idle) this.#idle.add(deviceId)
       else this.#idle.delete(deviceId)
-      this.#look(accountId)
+      this.#updateStatus(accountId)
     })
 
     node.onCommitted(membership, ({ scope, id, value }) => {
-      if (!value) this.#parted(scope, id)
+      if (!value) this.#leftCommunity(scope, id)
     })
   }
 
-  came({ who }: PageFeed) {
-    this.#look(who.accountId)
+  connected({ who }: PageFeed) {
+    this.#updateStatus(who.accountId)
   }
 
   /** A page has opened a community: it gets the statuses of those who are online there, and they get that of its person. */
-  met(feed: PageFeed, communityId: string) {
+  openedCommunity(feed: PageFeed, communityId: string) {
     const { accountId } = feed.who
     const own = this.#shown.get(accountId)
     for (const other of this.node.news.followers(communityId)) {
@@ -65,14 +65,14 @@ export class PresenceBroadcast {
       if (own && other.who.accountId !== accountId) this.#tell(other, accountId, own)
     }
     this.#toTell.add(feed)
-    this.#soon()
+    this.#schedule()
   }
 
   /**
    * Somebody has left a community. People who share no other one with them won't hear when they go offline, so they are told
    * now.
    */
-  #parted(accountId: string, communityId: string) {
+  #leftCommunity(accountId: string, communityId: string) {
     // `#changed` may contain them too, if they have just gone offline and the others haven't been told yet
     if (!this.#shown.has(accountId) && !this.#changed.has(accountId)) return
     const { news, rows } = this.node
@@ -80,16 +80,16 @@ export class PresenceBroadcast {
     for (const other of news.followers(communityId)) {
       if (other.who.accountId !== accountId && !together.has(other)) this.#tell(other, accountId, '')
     }
-    this.#soon()
+    this.#schedule()
   }
 
-  left({ who }: PageFeed) {
+  disconnected({ who }: PageFeed) {
     this.#idle.delete(who.deviceId)
-    this.#look(who.accountId)
+    this.#updateStatus(who.accountId)
   }
 
   /** Updates an account's status. The person's own devices get it immediately, all others with the next round. */
-  #look(accountId: string) {
+  #updateStatus(accountId: string) {
     const status = this.#statusOf(accountId)
     for (const own of this.node.news.followers(accountId)) {
       own.status(accountId, status)
@@ -100,7 +100,7 @@ export class PresenceBroadcast {
     if (shown === '') this.#shown.delete(accountId)
     else this.#shown.set(accountId, shown)
     this.#changed.add(accountId)
-    this.#soon()
+    this.#schedule()
   }
 
   #statusOf(accountId: string): ShownStatus {
@@ -115,7 +115,7 @@ export class PresenceBroadcast {
     this.#toTell.add(other)
   }
 
-  #soon() {
+  #schedule() {
     if (this.#telling) return
     this.#telling = true
     setTimeout(() => this.#tellAll(), this.#pauseMs)
@@ -140,6 +140,6 @@ export class PresenceBroadcast {
       }
     }
     news.answerAll(toTell)
-    this.#pauseMs = Math.max(batchMs, toTell.size * pauseForEachMs, (performance.now() - from) * restsLonger)
+    this.#pauseMs = Math.max(batchMs, toTell.size * pauseForEachMs, (performance.now() - from) * pauseFactor)
   }
 }

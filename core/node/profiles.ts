@@ -1,6 +1,6 @@
 /** Keeps the newest signed profile of each account, whoever sends it. */
 import { officeScope } from '../model/kind'
-import { goesOn, type KnownProfile, type SignedProfile } from '../model/profile'
+import { type KnownProfile, mayFollow, type SignedProfile } from '../model/profile'
 import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
 import { dayMs } from '../model/times'
 import { bringProfile } from '../protocol/node_operations'
@@ -35,17 +35,18 @@ export class Profiles {
    */
   open(brought: SignedProfile) {
     const { id, known: offered } = openProfile(brought)
-    return { id, known: this.node.accounts.find(id) ? this.take(id, offered) : offered }
+    return { id, known: this.node.accounts.find(id) ? this.storeNewer(id, offered) : offered }
   }
 
   /**
    * Stores a profile if it continues the one that the node has, and returns the one that counts. Of two with the same number
    * the first one stays: the account's page then combines them.
    */
-  take(id: string, offered: KnownProfile) {
+  storeNewer(id: string, offered: KnownProfile) {
     const { accounts, rows, rates } = this.node
     const known = accounts.find(id)
-    const isNext = !known || (known.profile.number < offered.profile.number && goesOn(known.profile, offered.profile))
+    const isNext =
+      !known || (known.profile.number < offered.profile.number && mayFollow(known.profile, offered.profile))
     if (!isNext) return known
     rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
     if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })

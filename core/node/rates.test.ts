@@ -16,7 +16,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('whoever has kept the node busy for long waits, and nobody else', async () => {
+test('an account that has used too much of the node’s time is refused, and no other one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-rates-'))
   const database = openDatabase(folder)
   const node = new HomeNode(database, 'http://127.0.0.1:1')
@@ -41,7 +41,7 @@ test('whoever has kept the node busy for long waits, and nobody else', async () 
 test.each([
   ['a minute later', minuteMs],
   ['when the clock was put back by an hour', -60 * minuteMs],
-])('whoever did too much goes on %s', (_when, change) => {
+])('limits and slow mode end %s', (_when, change) => {
   const rates = new Rates(true)
   const slowMode = new SlowMode()
   const ask = () => rates.demand('anna asks', 2, minuteMs, 'too many keys')

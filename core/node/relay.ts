@@ -6,7 +6,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import type { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { isDeepStrictEqual } from 'node:util'
-import type { Said, SocketState, Talk, Told, Way } from '../relay/told'
+import type { CallState, FromRelay, SocketState, ToRelay, Way } from '../relay/messages'
 import { Tickets } from './tickets'
 
 /** If a lost connection isn't back within this time, its person has left. */
@@ -14,7 +14,7 @@ const awayMs = 10_000
 /** Between two starts of the process, so that one that crashes immediately doesn't take all of the computer's time. */
 const betweenStartsMs = 1000
 /** Ignores messages that couldn't be sent because the process has died: the next one gets everything when it starts. */
-const startedAgain = () => {}
+const ignoreError = () => {}
 
 /** Somebody's socket for sound or pictures, also while the node waits for it. */
 class RelaySocket {
@@ -50,9 +50,9 @@ export class Relay {
   /** By seat. */
   readonly #lines: Readonly<Record<Way, Map<number, RelaySocket>>> = { sound: new Map(), pictures: new Map() }
   /** The calls as the relay knows them, by room. */
-  readonly #talks = new Map<string, Talk>()
+  readonly #talks = new Map<string, CallState>()
   /** Sockets that the process hasn't taken yet. If it dies they are sent to the next one. */
-  readonly #leaving = new Map<number, { readonly socket: Socket; readonly told: Told }>()
+  readonly #leaving = new Map<number, { readonly socket: Socket; readonly told: ToRelay }>()
   #sockets = 0
   #process: ChildProcess | undefined
 
@@ -64,7 +64,7 @@ export class Relay {
       windowsHide: true,
     })
     this.#process = relay
-    relay.on('message', (said: Said) => this.#hear(said))
+    relay.on('message', (said: FromRelay) => this.#hear(said))
     relay.on('error', console.error)
     relay.on('close', () => {
       for (const lines of Object.values(this.#lines)) for (const line of lines.values()) line.follow('lost')
@@ -91,13 +91,13 @@ export class Relay {
     if (!line) return socket.destroy()
     const { seat, way } = line
     const number = ++this.#sockets
-    const told: Told = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
+    const told: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
     this.#leaving.set(number, { socket, told })
     this.#tell(told, socket)
   }
 
   /** Tells the relay the present state of a call. */
-  tell(talk: Talk) {
+  tell(talk: CallState) {
     const before = this.#talks.get(talk.room)
     if (isDeepStrictEqual(before, talk)) return
     if (talk.seats.length > 0) this.#talks.set(talk.room, talk)
@@ -118,11 +118,11 @@ export class Relay {
     }
   }
 
-  #tell(told: Told, socket?: Socket) {
-    if (this.#process?.connected) this.#process.send(told, socket, { keepOpen: true }, startedAgain)
+  #tell(told: ToRelay, socket?: Socket) {
+    if (this.#process?.connected) this.#process.send(told, socket, { keepOpen: true }, ignoreError)
   }
 
-  #hear(said: Said) {
+  #hear(said: FromRelay) {
     if (said.says === 'socket') return this.#lines[said.way].get(said.seat)?.follow(said.state)
     const { socket } = said
     this.#leaving.get(socket)?.socket.destroy()

@@ -12,7 +12,7 @@ import { Rows } from './rows'
 const folder = mkdtempSync(join(tmpdir(), 'velwyn-rows-'))
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('a large channel is gone at once, and what is left of it a part at a time, also after a new start', () => {
+test('a large channel can’t be found after it was erased, and its rows are deleted in parts, also after a restart', () => {
   const database = openDatabase(folder)
   const rows = new Rows(database)
   const [communityId, channelId] = [randomId(), openChannelId()]

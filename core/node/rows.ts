@@ -7,7 +7,7 @@ import type { CarriedRow } from '../protocol/moving_operations'
 import type { NewRow } from '../protocol/node_operations'
 import type { NodeDatabase } from './database'
 import { RowIndex } from './row_index'
-import { holdsSought, isSearched, SearchIndex, type Sought } from './search_index'
+import { isSearched, matchesSought, SearchIndex, type Sought } from './search_index'
 
 export interface Written {
   readonly scope: string
@@ -275,7 +275,7 @@ export class Rows {
       const scope = numbers.get(number) ?? ''
       for (const row of this.history(scope, born, born + 1)) {
         // the message of another community may have the same number in the index: don't reveal what that one says
-        if (isSearched(scope, row.kind) && holdsSought(row.value, sought)) found.push({ scope, row })
+        if (isSearched(scope, row.kind) && matchesSought(row.value, sought)) found.push({ scope, row })
       }
     }
     return found

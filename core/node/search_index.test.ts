@@ -6,11 +6,11 @@ import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { openChannelId, randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
 import { Content, Message, message, textContent } from '../model/rows'
-import { plainly } from '../model/searched'
+import { normalized } from '../model/searched'
 import { openDatabase } from './database'
 import { Rows } from './rows'
 
-test('words of what was deleted leave the file, of one message at once and of a whole channel bit by bit', () => {
+test('words of deleted messages are removed from the file: immediately for one message, in parts for a whole channel', () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
   const database = openDatabase(folder)
   const rows = new Rows(database)
@@ -41,7 +41,7 @@ test('words of what was deleted leave the file, of one message at once and of a 
   rmSync(folder, { recursive: true })
 })
 
-test('nobody finds out what stands in a message that has the same name in the index as their own', () => {
+test('a search shows nothing of another channel’s message that has the same number in the index', () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
   const database = openDatabase(folder)
   const rows = new Rows(database)
@@ -66,6 +66,6 @@ test('nobody finds out what stands in a message that has the same name in the in
   rmSync(folder, { recursive: true })
 })
 
-test('to compare a text takes no longer because accents are piled up in it', () => {
-  expect(plainly(`A${'\u0f74\u0f72'.repeat(500_000)}b`)).toMatch(/^a.{30}b$/u)
+test('a text with thousands of accents on one letter is normalised quickly', () => {
+  expect(normalized(`A${'\u0f74\u0f72'.repeat(500_000)}b`)).toMatch(/^a.{30}b$/u)
 })

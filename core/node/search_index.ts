@@ -33,7 +33,7 @@ export const isSearched = (scope: string, kind: number) =>
 export type Sought = readonly (readonly string[])[]
 
 /** Whether a message itself contains everything that is searched for. */
-export const holdsSought = (value: Uint8Array | null, sought: readonly Sought[]) => {
+export const matchesSought = (value: Uint8Array | null, sought: readonly Sought[]) => {
   const written = ` ${indexed(value)}`
   return sought.every((either) => either.some((words) => written.includes(` ${words.join(' ')}`)))
 }

@@ -8,7 +8,7 @@ const taking = (shares: Shares, things: readonly (Holder & { readonly name: stri
   return back
 }
 
-test('beyond the whole the address with the most gives back, and there the account with the most', () => {
+test('if there is too little for all, shares are taken from the account with the most at the address with the most', () => {
   const flood = Array.from({ length: 6 }, (_, i) => ({ from: 'school', accountId: 'eve', name: `eve ${i}`, size: 10 }))
   const back = taking(new Shares({ whole: 100 }), [
     { from: 'home', accountId: 'ben', name: 'ben', size: 45 },
@@ -19,7 +19,7 @@ test('beyond the whole the address with the most gives back, and there the accou
   expect(back).toEqual(['eve 0', 'eve 1', 'eve 2', 'eve 3'])
 })
 
-test('nobody has more than their share, wherever there is room, and what is given back can be taken again', () => {
+test('nobody gets more than one share allows, even if there is room, and a share that was taken back can grow again', () => {
   const shares = new Shares({ whole: 100, each: 20, little: 1 })
   const back: string[] = []
   const share = (name: string, from = 'home') => shares.share({ from }, () => back.push(name))

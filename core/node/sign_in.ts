@@ -42,7 +42,7 @@ export const serveSignIn = (node: HomeNode) => {
     if (rows.read(deletedScope, deletedAccount, id)) throw new CoreError(accountDeleted)
     if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
     if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, tooManyAccounts)
-    if (isNews) await changes.make(() => node.profiles.take(id, offered))
+    if (isNews) await changes.make(() => node.profiles.storeNewer(id, offered))
     // race: while the signature was checked, another device may have stored a newer profile, or removed this device
     const newest = accounts.find(id) ?? offered
     if (deviceIn(newest).removedAt !== undefined) throw new CoreError(deviceRemoved)
@@ -50,7 +50,7 @@ export const serveSignIn = (node: HomeNode) => {
     const before = connection.signedIn
     if (before && (before.accountId !== id || before.deviceId !== deviceId)) throw new CoreError('bad login signature')
     connection.signedIn = { from: connection.from, accountId: id, deviceId }
-    node.present.add(connection)
+    node.signedIn.add(connection)
     return sameBytes(newest.content, signed.content) ? undefined : newest
   })
 

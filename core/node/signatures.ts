@@ -4,11 +4,11 @@ import { CoreError } from '../../src/core_bridge/native_core'
 import { idFromBytes } from '../model/ids'
 import { signedText, wrapping } from '../model/keys'
 import { type KnownProfile, profilePurpose, readProfile, type SignedProfile } from '../model/profile'
-import { type About, beginningOf, founderOf, handoverPurpose, handoverText } from '../model/rows'
+import { type About, founderOf, handoverPurpose, handoverText, idSource } from '../model/rows'
 
 export const digestId = (content: string | Uint8Array) => idFromBytes(createHash('sha256').update(content).digest())
 
-export const communityIdOf = (known: Pick<About, 'kind' | 'seed'>) => digestId(beginningOf(known))
+export const communityIdOf = (known: Pick<About, 'kind' | 'seed'>) => digestId(idSource(known))
 
 export const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) => {
   try {

@@ -10,12 +10,12 @@ import type { Holder } from './shares'
  * An address that has used less than this many milliseconds needn't wait. What it has used counts half as much after each
  * second.
  */
-const little = 50
+const freeMs = 50
 const halvedMs = 1000
 /** How many milliseconds of waiting requests are answered, before the node reads what others have asked since. */
 const atOnceMs = 10
 
-class Taken {
+class UsedTime {
   #ms = 0
   #at = 0
   /** About how long one request takes. */
@@ -35,7 +35,7 @@ class Taken {
 type Line = Map<string, (() => void)[]>
 
 export class Turns {
-  readonly #taken = new Map<string, Taken>()
+  readonly #taken = new Map<string, UsedTime>()
   /** Waiting requests, by address and account. */
   readonly #lines = new Map<string, Line>()
 
@@ -48,7 +48,7 @@ export class Turns {
   /** Resolves when a request may be answered; undefined if it needn't wait. */
   wait({ from, accountId = '' }: Holder): Promise<void> | undefined {
     // if earlier requests of the account are waiting, this one waits too, so that they keep their order
-    if (this.#of(from).ms < little && !this.#lines.get(from)?.has(accountId)) return undefined
+    if (this.#of(from).ms < freeMs && !this.#lines.get(from)?.has(accountId)) return undefined
     if (this.#lines.size === 0) this.#soon()
     const line: Line = this.#lines.get(from) ?? new Map()
     this.#lines.set(from, line)
@@ -85,17 +85,17 @@ export class Turns {
   }
 
   #of(name: string) {
-    const taken = this.#taken.get(name) ?? new Taken()
+    const taken = this.#taken.get(name) ?? new UsedTime()
     this.#taken.set(name, taken)
     return taken
   }
 
   /** After two rounds of the event loop the last requests are done, their changes included, and new ones were read. */
   #soon() {
-    setImmediate(() => setImmediate(() => this.#letSomeGo()))
+    setImmediate(() => setImmediate(() => this.#answerSome()))
   }
 
-  #letSomeGo() {
+  #answerSome() {
     for (let room = atOnceMs; room > 0 && this.#lines.size > 0; ) {
       const from = this.#least(this.#lines, '')
       const line: Line = this.#lines.get(from) ?? new Map()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Shares } from './shares'
 import { Uploads } from './upload'
 
-test('whoever finishes no file keeps nobody else from sending theirs', () => {
+test('unfinished uploads of one account don’t keep others from uploading', () => {
   const uploads = new Uploads(new Shares({ whole: 100 }))
   const begin = (accountId: string, device: number, size: number) => {
     const who = { from: 'school', accountId, deviceId: `${accountId} ${device}` }

@@ -7,11 +7,19 @@ import { isImpostor } from '../../src/platform/host_operations'
 import { deletionOf, deletionPurpose } from '../model/deletion'
 import { field, growing } from '../model/growing'
 import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
-import { accountIdOf, activeDevices, goesOn, openProfile, Profile, SignedProfile, signProfile } from '../model/profile'
+import {
+  accountIdOf,
+  activeDevices,
+  mayFollow,
+  openProfile,
+  Profile,
+  SignedProfile,
+  signProfile,
+} from '../model/profile'
 import type { Device } from '../model/sealing'
 import { findProfile, findWordsSecret, keepWordsSecret, wordsLost } from '../protocol/node_operations'
 import { Connections, openLink } from './connections'
-import { type NewDevice, newDevice, united, withDevice } from './own_device'
+import { mergeProfiles, type NewDevice, newDevice, withDevice } from './own_device'
 import { accountSigner, entropyLength, entropyOf, lockedCopySecret, newEntropy } from './recovery_words'
 import { put, type Store } from './store'
 
@@ -62,11 +70,11 @@ const askNode = async (address: string, entropy: Bytes) => {
 const askIfThere = (address: string, entropy: Bytes) => askNode(address, entropy).catch(() => undefined)
 
 /** Merges the profiles that several nodes or devices have of an account. Undefined if none of them has one. */
-const unitedOf = async (accountId: string, ...said: readonly (SignedProfile | undefined)[]) => {
+const mergedProfile = async (accountId: string, ...said: readonly (SignedProfile | undefined)[]) => {
   let all: Profile | undefined
   for (const signed of said) {
     const { id, profile } = signed ? await openProfile(signed) : {}
-    if (id === accountId && profile) all = all ? united(all, profile) : profile
+    if (id === accountId && profile) all = all ? mergeProfiles(all, profile) : profile
   }
   return all
 }
@@ -75,14 +83,14 @@ const unitedOf = async (accountId: string, ...said: readonly (SignedProfile | un
 const findAccount = async (named: string, entropy: Bytes, told?: SignedProfile) => {
   const accountId = await idOf(entropy)
   const there = await askNode(named, entropy)
-  const known = await unitedOf(accountId, there, told)
+  const known = await mergedProfile(accountId, there, told)
   if (!known) {
     throw new CoreError(`No account with these words on ${named}. Check the words, and that this is your home node.`)
   }
   const { homeServer } = known
   const atHome = homeServer === named ? there : await askIfThere(homeServer, entropy)
   // merge all of them, because a node accepts only a list of devices that continues its own
-  return { profile: (await unitedOf(accountId, there, told, atHome)) ?? known, isHomeThere: atHome !== undefined }
+  return { profile: (await mergedProfile(accountId, there, told, atHome)) ?? known, isHomeThere: atHome !== undefined }
 }
 
 /**
@@ -147,7 +155,7 @@ export class Account {
   }
 
   static async #fromWords(store: Store, homeServer: string, entropy: Bytes, told?: SignedProfile) {
-    const account = await Account.enter(store, homeServer, entropy, await newDevice(), told)
+    const account = await Account.addDevice(store, homeServer, entropy, await newDevice(), told)
     await account.#save({ isFromWords: true })
     return account
   }
@@ -156,7 +164,7 @@ export class Account {
    * Adds a device whose keys exist already. `told` is the profile as another device of the account has it: with that, the home
    * node can't bring back an earlier list that still contains a removed device.
    */
-  static async enter(
+  static async addDevice(
     store: Store,
     homeServer: string,
     entropy: Bytes,
@@ -169,7 +177,7 @@ export class Account {
     } catch (error) {
       if (!isRefusal(error, 'device not in account document')) throw error
       // race: another device has changed the list first, so read it again
-      return Account.enter(store, homeServer, entropy, device, told)
+      return Account.addDevice(store, homeServer, entropy, device, told)
     }
   }
 
@@ -257,7 +265,7 @@ export class Account {
   /**
    * Notes that the settings were copied to the present home node. The secret for the recovery words stays at the former one.
    */
-  async settle() {
+  async noteSettingsCopied() {
     const { homeServer, secretAt } = this.stored
     await this.#save({ homeServer: this.profile.homeServer, secretAt: secretAt || homeServer })
   }
@@ -316,7 +324,7 @@ export class Account {
   async giveWords(words: string) {
     const entropy = words === '' ? undefined : entropyOf(words)
     if (entropy) {
-      await this.demandOwn(entropy)
+      await this.checkIsOwn(entropy)
       // if the home node is gone, `moveTo` seals the words with a secret of the next one
       await this.#seal(entropy).catch((error) => {
         if (!(error instanceof ConnectionLost)) throw error
@@ -355,17 +363,17 @@ export class Account {
   }
 
   /** The account's profile. */
-  get presented() {
+  get ownProfile() {
     return this.profile
   }
 
   /** The same profile, with its signature. */
-  get signed() {
+  get signedProfile() {
     return this.stored.profile
   }
 
   /** Changes the profile: first at the home node, then here. */
-  present(changes: Partial<Pick<Profile, 'name' | 'picture' | 'banner' | 'about' | 'color'>>) {
+  changeProfile(changes: Partial<Pick<Profile, 'name' | 'picture' | 'banner' | 'about' | 'color'>>) {
     return this.#sign((profile) => ({ ...profile, ...changes }))
   }
 
@@ -404,7 +412,7 @@ export class Account {
   }
 
   /** Fails unless these are the recovery words of this account. */
-  async demandOwn(entropy: Bytes) {
+  async checkIsOwn(entropy: Bytes) {
     if ((await idOf(entropy)) !== this.stored.id) {
       throw new CoreError("These words don't unlock the account on this computer.")
     }
@@ -434,13 +442,13 @@ export class Account {
     if (id !== this.stored.id) return
     const isNewer = profile.number > this.profile.number
     const [before, after] = isNewer ? [this.profile, profile] : [profile, this.profile]
-    const havePartedWays = !goesOn(before, after)
-    if (havePartedWays && !this.#isRemovedBy(profile)) {
+    const isDiverged = !mayFollow(before, after)
+    if (isDiverged && !this.#isRemovedBy(profile)) {
       // not awaited: signing needs the connection, which may be waiting for this function
-      this.#sign((mine) => united(mine, profile)).catch(() => {})
+      this.#sign((mine) => mergeProfiles(mine, profile)).catch(() => {})
       return
     }
-    if (!isNewer && !havePartedWays) return
+    if (!isNewer && !isDiverged) return
     this.profile = profile
     // a removed device keeps nothing of the recovery words, sealed or not
     await this.#save({ profile: signed, ...(this.isRemoved && { entropy: new Uint8Array() }) })

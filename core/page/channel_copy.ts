@@ -72,7 +72,7 @@ export class ChannelCopy {
   }
 
   /** After a resync, keeps the deletions of the former copy: a node that was restored from a backup has forgotten them. */
-  async goOnFrom(former: ChannelCopy) {
+  async keepDeletionsOf(former: ChannelCopy) {
     const latest: IteratorResult<readonly Said[], void> = await former.stored().next()
     const deleted = (latest.value ?? []).flatMap(({ id, withdrawn }) => (withdrawn ? id : []))
     this.#deleted = new Set([...former.#deleted, ...deleted])
@@ -185,7 +185,7 @@ export class ChannelCopy {
           Promise.all(some.map((row) => openReacted(sealing, community, channelId, row))),
         ])
         for (const told of said) {
-          if (!told || (await this.#hasNewer(told))) continue
+          if (!told || (await this.#mustIgnore(told))) continue
           const one = this.#deleted.has(told.id) ? { ...told, withdrawn: true, content: noContent } : told
           if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
           if (one.born > this.copiedRange.newest) arrived.push(one)
@@ -202,7 +202,7 @@ export class ChannelCopy {
       for (const { kind, id, born, value } of rows) {
         if (value || !isAnswer(kind)) continue
         stored.push(remove(this.#reactedKey(born, id)))
-        this.#takeBack(born, id)
+        this.#removeReaction(born, id)
       }
       let { newest, newestAt } = this.copiedRange
       for (const { born, sentAt } of arrived) if (born > newest) [newest, newestAt] = [born, Math.max(newestAt, sentAt)]
@@ -215,7 +215,7 @@ export class ChannelCopy {
    * Whether to ignore a message from the node. An altered or restored node could otherwise bring back a deleted message, undo
    * an edit, pass on edits by a removed device, send a message twice, or put another person's in its place.
    */
-  async #hasNewer(told: Said & { readonly mayBeEdited: boolean }) {
+  async #mustIgnore(told: Said & { readonly mayBeEdited: boolean }) {
     const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = told
     // The copy had everything from this device when it was removed. What comes now may carry a false date.
     if (born > this.copiedRange.newest)
@@ -267,7 +267,7 @@ export class ChannelCopy {
   /** Opens a message that a search at the node has found. Undefined if the copy knows that it was edited or deleted since. */
   async open(row: NewRow) {
     const said = await openSaid(this.sealing, this.community, this.channelId, row)
-    return said && row.born <= this.copiedRange.newest && (await this.#hasNewer(said)) ? undefined : said
+    return said && row.born <= this.copiedRange.newest && (await this.#mustIgnore(said)) ? undefined : said
   }
 
   /** Searches the whole copy, newest first, until `most` messages are found. */
@@ -357,7 +357,7 @@ export class ChannelCopy {
     )
   }
 
-  #takeBack(born: number, id: string) {
+  #removeReaction(born: number, id: string) {
     const said = this.#said[this.#indexOf(born)]
     const known = said?.born === born ? this.#reactions.get(said.id) : undefined
     if (!said || !known) return

@@ -21,7 +21,7 @@ import {
 } from '../protocol/node_operations'
 
 /**
- * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#refused` demands a
+ * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#demandProof` demands a
  * proof.
  */
 const isClaim = (error: unknown) => isRefusal(error, deviceRemoved) || isRefusal(error, accountDeleted)
@@ -84,8 +84,8 @@ export const openLink = async (address: string) =>
 const timeoutMs = 15_000
 
 /** Closes the connection if the answer takes too long. */
-const inTime = <T>(link: Link, answer: Promise<T>, patienceMs = timeoutMs) => {
-  const silence = setTimeout(() => link.close(), patienceMs)
+const closeIfLate = <T>(link: Link, answer: Promise<T>, afterMs = timeoutMs) => {
+  const silence = setTimeout(() => link.close(), afterMs)
   return answer.finally(() => clearTimeout(silence))
 }
 
@@ -112,14 +112,14 @@ export class Connections extends Owner {
   }
 
   /** Asks a node something that it answers at once. If the answer takes too long, the connection is closed. */
-  async call<A, R>(address: string, operation: RemoteOperation<A, R>, args: A, patienceMs?: number): Promise<R> {
+  async call<A, R>(address: string, operation: RemoteOperation<A, R>, args: A, timeoutMs?: number): Promise<R> {
     const link = await this.to(address)
-    return inTime(link, this.askOn(link, operation, args), patienceMs)
+    return closeIfLate(link, this.askOn(link, operation, args), timeoutMs)
   }
 
   /** Asks on a given connection. If the node says that the device was removed or the account deleted, it has to prove that. */
   askOn<A, R>(link: Link, operation: RemoteOperation<A, R>, args: A): Promise<R> {
-    return link.call(operation, args).catch((error) => this.#refused(link, error))
+    return link.call(operation, args).catch((error) => this.#demandProof(link, error))
   }
 
   /** Has a node run an operation of a feature. However often a change is sent, the node makes it only once for each `id`. */
@@ -145,7 +145,7 @@ export class Connections extends Owner {
     await Promise.allSettled([...this.#links.keys()].map((address) => this.renew(address)))
   }
 
-  async leave(address: string) {
+  async disconnect(address: string) {
     const link = this.#links.get(address)
     this.#links.delete(address)
     await link?.then((open) => open.close()).catch(() => {})
@@ -153,7 +153,7 @@ export class Connections extends Owner {
 
   /** With a timeout, since every call to the node waits until the page has signed in. */
   #signIn(address: string, link: Link, profile: SignedProfile) {
-    return inTime(link, this.#introduce(address, link, profile))
+    return closeIfLate(link, this.#introduce(address, link, profile))
   }
 
   async #introduce(address: string, link: Link, profile: SignedProfile) {
@@ -165,7 +165,7 @@ export class Connections extends Owner {
     if (newer) await this.identity.onNewerProfile(newer)
   }
 
-  async #refused(link: Link, error: unknown): Promise<never> {
+  async #demandProof(link: Link, error: unknown): Promise<never> {
     // a node that can't prove it counts as unreachable
     if (isClaim(error) && !(await this.#isProved(link, error).catch(() => false))) throw unproved()
     throw error

@@ -14,7 +14,7 @@ const retryMs = 5000
 const pollMs = 60_000
 
 /** Whether an error is temporary, so that a retry may succeed. */
-export const isPassing = (error: unknown) =>
+export const isTemporary = (error: unknown) =>
   !(error instanceof CoreError) ||
   error instanceof ConnectionLost ||
   isRefusal(error, 'too many invites and friend requests; wait a minute')

@@ -40,7 +40,7 @@ test('a photo is made small and upright, and no longer tells where it was taken'
   expect((await fitPicture(photo, { ...needs, mostBytes: 2000 })).content.length).toBeLessThanOrEqual(2000)
 })
 
-test('what fits goes as it is', async () => {
+test('a picture that fits is left unchanged', async () => {
   const picture = await drawPicture(300, 200)
   expect((await fitPicture(picture, needs)).content).toBe(picture)
 })
@@ -71,7 +71,7 @@ test('an emoji is square, with its whole picture in the middle', async () => {
   expect([opacityAt(10), opacityAt(64), opacityAt(118)]).toEqual([0, 255, 0])
 })
 
-test('a picture that claims to be huge is not decoded, and anything else is no picture', async () => {
+test('huge pictures are refused without decoding them, and so are files that aren’t pictures', async () => {
   const huge = await drawPicture(10, 10)
   new DataView(huge.buffer).setUint32(16, 60_000)
   new DataView(huge.buffer).setUint32(20, 60_000)

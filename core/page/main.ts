@@ -46,7 +46,7 @@ class PageCore {
   #accountStored: boolean
   #session: Session | undefined
   /** The session of an account that was just deleted: screens still call operations until they are closed. */
-  #over: Session | undefined
+  #deletedSession: Session | undefined
   #deletion: Promise<string[]> | undefined
   /** Stops waiting for another device to approve this one. */
   #joining: AbortController | undefined
@@ -66,7 +66,7 @@ class PageCore {
     table.serve(core.checkNode, ({ serverAddress }) => nodeAddress(serverAddress))
     // after an account was deleted, its nodes are offered for a new one
     table.serve(core.nodeLatencies, () =>
-      nodesTimed(this.#session ? knownNodes(this.#session) : [homeNode, ...(this.#over?.nodes.keys() ?? [])]),
+      nodesTimed(this.#session ? knownNodes(this.#session) : [homeNode, ...(this.#deletedSession?.nodes.keys() ?? [])]),
     )
     table.serve(core.hasAccount, () => this.#accountStored)
     table.serve(core.startAccount, ({ serverAddress, name }) => this.#start(serverAddress, name))
@@ -78,23 +78,23 @@ class PageCore {
       findHome(nodeAddress(serverAddress), recoveryWords, homeNode),
     )
     table.serve(core.restoreAccount, ({ serverAddress, recoveryWords }) =>
-      this.#comeTo((store) => Account.restore(store, nodeAddress(serverAddress), recoveryWords, homeNode)),
+      this.#openExisting((store) => Account.restore(store, nodeAddress(serverAddress), recoveryWords, homeNode)),
     )
     table.serve(core.linkAccount, ({ serverAddress, code }) => {
       this.#joining = new AbortController()
       const { signal } = this.#joining
-      return this.#comeTo((store) => joinByCode(store, serverAddress, code, signal))
+      return this.#openExisting((store) => joinByCode(store, serverAddress, code, signal))
     })
     table.serve(core.cancelLink, () => (this.#session ? linkingOf(this.#session).cancel() : this.#joining?.abort()))
     table.serve(core.parseWords, ({ scannedText }) => readLinkText(scannedText))
     table.serve(core.readdDevice, async ({ recoveryWords }) => {
       const removed = this.#session
       if (!removed) throw new CoreError('not signed in')
-      const { warnings } = await this.#comeTo((store) => comeBack(removed, store, recoveryWords))
+      const { warnings } = await this.#openExisting((store) => comeBack(removed, store, recoveryWords))
       return warnings
     })
     table.serve(core.unlockAccount, ({ serverAddress, recoveryWords }) =>
-      this.#comeTo((store) => Account.unlock(store, serverAddress, recoveryWords)),
+      this.#openExisting((store) => Account.unlock(store, serverAddress, recoveryWords)),
     )
     table.serve(core.deleteAccount, () => {
       // race: the home screen may notice the deletion and call this too, before the dialog has its answer
@@ -112,7 +112,7 @@ class PageCore {
       contentHash: contentHash(),
       call: (operation, args) => this.#call(operation, args),
       callSync: (operation, args) => {
-        const session = this.#session ?? this.#over
+        const session = this.#session ?? this.#deletedSession
         return session && this.#ofSession.serves(operation)
           ? this.#ofSession.answerSync(operation, args, session)
           : this.#table.answerSync(operation, args)
@@ -130,10 +130,10 @@ class PageCore {
 
   async #delete() {
     const session = this.#session
-    if (!session && this.#over) return []
+    if (!session && this.#deletedSession) return []
     if (!session) throw new CoreError('not signed in')
     const refusing = await deleteEverywhere(session)
-    this.#over = session
+    this.#deletedSession = session
     this.#end()
     await this.#store.erase()
     this.#accountStored = false
@@ -144,7 +144,7 @@ class PageCore {
     if (this.#table.serves(operation)) return this.#table.answer(operation, args)
     try {
       const session = this.#session
-      if (!session && this.#over) return await new Promise<never>(() => {}) // the account is deleted, and the screen is closing
+      if (!session && this.#deletedSession) return await new Promise<never>(() => {}) // the account is deleted, and the screen is closing
       if (!session) throw new CoreError('not signed in')
       return await this.#ofSession.answer(operation, args, session)
     } catch (error) {
@@ -164,14 +164,14 @@ class PageCore {
     const store = new Store(this.#host)
     const account = await open(store)
     this.#accountStored = true
-    this.#over = undefined
+    this.#deletedSession = undefined
     this.#session = await Session.start(account, store, this.#events, this.#homeNode, startFeatures)
     showInConsole({ core, session: this.#session })
     return this.#view(account)
   }
 
   /** Opens an account that existed before. The warnings name the nodes whose communities can't be shown yet. */
-  async #comeTo(open: (store: Store) => Promise<Account>) {
+  async #openExisting(open: (store: Store) => Promise<Account>) {
     const account = await this.#enter(open)
     return { account, warnings: this.#session ? await awayNodes(this.#session) : [] }
   }

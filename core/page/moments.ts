@@ -35,7 +35,7 @@ interface Question {
 
 /** Signals that are older are dropped. On a line that still carries a call, none takes this long. */
 const lateMs = 20_000
-const patienceMs = 10_000
+const timeoutMs = 10_000
 const mostWaiting = 100
 
 export class Moments {
@@ -45,7 +45,7 @@ export class Moments {
   readonly #clocks = new Map<string, Clock>()
   readonly #questions = new Map<string, Question>()
   /** The last accepted moment, by device and scope. */
-  readonly #believed = new Map<string, Moment>()
+  readonly #accepted = new Map<string, Moment>()
 
   /** The moment for the next signal of this page. */
   next(): Moment {
@@ -60,11 +60,11 @@ export class Moments {
   hear(device: string, said: Said): string | undefined {
     if (this.#isOld(device, said)) return undefined
     if (this.#isNow(device, said)) {
-      this.#believe(device, said)
+      this.#accept(device, said)
       return undefined
     }
     const known = this.#questions.get(device)
-    const isOpen = known !== undefined && Date.now() - known.at < patienceMs
+    const isOpen = known !== undefined && Date.now() - known.at < timeoutMs
     const question = isOpen ? known : { id: randomId(), at: Date.now(), waiting: [] }
     this.#questions.set(device, question)
     if (question.waiting.length < mostWaiting) question.waiting.push(said)
@@ -73,16 +73,16 @@ export class Moments {
 
   answered(device: string, id: string, { page, at }: Moment) {
     const question = this.#questions.get(device)
-    if (question?.id !== id || Date.now() - question.at > patienceMs) return
+    if (question?.id !== id || Date.now() - question.at > timeoutMs) return
     this.#questions.delete(device)
     this.#clocks.set(device, { page, ahead: at - question.at })
     for (const said of question.waiting) {
-      if (!this.#isOld(device, said) && this.#isNow(device, said)) this.#believe(device, said)
+      if (!this.#isOld(device, said) && this.#isNow(device, said)) this.#accept(device, said)
     }
   }
 
   #isOld(device: string, { scope, moment }: Said) {
-    const last = this.#believed.get(`${device} ${scope}`)
+    const last = this.#accepted.get(`${device} ${scope}`)
     return last?.page === moment.page && moment.at <= last.at
   }
 
@@ -92,8 +92,8 @@ export class Moments {
     return clock?.page === page && Math.abs(Date.now() + clock.ahead - at) <= lateMs
   }
 
-  #believe(device: string, { scope, moment, act }: Said) {
-    this.#believed.set(`${device} ${scope}`, moment)
+  #accept(device: string, { scope, moment, act }: Said) {
+    this.#accepted.set(`${device} ${scope}`, moment)
     act()
   }
 }

@@ -2,7 +2,7 @@
 
 import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { type Community, isAmongFew, peopleReading } from '../model/community'
+import { type Community, isConfidential, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope, type Kind } from '../model/kind'
 import { channel, readMark } from '../model/rows'
@@ -72,7 +72,7 @@ export class NodeClient {
     const bytes = questionOf(operation, args)
     const arrived = this.#expectAnswer()
     const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
-      this.#patiently(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
+      this.#retryWhileLost(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
     // with a timeout, because an altered node could name an answer that never comes
     await Promise.race([arrived(answer), this.connections.wait(longestLateMs)])
@@ -81,12 +81,12 @@ export class NodeClient {
 
   /** Asks for something that changes no row. */
   ask<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
-    return this.#patiently(() => this.connections.ask(this.copy.address, operation, args))
+    return this.#retryWhileLost(() => this.connections.ask(this.copy.address, operation, args))
   }
 
   /** Calls an operation that concerns the connection itself. */
   call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
-    return this.#patiently(() => this.connections.call(this.copy.address, operation, args))
+    return this.#retryWhileLost(() => this.connections.call(this.copy.address, operation, args))
   }
 
   /** Writes something new and returns its id. If a failed call is repeated, it is written only once. */
@@ -108,25 +108,25 @@ export class NodeClient {
     ...identity
   }: Written) {
     const { community, channelId, kind, id, belongsTo } = identity
-    await this.#knowReaders(identity)
+    await this.#waitForMembers(identity)
     const readers = written ?? peopleReading(community, channelId)
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
       const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.has(userId))
       // among few people, newcomers don't get to read what wasn't written for them: the outbox asks the author
-      if (newcomers.length > 0 && isAmongFew(community, channelId)) throw new CoreError(gaveUp)
+      if (newcomers.length > 0 && isConfidential(community, channelId)) throw new CoreError(gaveUp)
       const edition = next()
       const made = typeof content === 'function' ? content(newcomers) : content
       const sealed = await this.copy.sealing.seal({ ...identity, edition }, made, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
       const arrived = this.#expectAnswer()
-      const { taken, answer } = await this.#patiently(() =>
+      const { taken, answer } = await this.#retryWhileLost(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )
       // the answer has brought the message, or the change of readers because of which the node refused it
       await arrived(answer)
       if (taken) return
-      await this.#knowReaders(identity)
+      await this.#waitForMembers(identity)
       // race: another device may have changed the message at the same moment. If not, the key was refused.
       if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
@@ -152,7 +152,7 @@ export class NodeClient {
   async sealInPassing(identity: RowIdentity, content: Uint8Array) {
     const { community, channelId } = identity
     for (let i = 0; i < mostSealings; i++) {
-      await this.#knowReaders(identity)
+      await this.#waitForMembers(identity)
       const { newKey, ...sealed } = await this.copy.sealing.seal(identity, content, undefined)
       if (!newKey) return sealed
       // then the copy has this key, or another one that somebody else offered first
@@ -168,7 +168,7 @@ export class NodeClient {
   }
 
   /** Waits until all members are known, because things are sealed for exactly the readers. Open channels needn't wait. */
-  async #knowReaders({ community, channelId }: Pick<RowIdentity, 'community' | 'channelId'>) {
+  async #waitForMembers({ community, channelId }: Pick<RowIdentity, 'community' | 'channelId'>) {
     if (community.get(channel, channelId)?.encrypted) await this.sync.allMembers(community)
   }
 
@@ -182,17 +182,17 @@ export class NodeClient {
   /** Changes a setting on this device at once, and at the node when it can be reached. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
     const kept = this.copy.decide(kind, id, value)
-    this.tellDecisions().catch(() => {})
+    this.sendDecisions().catch(() => {})
     await kept
   }
 
   /** The account has moved to this node: copies the settings from its former home node. */
   async copyDecisions(former: NodeCopy) {
     await this.copy.copyDecisions(former)
-    this.tellDecisions().catch(() => {})
+    this.sendDecisions().catch(() => {})
   }
 
-  async tellDecisions() {
+  async sendDecisions() {
     const { unsent } = this.copy
     for (let at = 0; at < unsent.length; at += toldAtOnce) {
       const decisions = unsent.slice(at, at + toldAtOnce)
@@ -229,7 +229,7 @@ export class NodeClient {
   }
 
   /** While the copy is catching up after an absence, fetches the newest of this channel before everything else. */
-  async bringFirst(channel: ChannelCopy) {
+  async fetchNewestFirst(channel: ChannelCopy) {
     if (!this.sync.isBehind) return
     await this.sync.fetch([{ scope: channelScope(channel.community.id, channel.channelId), older: 0, births: [] }])
   }
@@ -313,7 +313,7 @@ export class NodeClient {
     return (answer: number) => arrived(answer).catch(() => {})
   }
 
-  async #patiently<T>(ask: () => Promise<T>): Promise<T> {
+  async #retryWhileLost<T>(ask: () => Promise<T>): Promise<T> {
     const until = performance.now() + retryForMs
     for (;;) {
       try {

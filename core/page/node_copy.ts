@@ -383,7 +383,7 @@ export class NodeCopy {
     applied.stored.push(...this.#noteIncomplete(scope, isFull, members))
     if (decisions) applied.stored.push(...this.#decideAgain(decisions, settings))
     const channelCopy = channelId === undefined ? undefined : this.channels.get(scope)
-    if (channelCopy && former) await channelCopy.goOnFrom(former)
+    if (channelCopy && former) await channelCopy.keepDeletionsOf(former)
     if (channelCopy) await this.#applyHistory(scope, channelCopy, rows, from, applied)
     // thousands of members come in many parts: the application hears of them with the last one
     const isPart = channelId === undefined && members > 0 && !isFull

@@ -8,7 +8,7 @@ import { CoreError, isRefusal, messageOf, type Refusal } from '../../src/core_br
 import { bool, encode, list, optional, text, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../model/attached'
-import { type Community, isAmongFew, peopleReading, theTwo } from '../model/community'
+import { type Community, directPair, isConfidential, peopleReading } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { nameIn } from '../model/names'
@@ -53,19 +53,19 @@ const keyOf = ({ queuedAt, localId }: Queued) => `${folder}${String(queuedAt).pa
 
 const scopeOf = ({ communityId, channelId }: Queued) => channelScope(communityId, channelId)
 
-const goesByItself = ({ failed, asksAuthor }: Queued) => !failed && !asksAuthor
+const isAutomatic = ({ failed, asksAuthor }: Queued) => !failed && !asksAuthor
 
 /** Nobody can read the conversation yet. The message is sent automatically when somebody can. */
-class Waits extends CoreError {}
+class NoReaderYet extends CoreError {}
 
 export class Outbox {
   /** In the order in which they were written. */
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
   /** Running uploads of files, by message. `first` resolves when later messages needn't wait any more. */
-  readonly #bringing = new Map<string, { readonly done: Promise<void>; readonly first: Promise<unknown> }>()
+  readonly #uploads = new Map<string, { readonly done: Promise<void>; readonly first: Promise<unknown> }>()
   /** Messages whose files are all at the node. */
-  readonly #brought = new Set<string>()
+  readonly #uploaded = new Set<string>()
   /** By channel: since when the node hasn't answered to a message. */
   readonly #askedAt = new Map<string, number>()
   #stopWaitingForRoom = () => {}
@@ -85,12 +85,12 @@ export class Outbox {
 
   /** Why a message hasn't been sent. Undefined while it is on its way, empty if the connection is the reason. */
   whyWaiting(entry: Queued) {
-    if (!goesByItself(entry)) return entry.error && afterWaiting(entry.error, Date.now() - entry.refusedAt)
+    if (!isAutomatic(entry)) return entry.error && afterWaiting(entry.error, Date.now() - entry.refusedAt)
     const scope = scopeOf(entry)
     const isSilent = performance.now() - (this.#askedAt.get(scope) ?? Number.POSITIVE_INFINITY) > timeoutMs
     if (isSilent || !this.session.nodeOf(entry.communityId)?.sync.isCurrent) return ''
     // the first message that is held up holds up those behind it, so its reason is theirs
-    return this.queued.find((one) => goesByItself(one) && scopeOf(one) === scope && one.error !== undefined)?.error
+    return this.queued.find((one) => isAutomatic(one) && scopeOf(one) === scope && one.error !== undefined)?.error
   }
 
   async load() {
@@ -108,14 +108,14 @@ export class Outbox {
     const fresh = { error: undefined, failed: false, asksAuthor: false, refusedAt: 0 }
     const queued = { threadId: '', ...entry, queuedAt, readers, ...fresh }
     const { node, community } = this.session.community(entry.communityId)
-    const goesNow = node.sync.isCurrent && !isAmongFew(community, entry.channelId)
+    const goesNow = node.sync.isCurrent && !isConfidential(community, entry.channelId)
     try {
       // don't store thousands of readers: the message is sent now, and newcomers to such a channel don't hold it up
       const kept = goesNow ? { ...queued, readers: [] } : queued
-      await this.#keep(queued, this.session.files.stored(filesIn(entry.content)), kept)
+      await this.#keep(queued, this.session.files.changesToStore(filesIn(entry.content)), kept)
     } catch (error) {
       this.#queued.delete(entry.localId)
-      this.session.files.forgotten(filesIn(entry.content))
+      this.session.files.changesToDelete(filesIn(entry.content))
       throw error
     }
   }
@@ -134,7 +134,7 @@ export class Outbox {
         error: undefined,
       })
     }
-    if (entry) await this.#askAgain(entry.communityId)
+    if (entry) await this.#inviteAgain(entry.communityId)
     await this.#send(localId)
   }
 
@@ -150,7 +150,7 @@ export class Outbox {
    * Invites the other person again with each message: invitations expire, and are lost if that person blocks the sender for a
    * while.
    */
-  async #askAgain(communityId: string) {
+  async #inviteAgain(communityId: string) {
     this.#askedBack.delete(communityId)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
     const [asked] = community?.about?.kind === 'direct' ? community.all(invited).keys() : []
@@ -164,7 +164,7 @@ export class Outbox {
     if (!entry) return
     const scope = scopeOf(entry)
     const earlier = this.queued.filter(
-      (one) => goesByItself(one) && scopeOf(one) === scope && one.queuedAt < entry.queuedAt,
+      (one) => isAutomatic(one) && scopeOf(one) === scope && one.queuedAt < entry.queuedAt,
     )
     const filesBefore = earlier.map((one) => this.#bringFiles(one)?.first)
     await this.#bringFiles(entry)?.done
@@ -181,7 +181,7 @@ export class Outbox {
   /** Sends all queued messages whose nodes can be reached. Returns how many were delivered. */
   async flush() {
     const waiting = this.queued.filter(
-      (entry) => goesByItself(entry) && this.session.nodeOf(entry.communityId)?.sync.isCurrent,
+      (entry) => isAutomatic(entry) && this.session.nodeOf(entry.communityId)?.sync.isCurrent,
     )
     const sent = await Promise.allSettled(waiting.map(({ localId }) => this.#send(localId)))
     return sent.filter(({ status }) => status === 'fulfilled').length
@@ -200,9 +200,12 @@ export class Outbox {
   async discard(localId: string) {
     const entry = this.#queued.get(localId)
     this.#queued.delete(localId)
-    this.#brought.delete(localId)
+    this.#uploaded.delete(localId)
     if (entry)
-      await this.session.store.write([remove(keyOf(entry)), ...this.session.files.forgotten(filesIn(entry.content))])
+      await this.session.store.write([
+        remove(keyOf(entry)),
+        ...this.session.files.changesToDelete(filesIn(entry.content)),
+      ])
   }
 
   /** The account is no longer in a community: discards its queued messages, so that they aren't sent if it joins again. */
@@ -212,7 +215,7 @@ export class Outbox {
 
   async #sendUpTo(localId: string, scope: string) {
     for (const entry of this.queued) {
-      if (!goesByItself(entry) || scopeOf(entry) !== scope || this.#lacksFiles(entry)) continue
+      if (!isAutomatic(entry) || scopeOf(entry) !== scope || this.#lacksFiles(entry)) continue
       if (!this.#queued.has(localId)) return
       try {
         await this.session.retryWhileMoving(entry.communityId, entry.channelId, (place) => this.#write(entry, place))
@@ -225,7 +228,7 @@ export class Outbox {
       await this.discard(entry.localId)
       if (entry.localId === localId) return
     }
-    if (this.#queued.has(localId)) throw CoreError.told(this.#queued.get(localId)?.error ?? 'no such message')
+    if (this.#queued.has(localId)) throw CoreError.withMessage(this.#queued.get(localId)?.error ?? 'no such message')
   }
 
   /** Stores why a message wasn't sent. True if it will be sent automatically later. */
@@ -233,7 +236,7 @@ export class Outbox {
     const asksAuthor = isRefusal(error, gaveUp)
     const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
     const lacksRoom = isRefusal(error, nodeDiskFull)
-    const waits = isAway || lacksRoom || error instanceof Waits
+    const waits = isAway || lacksRoom || error instanceof NoReaderYet
     // try again soon: the connection may be back, or the community may have arrived at its new node
     if (isAway) this.session.after(retryMs, () => this.flush())
     if (lacksRoom) {
@@ -253,31 +256,31 @@ export class Outbox {
   /** Uploads the files of a message before it is its turn, so that later messages don't wait for a large file. */
   #bringFiles(entry: Queued) {
     const { localId, content } = entry
-    const known = this.#bringing.get(localId)
+    const known = this.#uploads.get(localId)
     if (known || filesIn(content).length === 0) return known
     const bring = async () => {
       try {
         await this.session.retryWhileMoving(entry.communityId, entry.channelId, (place) => this.#prepare(entry, place))
-        this.#brought.add(localId)
+        this.#uploaded.add(localId)
       } catch (error) {
         await this.#keepReason(entry, error)
         throw error
       } finally {
-        this.#bringing.delete(localId)
+        this.#uploads.delete(localId)
       }
     }
     const done = bring()
     const bringing = { done, first: Promise.race([done.catch(() => {}), this.session.wait(filesFirstMs)]) }
-    this.#bringing.set(localId, bringing)
+    this.#uploads.set(localId, bringing)
     return bringing
   }
 
   #lacksFiles({ localId, content }: Queued) {
-    return filesIn(content).length > 0 && !this.#brought.has(localId)
+    return filesIn(content).length > 0 && !this.#uploaded.has(localId)
   }
 
   async #prepare({ communityId, channelId, content }: Queued, { node, community }: ChannelPlace) {
-    await this.#demandSomebody(community, channelId)
+    await this.#demandReader(community, channelId)
     await this.session.files.upload(node, communityId, channelId, filesIn(content))
   }
 
@@ -306,19 +309,19 @@ export class Outbox {
    * Fails if nobody else can read a conversation yet. A message is sealed for those who can read it when it is sent, so people
    * who accept the invitation later couldn't open it.
    */
-  async #demandSomebody(community: Community, channelId: string) {
+  async #demandReader(community: Community, channelId: string) {
     const { me } = this.session
     if (community.about?.kind === 'community') return
     if (community.readers(channelId).some(({ userId }) => userId !== me)) return
     const asked = [...community.all(invited).keys()]
-    const partner = theTwo(community).find((userId) => userId !== me)
+    const partner = directPair(community).find((userId) => userId !== me)
     const [first = partner] = asked
     if (first === undefined) return
     if (asked.length === 0 && !this.#askedBack.has(community.id)) {
       await this.askBack(community.id, first)
       this.#askedBack.add(community.id)
     }
-    throw new Waits(
+    throw new NoReaderYet(
       community.about?.kind === 'direct'
         ? `Not sent yet: it goes by itself when ${nameIn(community, first)} accepts the conversation.`
         : 'Not sent yet: it goes by itself when somebody accepts the conversation.',

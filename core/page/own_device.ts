@@ -29,7 +29,7 @@ export const newDevice = async (): Promise<NewDevice> => {
  * backup, if two devices have each changed the list without the other's change. All devices that either has added are kept, and
  * all removals hold.
  */
-export const united = (one: Profile, other: Profile): Profile => {
+export const mergeProfiles = (one: Profile, other: Profile): Profile => {
   const [older, newer] = one.number < other.number ? [one, other] : [other, one]
   const before = new Map(older.devices.map((device) => [device.id, device]))
   const devices = newer.devices.map((device) => {

@@ -10,7 +10,7 @@ import { largestOwnPicture, type OwnPicture, ownPictureId, ownPictures } from '.
 import type { Profile } from '../model/profile'
 import { profile } from '../model/rows'
 import { readPiece, storeOwnPicture } from '../protocol/file_operations'
-import { DeliveryQueue, isPassing } from './delivery_queue'
+import { DeliveryQueue, isTemporary } from './delivery_queue'
 import { fitPicture, type PictureNeeds, pictureRefusals } from './fit_picture'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
@@ -60,7 +60,7 @@ export class Portraits {
       try {
         return await this.#read(userId, of, newest.known, node)
       } catch (error) {
-        if (!problem || isPassing(error)) problem = error
+        if (!problem || isTemporary(error)) problem = error
       }
     }
     throw problem
@@ -69,7 +69,7 @@ export class Portraits {
   /** The nodes that know a person, each with the profile that it has; the newest profile first. */
   #placesOf(userId: string): readonly { readonly known: Profile; readonly node: NodeClient }[] {
     const { me, account, home, nodes, communities } = this.session
-    if (userId === me) return [home, ...nodes.values()].map((node) => ({ known: account.presented, node }))
+    if (userId === me) return [home, ...nodes.values()].map((node) => ({ known: account.ownProfile, node }))
     const places = communities.flatMap(({ node, community }) => {
       const known = community.get(profile, userId)?.profile
       return known ? { known, node } : []
@@ -91,7 +91,7 @@ export class Portraits {
       if (node !== home) await bring(node).catch(() => lacking.push({ address, of }))
     }
     const id = picture ? await ownPictureId(of, me, content) : ''
-    await account.present({ ...told, ...(of === 'portrait' ? { picture: id } : { banner: id }) })
+    await account.changeProfile({ ...told, ...(of === 'portrait' ? { picture: id } : { banner: id }) })
     await this.#owed.add(...lacking)
   }
 
@@ -104,7 +104,7 @@ export class Portraits {
     const node = this.session.nodes.get(address)
     if (!node || (await this.#isAt(node, of))) return
     const picture = await this.of(this.session.me, of).catch((error) => {
-      if (isPassing(error)) throw error
+      if (isTemporary(error)) throw error
     })
     await node.change(storeOwnPicture[of], { picture: picture ?? new Uint8Array() })
   }
@@ -115,13 +115,13 @@ export class Portraits {
    */
   async #isAt(node: NodeClient, of: OwnPicture) {
     const { me, account } = this.session
-    const fileId = idIn(account.presented, of)
+    const fileId = idIn(account.ownProfile, of)
     if (fileId === '') return false
     const asked = { communityId: me, fileId, from: 0, messageId: '', most: 1 }
     return node.ask(readPiece, asked).then(
       () => true,
       (error) => {
-        if (isPassing(error)) throw error
+        if (isTemporary(error)) throw error
         return false
       },
     )

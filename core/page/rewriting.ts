@@ -101,7 +101,7 @@ class ChannelToRewrite {
   async #sendAgain({ id: localId, threadId, content }: Said) {
     const { outbox, files } = this.session
     if (outbox.queued.some((one) => one.localId === localId)) return
-    await unlessRefused(files.takeUp(this.from, { ...this.#names, messageId: localId }, content))
+    await unlessRefused(files.prepareAgain(this.from, { ...this.#names, messageId: localId }, content))
     const readers = [...peopleReading(this.written.community, this.written.channelId)]
     await outbox.add({ ...this.#names, localId, threadId, content }, readers)
   }
@@ -147,7 +147,7 @@ class ChannelToRewrite {
 
 export const rewriteAtKeeper = async (session: Session, from: NodeClient, to: NodeClient, communityId: string) => {
   const community = to.copy.communities.get(communityId)
-  const deleted = await session.verdicts.passed(from, communityId, deleteMessage)
+  const deleted = await session.verdicts.decidedAbout(from, communityId, deleteMessage)
   for (const written of from.copy.channels.values()) {
     const channel = to.copy.channels.get(channelScope(communityId, written.channelId))
     if (!community || !channel || written.community.id !== communityId) continue

@@ -57,7 +57,7 @@ export class SealedFiles {
   }
 
   /** The changes that write these files to the store, so that they outlast a restart. */
-  stored(files: readonly SealedFile[]): readonly StoredChange[] {
+  changesToStore(files: readonly SealedFile[]): readonly StoredChange[] {
     return files.flatMap(({ fileId }) => {
       const content = this.#waiting.get(fileId)
       return content ? put(waitingKey(fileId), bytes, content) : []
@@ -94,13 +94,13 @@ export class SealedFiles {
   }
 
   /** Fetches the files of a sent message, and prepares them for being sent to another node. */
-  async takeUp(node: NodeClient, message: MessagePlace, content: Attached) {
+  async prepareAgain(node: NodeClient, message: MessagePlace, content: Attached) {
     for (const { kind, file } of kindsOf(content))
       this.#waiting.set(file.fileId, await this.open(node, message, file, kind))
   }
 
   /** The changes that delete these files from the store, after their message was sent or discarded. */
-  forgotten(files: readonly SealedFile[]): readonly StoredChange[] {
+  changesToDelete(files: readonly SealedFile[]): readonly StoredChange[] {
     for (const { fileId } of files) {
       this.#waiting.delete(fileId)
       this.#uploads.delete(fileId)

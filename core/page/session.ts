@@ -11,7 +11,7 @@ import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import { isOnThisMachine } from '../../src/platform/this_machine'
-import { type Community, theTwo } from '../model/community'
+import { type Community, directPair } from '../model/community'
 import { channelScope, type Kind, kindOf, parseScope } from '../model/kind'
 import { nameIn } from '../model/names'
 import {
@@ -207,7 +207,7 @@ export class Session extends Owner {
     if (former && former.copy.latest > 0) {
       await home.copyDecisions(former.copy)
       await this.portraits.bringTo(home.copy.address)
-      await account.settle()
+      await account.noteSettingsCopied()
       account.sealWords().catch(() => {})
     }
     if (this.#home === home) return
@@ -244,7 +244,7 @@ export class Session extends Owner {
    * the account uses the bot.
    */
   #isWithOneOf(address: string, community: Community) {
-    const two = theTwo(community)
+    const two = directPair(community)
     const other = two.find((userId) => userId !== this.me) ?? ''
     return two.includes(this.me) && community.get(profile, other)?.profile.homeServer === address
   }
@@ -384,7 +384,7 @@ export class Session extends Owner {
     try {
       return await this.account.connections.ask(address, operation, args, id)
     } finally {
-      if (!this.nodes.has(address)) await this.account.connections.leave(address)
+      if (!this.nodes.has(address)) await this.account.connections.disconnect(address)
     }
   }
 
@@ -403,10 +403,10 @@ export class Session extends Owner {
       (communityId) => this.#isKeeper(address, communityId),
     )
     const node = new NodeClient(copy, this.account.connections, {
-      arrives: async () => {
+      connected: async () => {
         // a node assumes that a device isn't idle when it connects
         if (this.#isIdle) await this.#tellIdle(address)
-        await node.tellDecisions().catch(() => {})
+        await node.sendDecisions().catch(() => {})
       },
       apply: (news) => this.#applyNews(node, news),
       restored: async () => {
@@ -425,7 +425,7 @@ export class Session extends Owner {
         for (const channel of copy.channels.values()) channel.forgetRequestedSingles()
         // If the node was restored from a backup, it has lost settings of this account. Applying its news has queued them
         // again.
-        node.tellDecisions().catch(() => {})
+        node.sendDecisions().catch(() => {})
         this.sendWaiting()
         for (const act of this.#onReturned) act(node)
       },

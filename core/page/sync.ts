@@ -14,7 +14,7 @@ interface Listener {
    * Called with each connection, before the page asks for news. That question makes the account appear online, so whatever the
    * node has to know before, such as whether the person is idle, is sent here.
    */
-  arrives(): Promise<void>
+  connected(): Promise<void>
   apply(news: News): Promise<void>
   /** The node was restored from a backup. The copy still has the rows from before. */
   restored?(): Promise<void>
@@ -33,11 +33,11 @@ interface Waiting {
 
 export class Sync {
   /** How many answers of this connection the copy has applied. */
-  #taken = 0
+  #applied = 0
   /** How many connections have ended. The node counts its answers from the start on each. */
   #lost = 0
   #complete = false
-  #isTaking = false
+  #isApplying = false
   #waiting: Waiting[] = []
   #pause = firstRetryMs
   /** Ends the pause before the next attempt. */
@@ -59,7 +59,7 @@ export class Sync {
         .catch((error) => {
           if (this.#complete && !this.connections.ended) this.listener.lost()
           this.#complete = false
-          this.#taken = 0
+          this.#applied = 0
           this.#lost++
           for (const { fail } of this.#waiting.splice(0)) fail(error)
         })
@@ -79,12 +79,12 @@ export class Sync {
 
   /** The same, and no answer is being applied: in between, a community may be there without its channels. */
   get isWhole() {
-    return this.#complete && !this.#isTaking
+    return this.#complete && !this.#isApplying
   }
 
   /** The copy is still catching up, for example after a long absence. */
   get isBehind() {
-    return this.#taken > 0 && !this.#complete
+    return this.#applied > 0 && !this.#complete
   }
 
   /** Fetches everything again, like a page that has no copy yet. */
@@ -95,7 +95,7 @@ export class Sync {
 
   /** Connects again, since a new connection also brings scopes that the copy lacks. Resolves when the copy is complete. */
   async reconnect() {
-    await this.connections.leave(this.copy.address)
+    await this.connections.disconnect(this.copy.address)
     await this.#following
     await this.caughtUp()
   }
@@ -121,7 +121,7 @@ export class Sync {
   expectAnswer(whole = true) {
     const lost = this.#lost
     return (answer: number) =>
-      this.#until(() => (this.#taken >= answer || this.#lost > lost) && (this.#complete || !whole))
+      this.#until(() => (this.#applied >= answer || this.#lost > lost) && (this.#complete || !whole))
   }
 
   /** Resolves when the copy has all members of a community. */
@@ -134,9 +134,9 @@ export class Sync {
   }
 
   async #follow(link: Link) {
-    this.#taken = 0
+    this.#applied = 0
     this.#complete = false
-    await this.listener.arrives()
+    await this.listener.connected()
     const ask = (start?: Copied) => this.connections.askOn(link, news, { start })
     let answer = await ask(this.copy.copied)
     if (answer.divergedAt !== undefined) {
@@ -151,10 +151,10 @@ export class Sync {
       // ask now, so that the node prepares the next answer while this one is applied
       const next = ask()
       next.catch(() => {})
-      this.#isTaking = true
+      this.#isApplying = true
       await this.listener.apply(answer)
-      this.#isTaking = false
-      this.#taken++
+      this.#isApplying = false
+      this.#applied++
       this.#pause = firstRetryMs
       this.#complete = answer.complete
       const over = this.#waiting.filter(({ isOver }) => isOver())

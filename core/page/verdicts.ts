@@ -12,7 +12,7 @@ import { field, growing } from '../model/growing'
 import { dayMs, minuteMs } from '../model/times'
 import { betweenVersions } from '../protocol/node_operation'
 import { type Asked, questionOf } from './connections'
-import { isPassing } from './delivery_queue'
+import { isTemporary } from './delivery_queue'
 import type { NodeClient } from './node_client'
 import type { Session } from './session'
 import { put, remove, under } from './store'
@@ -96,7 +96,7 @@ export class Verdicts {
   }
 
   /** What the person has decided about in a community with one operation, such as the ids of deleted messages. */
-  async passed(node: NodeClient, communityId: string, { number }: { readonly number: number }) {
+  async decidedAbout(node: NodeClient, communityId: string, { number }: { readonly number: number }) {
     const all = await this.#all(node, communityId)
     return new Set(all.filter(({ operation }) => operation === number).map(({ about }) => about))
   }
@@ -126,7 +126,7 @@ export class Verdicts {
             await this.keep(node, known)
             continue
           } catch (error) {
-            if (isPassing(error) || isRefusal(error, tooOften)) throw error
+            if (isTemporary(error) || isRefusal(error, tooOften)) throw error
           }
         } else if (!isDue && Date.now() < passedAt + keptMs) continue
         await session.store.write([this.#remove(node, known)])

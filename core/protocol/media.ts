@@ -105,11 +105,11 @@ export const readPassed = (message: Uint8Array, most = Number.POSITIVE_INFINITY)
 }
 
 /** Lets each packet of a stream pass only once, also if packets arrive in another order. */
-export class OnceEach {
+export class DuplicateFilter {
   /** The highest number so far, by its remainder. A packet that isn't higher is a duplicate or too late. */
   readonly #latest = new Uint32Array(64)
 
-  take(number: number) {
+  accepts(number: number) {
     const slot = number % this.#latest.length
     if (number <= (this.#latest[slot] ?? 0)) return false
     this.#latest[slot] = number

@@ -74,12 +74,12 @@ const NewRows = list(NewRow)
 const written = new WeakMap<readonly NewRow[], Uint8Array>()
 
 /** Encodes rows once and remembers the bytes, for rows that are sent to many pages. */
-export const toldOften = (rows: readonly NewRow[]) => {
+export const encodeOnce = (rows: readonly NewRow[]) => {
   written.set(rows, encode(NewRows, rows))
   return rows
 }
 
-const ToldRows: typeof NewRows = {
+const CachedRows: typeof NewRows = {
   ...NewRows,
   write(out, rows) {
     const known = written.get(rows)
@@ -93,7 +93,7 @@ const ScopeNews = growing({
   /** These rows are the beginning of the whole scope, and replace what the page had of it. */
   isFull: field(2, bool),
   from: field(3, u64),
-  rows: field(4, ToldRows),
+  rows: field(4, CachedRows),
   /** The number of members, if most of them are still to be sent after everything else; 0 once all were sent. */
   members: field(5, u32),
 })

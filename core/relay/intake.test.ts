@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { Stream } from '../protocol/media'
-import { Intakes } from './intake'
+import { StreamLimits } from './intake'
 
-test('somebody who shares a screen sends no more than others can be passed on', () => {
+test('the relay accepts only a certain number of bytes per second of a shared screen', () => {
   vi.useFakeTimers({ toFake: ['performance'] })
-  const intakes = new Intakes()
+  const intakes = new StreamLimits()
   const box = new Uint8Array(2_000_000)
   let number = 0
   const taken = () => Array.from({ length: 100 }, () => intakes.takes({ stream: Stream.screen, number: ++number, box }))

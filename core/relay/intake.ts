@@ -1,8 +1,8 @@
 /** Limits what one socket may send in one stream: packets that are too many, too large, too old or duplicates are dropped. */
-import { boundsOf, OnceEach, type Packet } from '../protocol/media'
+import { boundsOf, DuplicateFilter, type Packet } from '../protocol/media'
 
-class Intake {
-  readonly #once = new OnceEach()
+class StreamLimit {
+  readonly #once = new DuplicateFilter()
   #second = 0
   #count = 0
   #bytes = 0
@@ -17,19 +17,19 @@ class Intake {
       this.#bytes = 0
     }
     // duplicates don't count towards the limits: a page may send the same packet over the socket and over the data channel
-    if (!this.#once.take(number)) return false
+    if (!this.#once.accepts(number)) return false
     this.#count++
     this.#bytes += box.length
     return this.#count <= bounds.mostASecond && this.#bytes <= bounds.mostBytesASecond
   }
 }
 
-export class Intakes {
-  readonly #intakes = new Map<number, Intake>()
+export class StreamLimits {
+  readonly #intakes = new Map<number, StreamLimit>()
 
   takes(packet: Packet) {
     if (!boundsOf(packet.stream)) return false
-    const intake = this.#intakes.get(packet.stream) ?? new Intake()
+    const intake = this.#intakes.get(packet.stream) ?? new StreamLimit()
     this.#intakes.set(packet.stream, intake)
     return intake.takes(packet)
   }

@@ -5,17 +5,17 @@
 import { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
-import { Routes } from './audience'
+import type { FromRelay, ToRelay, Way } from './messages'
 import { PictureRelay } from './picture_relay'
+import { Routes } from './routes'
 import { SoundRelay } from './sound_relay'
-import type { Said, Told, Way } from './told'
 import { VoicePort } from './voice_port'
 
 /** Room for the largest picture. */
 const largestMessage = 2 * 1024 ** 2
 
 /** Errors are ignored: they mean that the node has ended, and this process ends with it. */
-const say = (said: Said) => process.send?.(said, undefined, undefined, () => {})
+const say = (said: FromRelay) => process.send?.(said, undefined, undefined, () => {})
 
 const portNumber = Number(process.argv[2])
 const voicePort = portNumber ? await VoicePort.open(portNumber) : undefined
@@ -38,9 +38,9 @@ const open = (number: number) => {
   server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => relays[way].connect(opened, seat))
 }
 
-process.on('message', (told: Told, socket: Socket | undefined) => {
+process.on('message', (told: ToRelay, socket: Socket | undefined) => {
   if (told.does === 'talk') {
-    const { left, ended } = audience.take(told)
+    const { left, ended } = audience.update(told)
     for (const relay of Object.values(relays)) for (const seat of left) relay.leave(seat)
     for (const flow of ended) relays.pictures.tellWatchers(flow)
   } else if (told.does === 'watch') {

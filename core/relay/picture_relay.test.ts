@@ -3,8 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
-import { Routes } from './audience'
 import { PictureRelay } from './picture_relay'
+import { Routes } from './routes'
 
 let audience: Routes
 let relay: PictureRelay
@@ -54,7 +54,7 @@ class TestViewer {
   watch(from: TestViewer) {
     from.watchers.push(this.number)
     const flows = people.map(({ number, watchers }) => ({ from: number, stream: Stream.screen, to: watchers }))
-    audience.take({ room: 'kitchen', seats: people.map(({ number }) => number), flows })
+    audience.update({ room: 'kitchen', seats: people.map(({ number }) => number), flows })
     relay.watch(this.number, { from: from.number, stream: Stream.screen })
   }
 
@@ -73,7 +73,7 @@ class TestViewer {
   }
 }
 
-test('whoever comes late begins with a key picture, for which the node asks', async () => {
+test('a viewer who comes late begins with a key picture, for which the relay asks', async () => {
   const [ada, ben, eve] = [
     await new TestViewer(1).come(),
     await new TestViewer(2).come(),
@@ -97,7 +97,7 @@ test('whoever comes late begins with a key picture, for which the node asks', as
   await expect.poll(() => ada.asked).toBe(3)
 })
 
-test('whoever reads slowly misses pictures, and nobody else does', async () => {
+test('a viewer who reads slowly misses pictures, and the others don’t', async () => {
   const [ada, ben, eve] = [
     await new TestViewer(1).come(),
     await new TestViewer(2).come(),

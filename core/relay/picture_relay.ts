@@ -4,9 +4,9 @@
  */
 import type { RawData, WebSocket } from 'ws'
 import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
-import { nameOf, type Routes, type Watched } from './audience'
-import { Intakes } from './intake'
-import type { SocketState } from './told'
+import { StreamLimits } from './intake'
+import type { SocketState } from './messages'
+import { nameOf, type Routes, type Watched } from './routes'
 
 /** If a page hasn't read everything for this long, it has fallen behind. */
 const behindMs = 1000
@@ -19,7 +19,7 @@ const pulseMs = 10_000
 const hasPictures = (stream: number) => stream === Stream.screen || stream === Stream.camera
 
 class Viewer {
-  readonly intakes = new Intakes()
+  readonly intakes = new StreamLimits()
   /** Streams that wait for a key picture, with the time when one was last asked for. */
   readonly #waiting = new Map<string, number>()
   #caughtUpAt = performance.now()

@@ -3,9 +3,9 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
-import { Routes } from './audience'
+import type { SocketState } from './messages'
+import { Routes } from './routes'
 import { SoundRelay } from './sound_relay'
-import type { SocketState } from './told'
 
 let audience: Routes
 let relay: SoundRelay
@@ -34,7 +34,7 @@ const tell = (speakers: readonly TestHearer[] = guests, hearers: readonly TestHe
     stream: Stream.voice,
     to: hearers.flatMap(({ number }) => (number === from ? [] : number)),
   }))
-  return audience.take({ room: 'kitchen', seats: guests.map(({ number }) => number), flows })
+  return audience.update({ room: 'kitchen', seats: guests.map(({ number }) => number), flows })
 }
 
 class TestHearer {
@@ -92,7 +92,7 @@ test('everybody hears the others and not themselves, several of them in one mess
   expect([...(eve.heard[0]?.box ?? [])]).toEqual([1, 1, 1])
 })
 
-test('whom the node leaves out is not heard, or hears nothing', async () => {
+test('people whom the node doesn’t list as speakers aren’t heard, and those it doesn’t list as hearers hear nothing', async () => {
   const [ada, ben, eve] = await gather(3)
   tell([ben, eve], [ada, ben])
   ada.send(1)
@@ -104,7 +104,7 @@ test('whom the node leaves out is not heard, or hears nothing', async () => {
   expect(eve.voices).toEqual([])
 })
 
-test('what is repeated, too large, too much or unknown goes nowhere', async () => {
+test('packets that are duplicates, too large, too many or unknown aren’t passed on', async () => {
   const [ada, ben] = await gather(2)
   ada.send(5)
   ada.send(5)
@@ -121,7 +121,7 @@ test('what is repeated, too large, too much or unknown goes nowhere', async () =
   expect(ben.voices.length).toBeLessThan(500)
 })
 
-test('whoever comes back is the same, and whoever leaves is cut off', async () => {
+test('a new socket replaces the former one of its seat, and somebody who leaves is disconnected', async () => {
   const [ada, ben] = await gather(2)
   const before = ada.socket
   await ada.come()

@@ -5,9 +5,9 @@
 import type { RawData, WebSocket } from 'ws'
 import { type Bytes, joined } from '../model/keys'
 import { fromNode, type Packet, passedBytes, readPacket, Stream } from '../protocol/media'
-import type { Routes } from './audience'
-import { Intakes } from './intake'
-import type { SocketState } from './told'
+import { StreamLimits } from './intake'
+import type { SocketState } from './messages'
+import type { Routes } from './routes'
 import type { LineToPage, VoicePort } from './voice_port'
 
 /** The code with which a browser closes the socket when its page is closed. */
@@ -22,7 +22,7 @@ const timeoutMs = 15_000
 const mostUnread = 64 * 1024
 
 class Hearer {
-  readonly intakes = new Intakes()
+  readonly intakes = new StreamLimits()
   /** The data channel to the same page, if it has opened one. */
   #line: LineToPage | undefined
 

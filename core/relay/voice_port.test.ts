@@ -24,7 +24,7 @@ const comeAndGo = async (port: VoicePort) => {
   return new WeakRef(line)
 }
 
-test('nothing stays at the node of a page that has gone', async () => {
+test('the node frees all memory of a closed data channel', async () => {
   const port = await VoicePort.open(await freeUdpPort())
   if (!port) throw new Error('no port for voice')
   setFlagsFromString('--expose-gc')

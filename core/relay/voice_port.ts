@@ -8,7 +8,7 @@ import type { Bytes } from '../model/keys'
 import { describeEnd, endOf, mostInMessage } from '../protocol/line_session'
 import { fromNode, type Packet, passedBytes, readPassed, Stream } from '../protocol/media'
 import { SentTwice } from '../protocol/sent_twice'
-import { Intakes } from './intake'
+import { StreamLimits } from './intake'
 
 type Library = typeof import('node-datachannel')
 
@@ -35,7 +35,7 @@ const beSilent = (library: Library) => {
 export class LineToPage {
   #channel: DataChannel | undefined
   #carriesUntil = 0
-  readonly #questions = new Intakes()
+  readonly #questions = new StreamLimits()
   readonly #twice = new SentTwice()
 
   constructor(

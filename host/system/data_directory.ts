@@ -40,7 +40,7 @@ const servingFile = (directory: string) => join(directory, 'serving.json')
 const isBusy = (error: unknown) => error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY'
 
 /** Locks the directory for this process until it ends. Returns false if another process has it. */
-export const takeDirectory = (directory: string) => {
+export const lockDirectory = (directory: string) => {
   const lock = openPrivately(lockFile(directory), { timeout: 1000 })
   try {
     lock.exec('BEGIN EXCLUSIVE')
@@ -58,7 +58,7 @@ export const takeDirectory = (directory: string) => {
   return true
 }
 
-const isTaken = (directory: string) => {
+const isLocked = (directory: string) => {
   if (!existsSync(lockFile(directory))) return false
   const lock = new Database(lockFile(directory), { readonly: true, timeout: 0 })
   try {
@@ -83,8 +83,8 @@ interface Serving {
  * The process that serves a directory, if there is one. The file alone proves nothing: after a crash, any program on this
  * machine can listen at the port that it names.
  */
-export const whoServes = (directory: string): Serving | undefined =>
-  isTaken(directory) ? (JSON.parse(readFileIfThere(servingFile(directory)) ?? 'null') ?? undefined) : undefined
+export const servingProcess = (directory: string): Serving | undefined =>
+  isLocked(directory) ? (JSON.parse(readFileIfThere(servingFile(directory)) ?? 'null') ?? undefined) : undefined
 
 export const announceServing = (directory: string, address: string, port: number) => {
   const serving: Serving = { pid: process.pid, address, port }

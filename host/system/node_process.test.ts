@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { replaceFile } from './files'
-import { findHomeNode, groupDirectory, markAsGroups, usualAddress } from './node_process'
+import { findHomeNode, groupDirectory, noteGroupAddress, usualAddress } from './node_process'
 
 let folder: string
 beforeEach(() => {
@@ -11,35 +11,35 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('a program that is open beside a group’s node waits for it, and starts no other in its folder', async () => {
+test('while a group’s node isn’t running, the host uses its address and starts no other node in its folder', async () => {
   vi.stubEnv('VELWYN_NODE_DIR', folder)
   const said = vi.spyOn(console, 'log').mockImplementation(() => {})
-  markAsGroups(folder, 'https://chat.example.org')
+  noteGroupAddress(folder, 'https://chat.example.org')
   expect(await findHomeNode('no such program')).toBe('https://chat.example.org')
   expect(said).toHaveBeenCalledWith(expect.stringContaining('npm run node'))
   vi.unstubAllEnvs()
   said.mockRestore()
 })
 
-test('a group’s node is where its people know it, though whoever starts it again names no address', () => {
+test('a group’s node keeps its public address when it is started again without one', () => {
   expect(usualAddress(folder, 20_000)).toBe('http://127.0.0.1:20000')
-  markAsGroups(folder, 'http://127.0.0.1:20000')
+  noteGroupAddress(folder, 'http://127.0.0.1:20000')
   expect(usualAddress(folder, 20_001)).toBe('http://127.0.0.1:20001')
-  markAsGroups(folder, 'https://chat.example.org')
+  noteGroupAddress(folder, 'https://chat.example.org')
   expect(usualAddress(folder, 20_001)).toBe('https://chat.example.org')
 })
 
-test('a node for others leaves alone whoever began on this computer, and is found again', () => {
+test('a node for others gets a second folder if accounts of this computer may exist, and finds it again', () => {
   const used = join(folder, 'used')
   vi.stubEnv('VELWYN_NODE_DIR', used)
   const named = 'https://chat.example.org'
   // a new node gets the usual folder, and keeps it
   expect(groupDirectory(named)).toBe(used)
   replaceFile(join(used, 'port'), '20000')
-  markAsGroups(used, named)
+  noteGroupAddress(used, named)
   expect([groupDirectory(named), groupDirectory('')]).toEqual([used, used])
   // now the node in the usual folder is one for this computer alone
-  markAsGroups(used, 'http://127.0.0.1:20000')
+  noteGroupAddress(used, 'http://127.0.0.1:20000')
   expect(groupDirectory('')).toBe(used)
   const beside = groupDirectory(named)
   expect(beside).not.toBe(used)

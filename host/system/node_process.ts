@@ -4,7 +4,7 @@ import { closeSync, existsSync, mkdirSync, openSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isOnThisMachine } from '../../src/platform/this_machine'
-import { prepareDirectory, whoServes } from './data_directory'
+import { prepareDirectory, servingProcess } from './data_directory'
 import { readFileIfThere, replaceFile } from './files'
 import { StartProblem } from './start_problem'
 
@@ -16,12 +16,12 @@ export const nodeDirectory = () => prepareDirectory('VELWYN_NODE_DIR', 'velwyn-n
  */
 const groupFile = (directory: string) => join(directory, 'runs_at')
 
-export const markAsGroups = (directory: string, address: string) => replaceFile(groupFile(directory), address)
+export const noteGroupAddress = (directory: string, address: string) => replaceFile(groupFile(directory), address)
 
 const localAddress = (port: number | string) => `http://127.0.0.1:${port}`
 
 /** The public address of the node in this folder. A node for this computer alone has none, and every host may start it. */
-export const groupsAddress = (directory: string) => {
+export const groupAddress = (directory: string) => {
   const address = readFileIfThere(groupFile(directory))
   return address && !isOnThisMachine(address) ? address : undefined
 }
@@ -29,7 +29,7 @@ export const groupsAddress = (directory: string) => {
 /**
  * The node's address if none was named at this start. A group's node keeps its former one, because its accounts sign in by it.
  */
-export const usualAddress = (directory: string, port: number) => groupsAddress(directory) ?? localAddress(port)
+export const usualAddress = (directory: string, port: number) => groupAddress(directory) ?? localAddress(port)
 
 /**
  * The folder of a node that is run for others. Accounts that were created on this computer know their node by a local address,
@@ -40,7 +40,7 @@ export const groupDirectory = (publicAddress: string) => {
   const beside = `${usual}-for-others`
   if (existsSync(beside)) return beside
   const isForOthers = publicAddress !== '' && !isOnThisMachine(publicAddress)
-  const isTaken = addressHere(usual) !== undefined && groupsAddress(usual) === undefined
+  const isTaken = addressHere(usual) !== undefined && groupAddress(usual) === undefined
   if (!isForOthers || !isTaken) return usual
   mkdirSync(beside, { mode: 0o700 })
   return beside
@@ -72,9 +72,9 @@ export const nodeLog = (directory: string) => join(directory, 'node.log')
 
 export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
-  const running = whoServes(directory)
+  const running = servingProcess(directory)
   if (running) return running.address
-  const groups = groupsAddress(directory)
+  const groups = groupAddress(directory)
   if (groups) {
     console.log(
       `The home node at ${groups} isn't running. Start it again with "npm run node"; or name another folder with VELWYN_NODE_DIR, and Velwyn starts one there for this computer alone.`,
@@ -92,7 +92,7 @@ export const findHomeNode = async (program: string) => {
   })
   for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(20)) {
     // race: another host may have started a node at the same moment, so that this one had to end
-    const serving = whoServes(directory)
+    const serving = servingProcess(directory)
     if (serving) return serving.address
     if (failedAt !== undefined && Date.now() - failedAt > 1000) break
   }
@@ -107,7 +107,7 @@ export const keepHomeNode = (program: string) => {
     starting = true
     try {
       const directory = nodeDirectory()
-      if (!whoServes(directory) && !groupsAddress(directory)) await findHomeNode(program)
+      if (!servingProcess(directory) && !groupAddress(directory)) await findHomeNode(program)
     } catch {
       // the next round tries again; until then the page shows that the connection is lost
     }

@@ -11,7 +11,7 @@ const disk = openDisk(64)
 
 afterAll(() => disk?.close())
 
-test.runIf(disk)('on a full disk what people have opens, more is refused, and deleting makes room', async () => {
+test.runIf(disk)('on a full disk existing data opens, new data is refused, and deleting makes room', async () => {
   const { folder = '', fill = () => {} } = disk ?? {}
   new Reserve(folder).keep()
   const before = new DeviceStore(folder)

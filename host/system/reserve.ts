@@ -38,22 +38,22 @@ export class Reserve {
    * Runs something that has to work on a full disk too. If it fails because the disk is full, it is run again in the room of
    * the reserve.
    */
-  spend<T>(action: () => T): T {
+  runAlsoWhenFull<T>(action: () => T): T {
     try {
       return action()
     } catch (error) {
-      if (!this.helpsAfter(error)) throw error
-      return this.lend(action)
+      if (!this.canHelpAfter(error)) throw error
+      return this.runInReserve(action)
     }
   }
 
   /** Whether an action that failed with this error may work in the room of the reserve. */
-  helpsAfter(error: unknown) {
+  canHelpAfter(error: unknown) {
     return isDiskFull(error) && existsSync(this.#file)
   }
 
   /** Runs something in the room of the reserve. The room that is left becomes the reserve again. */
-  lend<T>(action: () => T): T {
+  runInReserve<T>(action: () => T): T {
     this.#giveUp()
     try {
       return action()

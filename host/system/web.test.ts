@@ -30,7 +30,7 @@ const server = createServer((request, response) => {
   }
 })
 const at = (path: string) => `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`
-const limits = { mostBytes: 250_000, patienceMs: 30_000, admitsPrivate: true }
+const limits = { mostBytes: 250_000, timeoutMs: 30_000, allowsPrivate: true }
 
 beforeAll(() => new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve)))
 afterAll(() => {
@@ -43,13 +43,13 @@ test('redirects are followed, time and size are capped', async () => {
   expect(page).toMatchObject({ address: at('/page'), ok: true, type: 'text/html', isWhole: true })
   expect(await fetchFromWeb(at('/endless'), limits)).toMatchObject({ isWhole: false, content: { length: 250_000 } })
   for (const path of ['/circle', '/to-file']) await expect(fetchFromWeb(at(path), limits)).rejects.toThrow()
-  await expect(fetchFromWeb(at('/silent'), { ...limits, patienceMs: 50 })).rejects.toThrow()
+  await expect(fetchFromWeb(at('/silent'), { ...limits, timeoutMs: 50 })).rejects.toThrow()
 })
 
 test('nothing is fetched from private addresses, however they are written', async () => {
   const { port } = server.address() as AddressInfo
   for (const host of ['127.0.0.1', 'localhost', '2130706433', '0x7f.1', '[::1]', '[::ffff:127.0.0.1]', '0.0.0.0']) {
-    const wanted = fetchFromWeb(`http://${host}:${port}/page`, { ...limits, admitsPrivate: false })
+    const wanted = fetchFromWeb(`http://${host}:${port}/page`, { ...limits, allowsPrivate: false })
     await expect(wanted, host).rejects.toThrow('no public address')
   }
   // an allowed private address may not redirect to another one
@@ -68,9 +68,9 @@ test('nothing is fetched from private addresses, however they are written', asyn
   expect(['9.9.9.9', '172.15.0.1', '2620:fe::fe'].every(isPublicAddress)).toBe(true)
 })
 
-test('what is sent goes to the address itself, and to none that is private', async () => {
-  const post = (address: string, admitsPrivate: boolean) =>
-    postToWeb(address, '{}', {}, { patienceMs: 30_000, admitsPrivate })
+test('posting follows no redirects and reaches no private address', async () => {
+  const post = (address: string, allowsPrivate: boolean) =>
+    postToWeb(address, '{}', {}, { timeoutMs: 30_000, allowsPrivate: allowsPrivate })
   expect(await post(at('/page'), true)).toBe('')
   expect(await post(at('/moved'), true)).toContain('answered 302')
   await expect(post(at('/page'), false)).rejects.toThrow('no public address')

@@ -52,7 +52,7 @@ interface Sent {
 
 const ask = (
   address: string,
-  admitsPrivate: boolean,
+  allowsPrivate: boolean,
   signal: AbortSignal,
   { method, headers: own, body }: Sent = { method: 'GET', headers: {} },
 ) => {
@@ -61,11 +61,11 @@ const ask = (
   const request = { 'http:': requestHttp, 'https:': requestHttps }[url.protocol]
   if (!request) throw new Error(`not a web address: ${address}`)
   // an IP address is never looked up, so it is checked here
-  if (!admitsPrivate && isIP(host) && !isPublicAddress(host)) throw new Error(`${host} is no public address`)
+  if (!allowsPrivate && isIP(host) && !isPublicAddress(host)) throw new Error(`${host} is no public address`)
   return new Promise<IncomingMessage>((resolve, reject) => {
     // no compression: a small answer could unpack to any size
     const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity', ...own }
-    request(url, { method, agent: false, headers, signal, lookup: admitsPrivate ? undefined : lookupPublic }, resolve)
+    request(url, { method, agent: false, headers, signal, lookup: allowsPrivate ? undefined : lookupPublic }, resolve)
       .on('error', reject)
       .end(body)
   })
@@ -73,9 +73,9 @@ const ask = (
 
 export interface Limits {
   readonly mostBytes: number
-  readonly patienceMs: number
+  readonly timeoutMs: number
   /** Also fetches from this machine and its network. */
-  readonly admitsPrivate?: boolean
+  readonly allowsPrivate?: boolean
   readonly followsRedirects?: boolean
   /** Called with the number of bytes received so far. It can throw to end the request. */
   readonly received?: (bytes: number) => void
@@ -85,15 +85,15 @@ export interface Limits {
 /** Resolves with the answer, or with its first `mostBytes` if it is larger. */
 export const fetchFromWeb = async (
   wanted: string,
-  { mostBytes, patienceMs, admitsPrivate = false, followsRedirects = true, received, signal: ended }: Limits,
+  { mostBytes, timeoutMs, allowsPrivate = false, followsRedirects = true, received, signal: ended }: Limits,
 ) => {
-  const patience = AbortSignal.timeout(patienceMs)
+  const patience = AbortSignal.timeout(timeoutMs)
   const signal = ended ? AbortSignal.any([patience, ended]) : patience
   let address = wanted
   for (let i = 0; i <= mostRedirects; i++) {
     // a redirect to another origin may not lead to a private address
     const isWanted = new URL(address).origin === new URL(wanted).origin
-    const response = await ask(address, admitsPrivate && isWanted, signal)
+    const response = await ask(address, allowsPrivate && isWanted, signal)
     const { statusCode = 0, headers } = response
     if (followsRedirects && statusCode >= 300 && statusCode < 400 && headers.location) {
       response.destroy()
@@ -130,10 +130,10 @@ export const postToWeb = async (
   address: string,
   body: string,
   headers: Readonly<Record<string, string>>,
-  { patienceMs, admitsPrivate = false }: Pick<Limits, 'patienceMs' | 'admitsPrivate'>,
+  { timeoutMs, allowsPrivate = false }: Pick<Limits, 'allowsPrivate' | 'timeoutMs'>,
 ) => {
-  const signal = AbortSignal.timeout(patienceMs)
-  const response = await ask(address, admitsPrivate, signal, { method: 'POST', headers, body })
+  const signal = AbortSignal.timeout(timeoutMs)
+  const response = await ask(address, allowsPrivate, signal, { method: 'POST', headers, body })
   response.destroy()
   const { statusCode = 0, statusMessage = '' } = response
   return statusCode >= 200 && statusCode < 300

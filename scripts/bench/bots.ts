@@ -29,7 +29,7 @@ const pace = async (bots: number) => {
   }
   const writer = await Stranger.to(node.address)
   await writer.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
-  await writer.look()
+  await writer.resync()
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   const writings = await Promise.all(Array.from({ length: messages }, () => writer.seal(room, content)))
   const start = performance.now()

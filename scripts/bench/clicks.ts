@@ -70,7 +70,7 @@ const gather = async (people: number, channels: number) => {
     }
   }
   for (const connection of connections) {
-    node.present.add(connection)
+    node.signedIn.add(connection)
     void follow(connection)
   }
   await wait(3000)

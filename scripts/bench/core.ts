@@ -40,7 +40,7 @@ const bareServer = async () => {
 
 const latency = async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'first')
   const { echo, end } = await bareServer()
   const seen = async () => {
@@ -69,7 +69,7 @@ const throughput = async () => {
     Array.from({ length: people }, async () => {
       const guest = await Stranger.to(node.address)
       await guest.join(joinAddress)
-      await guest.look()
+      await guest.resync()
       return { guest, writings: await Promise.all(Array.from({ length: each }, () => guest.seal(room, content))) }
     }),
   )
@@ -81,7 +81,7 @@ const throughput = async () => {
       }),
     ),
   )
-  for (const { guest } of prepared) await guest.links.leave(node.address)
+  for (const { guest } of prepared) await guest.links.disconnect(node.address)
   for (const person of [anna, ben]) await person.open()
   const count = people * each
   return [plainInserts(count) / taken, `${((count / taken) * 1000).toFixed(0)} a second`] as const
@@ -112,7 +112,7 @@ const plainInserts = (count: number) => {
 /** How long it takes to open a channel whose whole history is on the device. */
 const opening = async (count: number) => {
   const room = await Room.create(anna, { encrypted: false })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const joinAddress = await inviteTo(room)
   ben.close()
   await writeMany(node, joinAddress, count)

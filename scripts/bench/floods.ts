@@ -8,11 +8,11 @@ import { randomId } from '../../core/model/ids'
 import { linksScope } from '../../core/model/kind'
 import { Content, inviteLink, textContent } from '../../core/model/rows'
 import { write } from '../../core/protocol/node_operations'
-import { whoServes } from '../../host/system/data_directory'
+import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { askWithoutReading, largeMessage, lines, newAccount, pageFrom, upgrade } from '../../tests/floods'
+import { askWithoutReading, largeMessage, newAccount, openIdleConnections, pageFrom, upgrade } from '../../tests/floods'
 import { Stranger } from '../../tests/stranger'
 import { atMost, doing, measure } from './shared/measure'
 
@@ -30,7 +30,7 @@ interface Seen {
 const during = async (flood: (node: TestNode) => Promise<() => Promise<unknown>>) => {
   const node = await program.other(withBounds)
   const work = await flood(node)
-  const workerData = { address: node.address, pid: whoServes(node.folder)?.pid }
+  const workerData = { address: node.address, pid: servingProcess(node.folder)?.pid }
   const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), { workerData })
   await wait(1000)
   await work()
@@ -52,7 +52,7 @@ const evening = await during(async (node) => {
     Array.from({ length: 20 }, async () => {
       const guest = await Stranger.to(node.address)
       await guest.join(joinAddress)
-      await guest.look()
+      await guest.resync()
       return guest
     }),
   )
@@ -76,12 +76,12 @@ const show = async (what: string, flood: Parameters<typeof during>[0]) => {
 }
 
 await show('3,000 come and say nothing', async (node) => async () => {
-  const all = await lines(node.address, 3000, upgrade(flooder))
+  const all = await openIdleConnections(node.address, 3000, upgrade(flooder))
   for (const line of all) line.destroy()
 })
 
 await show('1,000 strangers begin large messages', async (node) => async () => {
-  const all = await lines(node.address, 1000, upgrade(flooder))
+  const all = await openIdleConnections(node.address, 1000, upgrade(flooder))
   for (const line of all) line.write(largeMessage)
   await wait(3000)
   for (const line of all) line.destroy()
@@ -130,7 +130,7 @@ await show('somebody looks at their bots where others have 4,500', async (node) 
 await show('a member is removed where others have 100,000 invite links', async (node) => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   for (const person of [anna, ben]) person.close()
   await node.alter((rows) => {
     for (let i = 0; i < 100_000; i++) {

@@ -3,7 +3,7 @@
  * and how much work the node has.
  */
 import { setTimeout as wait } from 'node:timers/promises'
-import { whoServes } from '../../host/system/data_directory'
+import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { bring, crowdOf } from './shared/crowd'
@@ -42,7 +42,7 @@ const joinsAmong = async (count: number) => {
   for (let i = 0; i < rounds; i++) {
     const ben = await Person.create('Ben', node)
     await ben.ask(core.sync)
-    const pid = whoServes(node.folder)?.pid ?? 0
+    const pid = servingProcess(node.folder)?.pid ?? 0
     const before = processorTimeOf(pid)
     const joining = async () => {
       await ben.ask(core.joinLink, { joinAddress })

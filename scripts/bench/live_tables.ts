@@ -1,7 +1,7 @@
 /** Game tables with several people: how soon the others see a dragged piece, and how much data each of them is sent for it. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { fromTable } from '../../core/features/games/model'
-import { betweenTellingMs } from '../../core/features/games/table_visitors'
+import { sendEveryMs } from '../../core/features/games/table_visitors'
 import { Signals } from '../../core/page/signals'
 import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
@@ -43,14 +43,14 @@ const play = async (count: number) => {
   const dragging = guests.slice(0, 10).map(async (guest, at) => {
     for (let x = 1; !isOver && guest !== hand; x++) {
       await move(guest, at, x)
-      await wait(betweenTellingMs)
+      await wait(sendEveryMs)
     }
   })
   const delays: number[] = []
   Object.assign(told, { boxes: 0, bytes: 0 })
   for (let x = 4001; x <= 4100; x++) {
     // people don't move in step with the table's updates
-    await wait(Math.random() * betweenTellingMs)
+    await wait(Math.random() * sendEveryMs)
     const start = performance.now()
     await move(hand, 0, x)
     while (!(await viewOf(eye))?.includes(`"x":${x}`)) await wait(1)

@@ -14,7 +14,7 @@ import { Content, channel, message, newChannel, textContent } from '../../core/m
 import { MediaLink } from '../../core/page/media/media_link'
 import { mediaPath, Stream } from '../../core/protocol/media'
 import { flush, news, write } from '../../core/protocol/node_operations'
-import { whoServes } from '../../host/system/data_directory'
+import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
@@ -56,7 +56,7 @@ const addressFor = async ({ links }: Stranger) => {
 const talkers = [await addressFor(await come()), await addressFor(await come())]
 const ears = new Worker(join(import.meta.dirname, 'sound/hear.mjs'), { workerData: talkers })
 await once(ears, 'message')
-const pid = whoServes(node.folder)?.pid ?? 0
+const pid = servingProcess(node.folder)?.pid ?? 0
 const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), {
   workerData: { address: node.address, pid },
 })
@@ -110,7 +110,7 @@ await wait(3000)
 const writers = await Promise.all(Array.from({ length: 20 }, come))
 await during(`twenty people come back and write to ${members}`, async () => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
-  await Promise.all(writers.map((writer) => writer.look()))
+  await Promise.all(writers.map((writer) => writer.resync()))
   for (let i = 0; i < 10; i++) {
     const writings = await Promise.all(writers.map((writer) => writer.seal(room, content)))
     await Promise.all(writings.map((writing, j) => writers[j]?.links.call(node.address, write, writing)))
@@ -125,7 +125,7 @@ await during(`a new device copies ${messages.toLocaleString('en')} messages`, as
   const device = await Stranger.to(node.address)
   await device.join(await anna.ask(core.createInvite, { ...old, validDays: 1 }))
   const scope = channelScope(old.communityId, old.channelId)
-  await device.look()
+  await device.resync()
   for (let i = 0; i < messages / 2000; i++) {
     await device.links.call(node.address, flush, { wanted: [{ scope, older: 2000, births: [] }] })
     await device.links.call(node.address, news, { start: undefined })

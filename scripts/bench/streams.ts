@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { WebSocket, WebSocketServer } from 'ws'
 import { packetBytes, Stream } from '../../core/protocol/media'
-import { Routes } from '../../core/relay/audience'
 import { PictureRelay } from '../../core/relay/picture_relay'
+import { Routes } from '../../core/relay/routes'
 import { windowSwitches } from '../../host/browser'
 import { processTimeOf } from './browser/process_time'
 import { serve } from './browser/serve'
@@ -31,7 +31,11 @@ await close()
 const costOfPassing = async (count: number) => {
   const watchers = Array.from({ length: count }, (_, i) => i + 2)
   const audience = new Routes()
-  audience.take({ room: 'cinema', seats: [1, ...watchers], flows: [{ from: 1, stream: Stream.screen, to: watchers }] })
+  audience.update({
+    room: 'cinema',
+    seats: [1, ...watchers],
+    flows: [{ from: 1, stream: Stream.screen, to: watchers }],
+  })
   const relay = new PictureRelay(audience, () => {})
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   let busy = 0

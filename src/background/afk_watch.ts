@@ -3,7 +3,7 @@ import { IdleWatch } from './idle_watch'
 
 const minuteMs = 60_000
 
-interface Sitting {
+interface Inactivity {
   /** After how many minutes the community moves inactive people; 0 for never. */
   readonly minutes: number
   /** Time since the person last spoke. */
@@ -16,7 +16,7 @@ export const AfkWatch = {
   /** Whether the person shares their screen. They then never count as inactive. Set by the home screen. */
   sharing: () => false,
 
-  isIdleLongEnough({ minutes, silentMs, systemIdleMs = Number.POSITIVE_INFINITY }: Sitting) {
+  isIdleLongEnough({ minutes, silentMs, systemIdleMs = Number.POSITIVE_INFINITY }: Inactivity) {
     if (minutes <= 0 || AfkWatch.sharing()) return false
     const idleMs = Math.min(IdleWatch.untouchedMs, systemIdleMs)
     return Math.min(idleMs, silentMs) >= minutes * minuteMs

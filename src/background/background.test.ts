@@ -74,7 +74,7 @@ test('ten minutes without input make somebody idle once; the next input brings t
   expect(fake.asked('setIdle')).toHaveLength(3)
 })
 
-test('presence follows the core, and keeps what it knew while the core is away', async () => {
+test('presence follows the core, and keeps the last statuses while the core does not answer', async () => {
   const { statuses } = connect({}, { ada: 'dnd', bob: 'idle' })
   Presence.me = 'ada'
   await Presence.refresh()
@@ -92,7 +92,7 @@ test('presence follows the core, and keeps what it knew while the core is away',
   expect(presenceOf('ada')).toBe('dnd')
 })
 
-test('a mute ends when its time has come, also after a restart; one for good only by hand', async () => {
+test('a mute ends at its time, also after a restart; a permanent one only by hand', async () => {
   connect()
   const [channel, community] = [channelMuteKey('books', 'general'), communityMuteKey('games')]
   await setMute(channel, 900)
@@ -108,7 +108,7 @@ test('a mute ends when its time has come, also after a restart; one for good onl
   expect(isMuted(community)).toBe(false)
 })
 
-test('mutes and levels decide which messages tell of themselves', async () => {
+test('mutes and levels decide which messages cause notifications', async () => {
   const { settings } = connect({ notify_communities: '[1]', notify: 'ALL' })
   const [plain, mention, direct] = [message(), message({ mentionsMe: true }), message({ direct: true })]
   const all = [plain, mention, direct]
@@ -137,7 +137,7 @@ test('the connection is kept in the background unless the person chose otherwise
   expect(deliveryDecision('push', 'on')).toEqual({ push: true, stay: false })
 })
 
-test('one notification for each place with news, mentions first, five at most', async () => {
+test('one notification for each channel with news, mentions first, five at most', async () => {
   const notices = { plainText: (markup: string) => markup.replaceAll('*', ''), open: vi.fn() }
   const news = ['a', 'b', 'c', 'd', 'e', 'f'].map((channel) => message({ channelId: channel, channelName: channel }))
   const mention = message({ channelId: 'f', channelName: 'f', mentionsMe: true, text: '*you*' })

@@ -25,7 +25,7 @@ const choose = (kinds: typeof Sounds.prefs.kinds) =>
     Sounds.prefs.kinds = kinds
   })
 
-test('the core hears what to play, once for each change; nothing while the person must not be disturbed', async () => {
+test('the core is told once for each change which sounds it may play, and none during "do not disturb"', async () => {
   Presence.me = 'ada'
   const fake = await load()
   expect(fake.asked('setSoundCues')).toEqual([
@@ -45,14 +45,14 @@ test('the core hears what to play, once for each change; nothing while the perso
   expect(fake.asked('setSoundCues')).toHaveLength(3)
 })
 
-test('settings that are damaged in places keep what can be read', async () => {
+test('damaged settings keep their valid values', async () => {
   await load('{"on": "no", "volume": 1.7, "kinds": {"viewer": true, "mute": "off", "gong": true}}')
   expect(JSON.parse(Sounds.prefs.toJson())).toEqual({ on: true, volume: 1, kinds: { viewer: true } })
   await load('{"volume":')
   expect(Sounds.prefs.isOn('viewer')).toBe(false)
 })
 
-test('news makes the sound that it deserves', async () => {
+test('each kind of news makes its own sound', async () => {
   const alone = { inVoice: false }
   const inVoice = { inVoice: true }
   const plain = message({})

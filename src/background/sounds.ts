@@ -101,19 +101,19 @@ export const Sounds = {
 }
 
 /** Whether messages and friend requests make a sound at the moment. */
-const heard = (inVoice: boolean) => prefs.on && !amIDoNotDisturb() && (!inVoice || prefs.isOn('in_call'))
+const newsSoundsOn = (inVoice: boolean) => prefs.on && !amIDoNotDisturb() && (!inVoice || prefs.isOn('in_call'))
 
-interface Listening {
+interface CallState {
   readonly inVoice: boolean
 }
 
 /** The sound for new messages that the person doesn't see; undefined if they make none. */
-export const newMessageCue = (unseen: readonly core.NewMessageView[], { inVoice }: Listening): Cue | undefined => {
-  if (!heard(inVoice)) return undefined
+export const newMessageCue = (unseen: readonly core.NewMessageView[], { inVoice }: CallState): Cue | undefined => {
+  if (!newsSoundsOn(inVoice)) return undefined
   if (prefs.isOn('mention') && unseen.some(({ mentionsMe }) => mentionsMe)) return 'mention'
   if (prefs.isOn('message') && unseen.some(({ direct }) => direct)) return 'message'
   return undefined
 }
 
 /** The sound for friend requests and answers to them; undefined if they make none. */
-export const friendCue = ({ inVoice }: Listening): Cue | undefined => (heard(inVoice) ? 'friend' : undefined)
+export const friendCue = ({ inVoice }: CallState): Cue | undefined => (newsSoundsOn(inVoice) ? 'friend' : undefined)

@@ -86,7 +86,7 @@ class FakeCore implements CoreLibrary {
   }
 
   async call(number: number, args: Uint8Array) {
-    const arrived = this.#arrival(number)
+    const arrived = this.#delay(number)
     try {
       const { operation, value } = this.#run(number, args)
       return dataReply(operation.result, await value)
@@ -98,7 +98,7 @@ class FakeCore implements CoreLibrary {
   }
 
   /** Delays differ from call to call, but are the same in every run. */
-  #arrival(number: number) {
+  #delay(number: number) {
     const name = this.#operations.get(number)?.name ?? ''
     if (known.includes(name)) return
     const times = this.calls.filter((call) => call.name === name).length

@@ -30,7 +30,7 @@ export class CoreError extends Error {
   }
 
   /** For an error text that came from elsewhere, such as a node: it may be missing in the catalogue. */
-  static told(message: string) {
+  static withMessage(message: string) {
     const error = new CoreError()
     error.message = message
     return error

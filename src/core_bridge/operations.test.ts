@@ -25,14 +25,14 @@ test('nothing can be asked before the core is connected, once, with the same int
   expect(() => NativeCore.init(answering(), contentHash())).toThrow('twice')
 })
 
-test('each kind of reply reaches the caller as what it is', async () => {
+test('each kind of reply becomes the right result or error', async () => {
   const ask = async (reply: number[]) => {
     NativeCore.disconnect()
     NativeCore.init(answering(...reply), contentHash())
     return core.getSetting({ key: 'k' }).catch((error: unknown) => error)
   }
   expect(await ask(said(Reply.data, 'v'))).toBe('v')
-  expect(await ask(said(Reply.error, 'no\nCaused by:'))).toEqual(CoreError.told('no\nCaused by:'))
+  expect(await ask(said(Reply.error, 'no\nCaused by:'))).toEqual(CoreError.withMessage('no\nCaused by:'))
   expect(await ask(said(Reply.panic, 'broken'))).toEqual(new CorePanic('broken'))
   expect(String(await ask([7]))).toContain('Unsupported message (action=7)')
   expect(await ask([Reply.data, 9, 0, 0, 0])).toBeInstanceOf(RangeError)
@@ -59,7 +59,7 @@ test('a stream ends with its first error and then says nothing more', () => {
   post(Uint8Array.from(said(Reply.data, 'status')))
   post(Uint8Array.from(said(Reply.error, 'gone')))
   post(Uint8Array.from(said(Reply.data, 'late')))
-  expect(heard).toEqual(['status', CoreError.told('gone')])
+  expect(heard).toEqual(['status', CoreError.withMessage('gone')])
   expect(stopped).toBe(1)
 })
 

@@ -66,7 +66,7 @@ export const decodeReply = <R>(
       return decode(result, payload)
     case Reply.error:
       if (!fails) throw new Error(`an error reply for an operation that has none: ${reply.join(' ')}`)
-      throw CoreError.told(decode(text, payload))
+      throw CoreError.withMessage(decode(text, payload))
     case Reply.end:
       throw new Error('the stream has ended')
     case Reply.panic:

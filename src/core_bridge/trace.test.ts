@@ -16,7 +16,7 @@ const tableOf = (getSetting: () => string) => {
   return () => table.answer(core.getSetting.number, encode(core.getSetting.args, { key: 'k' }))
 }
 
-test('a fault names its operation and where it happened, a refusal nothing, and a storm of faults fills no disk', async () => {
+test('a fault is printed with its operation and stack, a refusal isn’t, and the number of printed faults is limited', async () => {
   const print = vi.spyOn(console, 'error').mockImplementation(() => {})
   await tableOf(() => {
     throw new CoreError('no such message')
@@ -32,7 +32,7 @@ test('a fault names its operation and where it happened, a refusal nothing, and 
   expect(print.mock.calls.length).toBeLessThan(50)
 })
 
-test('questions are printed on demand, without what they say', async () => {
+test('calls are printed on demand, without their content', async () => {
   const print = vi.spyOn(console, 'log').mockImplementation(() => {})
   const ask = tableOf(() => 'secret')
   await ask()

@@ -43,7 +43,7 @@ test.each([
   expect(decode(codec, fromHex(message))).toEqual(value)
 })
 
-test('a message that lies about its length or its text is refused as a whole', () => {
+test('a message with a wrong length or an invalid text is refused', () => {
   const refused: [Codec<unknown>, string][] = [
     [text, '05 00 00 00 61'],
     [text, 'ff ff ff ff 61'],
@@ -54,7 +54,7 @@ test('a message that lies about its length or its text is refused as a whole', (
   for (const [codec, message] of refused) expect(() => decode(codec, fromHex(message)), message).toThrow()
 })
 
-test('a word that a newer version added reads as the first that is known', () => {
+test('a word that only a newer version knows is read as the first one', () => {
   const newer = encode(oneOf('text', 'forum', 'stage'), 'stage')
   expect(decode(oneOf('text', 'forum'), newer)).toBe('text')
 })

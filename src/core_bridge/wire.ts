@@ -23,15 +23,15 @@ export type Value<C> = C extends Codec<infer T> ? T : never
 
 export type Fields = Readonly<Record<string, Codec<unknown>>>
 
-type NobodyNeeds<F extends Fields> = { [K in keyof F]: F[K] extends Unused ? K : never }[keyof F]
-type MayBeAbsent<F extends Fields> = {
-  [K in Exclude<keyof F, NobodyNeeds<F>>]: undefined extends Value<F[K]> ? K : never
-}[Exclude<keyof F, NobodyNeeds<F>>]
+type UnusedNames<F extends Fields> = { [K in keyof F]: F[K] extends Unused ? K : never }[keyof F]
+type OptionalNames<F extends Fields> = {
+  [K in Exclude<keyof F, UnusedNames<F>>]: undefined extends Value<F[K]> ? K : never
+}[Exclude<keyof F, UnusedNames<F>>]
 
 /** `keyof Omit` and `keyof Pick` let editors find a field's declaration, and rename it everywhere. */
 export type FieldValues<F extends Fields> = {
-  readonly [K in keyof Omit<F, MayBeAbsent<F> | NobodyNeeds<F>>]: Value<F[K]>
-} & { readonly [K in keyof Pick<F, MayBeAbsent<F>>]?: Value<F[K]> }
+  readonly [K in keyof Omit<F, OptionalNames<F> | UnusedNames<F>>]: Value<F[K]>
+} & { readonly [K in keyof Pick<F, OptionalNames<F>>]?: Value<F[K]> }
 
 const encoder = new TextEncoder()
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
@@ -319,16 +319,16 @@ export const list: MakeList = <T>(inner: Codec<T>): Lasting<readonly T[]> => ({
   },
 })
 
-const nothingSet = new Uint8Array(1024)
+const zeroBytes = new Uint8Array(1024)
 
 /** The value for which nothing was written: absent, empty, false or 0. */
-export const emptyOf = <T>(codec: Codec<T>): T => codec.read(new Reader(nothingSet))
+export const emptyOf = <T>(codec: Codec<T>): T => codec.read(new Reader(zeroBytes))
 
-const hasNothing = (value: unknown) => (Array.isArray(value) || value instanceof Uint8Array) && value.length === 0
+const isEmptyList = (value: unknown) => (Array.isArray(value) || value instanceof Uint8Array) && value.length === 0
 
 /** Whether a field needn't be written, because the reader gets the same value without it. */
 export const isAbsent = (value: unknown, absent: unknown) =>
-  value === absent || (hasNothing(value) && hasNothing(absent))
+  value === absent || (isEmptyList(value) && isEmptyList(absent))
 
 /** A field of the contract that this program doesn't use. Code can't read it, and copies of the record keep its value. */
 export interface Unused extends Codec<unknown> {

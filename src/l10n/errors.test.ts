@@ -29,12 +29,12 @@ test.each([
   ],
   ['delivery failed: no such message', 'Delivery failed: no such message'],
 ])('"%s" reads "%s"', (message, shown) => {
-  expect(errorText(CoreError.told(message))).toBe(shown)
+  expect(errorText(CoreError.withMessage(message))).toBe(shown)
 })
 
 test('causes keep their places and are translated line by line', async () => {
   await speak('de')
-  const error = CoreError.told('no address\n\nCaused by:\n    0: no such message  \n    1: something new')
+  const error = CoreError.withMessage('no address\n\nCaused by:\n    0: no such message  \n    1: something new')
   expect(errorText(error).split('\n')).toEqual([
     'Keine Adresse',
     '',
@@ -44,7 +44,7 @@ test('causes keep their places and are translated line by line', async () => {
   ])
 })
 
-test('what the page says itself needs no marks', () => {
+test('errors of the page itself aren’t marked as somebody else’s words', () => {
   expect(errorText(new Error('Das ist kein Link.'))).toBe('Das ist kein Link.')
 })
 
@@ -82,6 +82,6 @@ test('a Turkish text begins with the dotted capital', async () => {
 
 test('long texts and deep nesting from strangers are cut', () => {
   const nested = 'delivery failed: '.repeat(200)
-  expect(errorText(CoreError.told(nested)).length).toBeLessThanOrEqual(2000)
-  expect(errorText(CoreError.told(`${'='.repeat(590)}: not`)).length).toBeLessThan(300)
+  expect(errorText(CoreError.withMessage(nested)).length).toBeLessThanOrEqual(2000)
+  expect(errorText(CoreError.withMessage(`${'='.repeat(590)}: not`)).length).toBeLessThan(300)
 })

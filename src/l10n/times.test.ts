@@ -28,7 +28,7 @@ test.each([
   expect(whenWithinText(l, at.getTime(), now).replaceAll('\u202f', ' ')).toBe(text)
 })
 
-test('the day before is yesterday, however long it was', async () => {
+test('the day before is yesterday, also when the clocks have changed', async () => {
   const l = await loadL('en')
   const spring = [new Date(2026, 2, 29, 0, 30), new Date(2026, 2, 30, 0, 5)] as const
   const autumn = [new Date(2026, 9, 25, 0, 30), new Date(2026, 9, 26, 23, 30)] as const

@@ -61,7 +61,7 @@ const bindAll = () => {
  * Calls `onPress` for each press and release of these keys, until `end` is called. `heard` resolves with whether they also work
  * while another program is in front.
  */
-export const hearGlobalKeys = (keys: Listener['keys'], onPress: Listener['onPress']) => {
+export const listenToGlobalKeys = (keys: Listener['keys'], onPress: Listener['onPress']) => {
   const listener = { keys, onPress }
   listeners.add(listener)
   follow()

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('everything ends with its owner, also what begins after the end', () => {
+test('everything ends with its owner, also what is started after its end', () => {
   const owner = new Owner()
   const target = new EventTarget()
   const heard: string[] = []
@@ -30,7 +30,7 @@ test('everything ends with its owner, also what begins after the end', () => {
   expect(heard).toEqual(['early ended', 'late ended'])
 })
 
-test('a timer that fails goes on and ends nothing else', async () => {
+test('an error in a timer stops neither that timer nor anything else', async () => {
   const told = vi.spyOn(console, 'error').mockImplementation(() => {})
   const owner = new Owner()
   owner.every(10, () => {

@@ -23,7 +23,7 @@ test('a small file doesn’t hide how large its picture is', () => {
   for (const bytes of [gif, jpeg]) expect(isHarmlessPicture(bytes)).toBe(false)
 })
 
-test('what claims a size that fills the memory, is cut off or is no picture at all is refused', async () => {
+test('files whose picture would fill the memory, that are cut off or that are no pictures are refused', async () => {
   const huge = await drawPicture(10, 10)
   new DataView(huge.buffer).setUint32(16, 60_000)
   new DataView(huge.buffer).setUint32(20, 60_000)

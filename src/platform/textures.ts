@@ -54,7 +54,7 @@ export const fillTexture = (id: number, track: MediaStreamTrack) => {
   if (texture) fill(texture, track)
 }
 
-export const showOwn = (picture: OwnPicture, track: MediaStreamTrack | undefined) => {
+export const setOwnTrack = (picture: OwnPicture, track: MediaStreamTrack | undefined) => {
   if (track) own.set(picture, track)
   else own.delete(picture)
   for (const texture of textures.values()) if (texture.shows === picture) fill(texture, track)

@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../tests/views'
 import { closeLayers, showDialog, showNotice, showSheet } from './launchers'
 
-test('whoever waits for a dialog or sheet that is taken down gets nothing', async () => {
+test('the promise of a removed dialog or sheet resolves with undefined', async () => {
   draw(null)
   const answers = [showDialog<string>(() => 'a dialog'), showSheet<string>(() => 'a sheet')]
   await expect.element(page.getByText('a sheet')).toBeVisible()
@@ -12,7 +12,7 @@ test('whoever waits for a dialog or sheet that is taken down gets nothing', asyn
   expect(await Promise.all(answers)).toEqual([undefined, undefined])
 })
 
-test('what was written survives Escape and a tap beside its dialog, until it is as it was', async () => {
+test('a dialog with changed text closes neither by Escape nor by a tap beside it', async () => {
   draw(null)
   let answer: unknown = 'none yet'
   showDialog(() => <input aria-label="Name" defaultValue="Ada" />).then((value) => {
@@ -31,7 +31,7 @@ test('what was written survives Escape and a tap beside its dialog, until it is 
   await expect.poll(() => answer).toBeUndefined()
 })
 
-test('what a notice offers can be done', async () => {
+test('the button of a notice runs its action', async () => {
   draw(null)
   let isUndone = false
   const undo = () => {
@@ -56,7 +56,7 @@ const DeleteButton = () => {
   )
 }
 
-test('a button that is off while it waits for the answer has the focus again', async () => {
+test('a button that is disabled while its dialog is open gets the focus back', async () => {
   draw(<DeleteButton />)
   const button = page.getByRole('button', { name: 'Delete' })
   await button.click()
@@ -65,7 +65,7 @@ test('a button that is off while it waits for the answer has the focus again', a
   await expect.element(button).toHaveFocus()
 })
 
-test('a button that is pressed twice before its dialog has come opens one', async () => {
+test('a button that is pressed twice before its dialog appears opens only one', async () => {
   const loaded = Promise.withResolvers<void>()
   draw(
     <button type="button" onClick={() => loaded.promise.then(() => showDialog(() => 'A new post'))}>
@@ -87,7 +87,7 @@ const Rows = () => {
   ))
 }
 
-test('a button that goes with its row leaves the keyboard at the next one', async () => {
+test('when a button is removed with its row, the next button gets the focus', async () => {
   draw(null)
   showDialog(() => <Rows />)
   await page.getByRole('button', { name: 'Remove Ben' }).click()

@@ -12,7 +12,7 @@ import { createContext, type ReactElement, type ReactNode, useContext } from 're
 import { flushSync } from 'react-dom'
 import type { Action } from './actions'
 import { Guarded } from './guarded'
-import { keepPlace } from './keep_place'
+import { keepFocus } from './keep_focus'
 import style from './launchers.module.css'
 import { layout } from './layout'
 import { motionOf } from './motion'
@@ -72,7 +72,7 @@ interface Notice<T> {
   readonly seconds: number
 }
 
-interface Told {
+interface NoticeContent {
   readonly text: string
   /** A button in the notice, such as "Undo". */
   readonly action?: Action
@@ -81,7 +81,7 @@ interface Told {
 /** The layers above one window. */
 export class Layers {
   @observableShallow accessor layers: Layer[] = []
-  @observableRef accessor notice: Notice<Told> | undefined = undefined
+  @observableRef accessor notice: Notice<NoticeContent> | undefined = undefined
   @observableRef accessor banner: Notice<ReactElement> | undefined = undefined
 }
 
@@ -194,25 +194,25 @@ export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: 
     { covers: true, stays: options.stays },
   )
 
-const AroundView = createContext<Layer | undefined>(undefined)
+const LayerContext = createContext<Layer | undefined>(undefined)
 
 const nothing = () => {}
 
 /** Returns a function that closes the dialog around a view without an answer. */
-export const useDismiss = () => useContext(AroundView)?.dismiss ?? nothing
+export const useDismiss = () => useContext(LayerContext)?.dismiss ?? nothing
 
 /**
  * For a dialog that stays open after saving. Returns a function that marks the texts in its fields as saved: the dialog then
  * closes without protecting them.
  */
-export const useKeepTyped = () => useContext(AroundView)?.typed.keep ?? nothing
+export const useKeepTyped = () => useContext(LayerContext)?.typed.keep ?? nothing
 
 /**
  * For a dialog with long texts: stores these fields of its state, so that they survive a restart until the dialog is sent or
  * closed. `key` names what is written and where, so that the texts appear only there.
  */
 export const useStored = <S extends object>(state: S, key: string, names: readonly (keyof S)[]) => {
-  const layer = useContext(AroundView)
+  const layer = useContext(LayerContext)
   useViewState(() => {
     const fields = new StoredFields(state, key, names, () => layer?.open !== false)
     if (layer) layer.typed.stored = fields
@@ -233,7 +233,7 @@ interface LayerProps {
 
 const DialogLayer = observer(({ open, gone, floating, label, wide, full, children }: LayerProps & DialogOptions) => {
   const page = full || (layout.isCompact && !floating)
-  const layer = useContext(AroundView)
+  const layer = useContext(LayerContext)
   return (
     <Dialog
       open={open}
@@ -246,7 +246,7 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
       slotProps={{
         transition: { onExited: gone },
         paper: {
-          ref: keepPlace,
+          ref: keepFocus,
           'aria-label': label,
           className: page ? style.page : `${style.dialog} ${wide ? style.wide : ''}`,
         },
@@ -366,9 +366,9 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
 })
 
 const LayerFrame = observer(({ layer, above }: { readonly layer: Layer; readonly above: Layers }) => (
-  <AroundView value={layer}>
+  <LayerContext value={layer}>
     {layer.draw(layer.open, () => {
       above.layers = above.layers.filter((other) => other !== layer)
     })}
-  </AroundView>
+  </LayerContext>
 ))

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../tests/views'
 import { showDialog } from './launchers'
 
-test('what a pointer rests on and what the keyboard reaches is named, above a dialog too', async () => {
+test('the element under the pointer or with the keyboard’s focus shows its tooltip, also in a dialog', async () => {
   draw(null)
   showDialog(() => (
     <>

@@ -47,7 +47,9 @@ export class VelwynAppState extends FormState {
   override start() {
     this.react(() => LanguageChoice.instance.messages, handTextsToCore, { fireImmediately: true })
     this.react(() => paletteFor(appearance.theme), applyPalette)
-    this.react(() => [appearance.reduceMotion, appearance.textScale] as const, applyComfort, { fireImmediately: true })
+    this.react(() => [appearance.reduceMotion, appearance.textScale] as const, applyAppearance, {
+      fireImmediately: true,
+    })
     const { setAsideIn, homeNodeLog } = startData()
     this.react(
       () => this.showLanguageScreen,
@@ -180,7 +182,7 @@ export class VelwynAppState extends FormState {
 const addedText = (warnings: readonly string[]) =>
   warnings.length > 0 ? tr.linkAddedSomeJoinsFailed(warnings.join('; ')) : tr.linkDeviceAdded
 
-const applyComfort = ([reduceMotion, textScale]: readonly [boolean, number | undefined]) => {
+const applyAppearance = ([reduceMotion, textScale]: readonly [boolean, number | undefined]) => {
   setReduceMotion(reduceMotion)
   // all text sizes are relative to this one
   document.documentElement.style.fontSize = textScale === undefined ? '' : `${textScale * 100}%`

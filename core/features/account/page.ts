@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { wordsOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
-import { bringAlong } from '../invitations/direct'
+import { moveUnjoined } from '../invitations/direct'
 
 /**
  * Seals the recovery words if that wasn't possible earlier, because a node was away. After a move, the former home node may be
@@ -23,7 +23,7 @@ export const serveAccount = (table: OperationTable<Session>) => {
       () => true,
       () => false,
     )
-    if (isHomeThere) await bringAlong(session, next)
+    if (isHomeThere) await moveUnjoined(session, next)
     await session.account.moveTo(next.copy.address, isHomeThere)
   })
   table.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())

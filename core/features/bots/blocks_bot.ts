@@ -7,8 +7,8 @@ import { Owner } from '../../../src/platform/owner'
 import { randomId } from '../../model/ids'
 import { channel, member } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
+import { Paused, perform, StandsAboveBot, safeText } from './bot_actions'
 import { BotMemory } from './bot_memory'
-import { calm, NotToThem, Paused, perform } from './deeds'
 import { tellDirectly } from './direct'
 import { dueTimers } from './due_timers'
 import { type Flow, readRules } from './language/flow'
@@ -40,7 +40,7 @@ export class BlocksBot extends Owner {
     this.#memory = new BotMemory(bot.node, bot.id)
     this.#scope = memoryScope(bot.id)
     this.#lookedAt = this.#memory.timersAt
-    for (const [id, later] of bot.node.rows.list(this.#scope, pending)) this.#await(id, later)
+    for (const [id, later] of bot.node.rows.list(this.#scope, pending)) this.#schedule(id, later)
     const hasTimers = this.#flow.lines.some(({ block: { kind } }) => kind === 'when_time' || kind === 'when_every')
     if (hasTimers) {
       this.#lookAtTimers()
@@ -60,7 +60,7 @@ export class BlocksBot extends Owner {
   }
 
   hear(read: () => Promise<BotEvent | undefined>) {
-    this.#next(async () => {
+    this.#enqueue(async () => {
       const event = await read()
       if (event) await this.#answer(event)
     })
@@ -84,7 +84,7 @@ export class BlocksBot extends Owner {
     }
   }
 
-  #next(work: () => Promise<void>) {
+  #enqueue(work: () => Promise<void>) {
     if (this.#waiting >= mostWaiting) return
     this.#waiting++
     this.#last = this.#last.then(async () => {
@@ -115,17 +115,17 @@ export class BlocksBot extends Owner {
   async #keep(later: Pending) {
     const id = randomId()
     await this.bot.node.changes.make(() => this.bot.node.rows.put(this.#scope, pending, id, later))
-    this.#await(id, later)
+    this.#schedule(id, later)
   }
 
-  #await(id: string, later: Pending) {
+  #schedule(id: string, later: Pending) {
     if (later.at === 0) return
     const rest = later.at - Date.now()
-    if (rest > longestTimer) this.after(longestTimer, () => this.#await(id, later))
-    else this.after(Math.max(0, rest), () => this.#next(() => this.#goOn(id, later)))
+    if (rest > longestTimer) this.after(longestTimer, () => this.#schedule(id, later))
+    else this.after(Math.max(0, rest), () => this.#enqueue(() => this.#runPending(id, later)))
   }
 
-  async #goOn(id: string, { index, text, event: kept }: Pending) {
+  async #runPending(id: string, { index, text, event: kept }: Pending) {
     const { node } = this.bot
     const event: BotEvent = JSON.parse(kept)
     const forget = () => node.changes.make(() => node.rows.remove(this.#scope, pending, id))
@@ -155,7 +155,12 @@ export class BlocksBot extends Owner {
       )
       throw new CoreError(`has ${waiting.length} reminders waiting already`)
     }
-    await this.#keep({ at: Date.now() + minutes * minuteMs, index: 0, text: calm(text), event: JSON.stringify(event) })
+    await this.#keep({
+      at: Date.now() + minutes * minuteMs,
+      index: 0,
+      text: safeText(text),
+      event: JSON.stringify(event),
+    })
   }
 
   #world(): BotWorld {
@@ -180,7 +185,7 @@ export class BlocksBot extends Owner {
         try {
           await perform(bot, deed, event)
         } catch (error) {
-          if (error instanceof NotToThem) {
+          if (error instanceof StandsAboveBot) {
             const text = "You stand above me, so I can't change your roles."
             if (event.messageId !== '') await perform(bot, { kind: 'reply', text, buttons: [] }, event)
             throw error

@@ -6,12 +6,12 @@ import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import type { HttpAnswer, HttpPath, HttpRequest } from '../../node/http'
 import { digestId } from '../../node/signatures'
+import { perform } from './bot_actions'
 import { bots } from './bots'
-import { perform } from './deeds'
 import { EventsOut } from './events_out'
 import { block } from './language/blocks'
 import { isRecord } from './language/sentence'
-import type { Deed } from './language/world'
+import type { BotAction } from './language/world'
 import { botOpenedBy } from './secrets'
 
 const largestBody = 64 * 1024
@@ -52,11 +52,11 @@ const withCaller =
 const signed = (sign: string, value: unknown) => `${sign}${String(value).replace(/^[#@]/, '')}`
 
 const usual = { text: '', buttons: [], emoji: null, channel: null, options: [], minutes: 10 }
-const done: ReadonlySet<string> = new Set<Deed['kind']>([
+const done: ReadonlySet<string> = new Set<BotAction['kind']>([
   ...(['send', 'reply', 'react', 'dm', 'add_role', 'remove_role', 'timeout', 'delete_message', 'poll'] as const),
 ])
 
-const isDeed = (value: unknown): value is Deed => block.is(value) && done.has(value.kind)
+const isDeed = (value: unknown): value is BotAction => block.is(value) && done.has(value.kind)
 
 /** Makes an action of a request. Missing fields get the values of `usual`. Undefined if it isn't an action. */
 const deedOf = (asked: Readonly<Record<string, unknown>>) => {

@@ -24,11 +24,11 @@ const templateNamed = (id: string) => ({ ...templates.find((template) => templat
 const meet = async (encrypted = false) => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   return { anna, ben, room }
 }
 
-test('a bot answers commands and buttons, remembers, and hears people only', async () => {
+test('a bot answers commands and buttons, stores values, and ignores other bots', async () => {
   const { anna, ben, room } = await meet()
   await employ(
     anna,
@@ -62,7 +62,7 @@ when the button "Again" is pressed
   expect((await ben.community(room.communityId))?.memberCount).toBe(3)
 })
 
-test('in a forum a bot answers a post under it', async () => {
+test('in a forum a bot answers a post in its thread', async () => {
   const { anna, ben, room } = await meet()
   await employ(anna, room, 'when a message is posted\n  reply "Thanks"')
   await anna.ask(core.setChannelKind, { ...room, kind: 'forum' })
@@ -71,7 +71,7 @@ test('in a forum a bot answers a post under it', async () => {
   await expect.poll(posts).toMatchObject([{ title: 'An idea', replies: 1 }])
 })
 
-test('a reminder comes, also when the node was killed and its time has passed', async () => {
+test('a reminder is sent, even if it became due while the node was off', async () => {
   const { anna, ben, room } = await meet()
   const { rules = '' } = templateNamed('reminders')
   const botId = await anna.ask(core.createNodeBot, { communityId: room.communityId, rules })
@@ -99,7 +99,7 @@ test('a reminder comes, also when the node was killed and its time has passed', 
   await expect.poll(conversation).toMatchObject({ declined: [{ id: botId, reason: 'deleted' }] })
 })
 
-test('in an encrypted channel a bot on the server reads only what is said while it may, and members see so', async () => {
+test('in an encrypted channel a bot on the server reads only messages sent while the owner allows it, and members see this', async () => {
   const { anna, ben, room } = await meet(true)
   const { communityId, channelId } = room
   const botId = await employ(anna, room, 'when a message is posted\n  reply "{args}"')
@@ -123,7 +123,7 @@ test('in an encrypted channel a bot on the server reads only what is said while 
   expect(entries.filter(({ action }) => action === 'bot_access').map(({ number }) => number)).toEqual([0, 1])
 })
 
-test('a bot does to members what its role allows, and pauses where its owner must mend something', async () => {
+test('a bot changes members as its role allows, and pauses when its owner has to fix something', async () => {
   const { anna, ben, room } = await meet()
   const { communityId } = room
   const makeRole = (name: string, perms: Partial<core.PermsView>) =>
@@ -191,7 +191,7 @@ when someone takes a reaction back
   expect((await anna.community(communityId))?.memberCount).toBe(2)
 })
 
-test('whoever writes to a bot from outside its community puts no end to what it does there', async () => {
+test('a stranger who writes to a bot can’t pause it in its community', async () => {
   const { anna, room } = await meet()
   const eve = await Person.create('Eve', node)
   const botId = await employ(anna, room, `when /hello is used\n  send "Hello" in #${room.channelId}`)
@@ -206,7 +206,7 @@ test('whoever writes to a bot from outside its community puts no end to what it 
   expect(await anna.ask(core.bots, room)).toMatchObject([{ running: true, error: '' }])
 })
 
-test('a community has so many bots, and somebody with many communities isn’t without bounds either', async () => {
+test('the number of bots is limited, for a community and for an account', async () => {
   const anna = await Person.create('Anna', node)
   const full = "There can't be any more of these. Remove one first."
   const fill = async () => {
@@ -224,7 +224,7 @@ test('a community has so many bots, and somebody with many communities isn’t w
   await first.create()
 })
 
-test('a bot that the owner lets read an encrypted channel does so no longer once somebody else changes it', async () => {
+test('a bot can no longer read an encrypted channel after somebody other than the owner has changed it', async () => {
   const { anna, ben, room } = await meet(true)
   const { communityId, channelId } = room
   const botId = await employ(anna, room, 'when a message is posted\n  reply "Hello"')
@@ -261,7 +261,7 @@ test('only rules that can run are switched on, and only by those who manage bots
   expect(await anna.ask(core.bots, room)).toMatchObject([{ name: 'Greeter', running: true }])
 })
 
-test('when a community moves, its bots from blocks are made anew, switched off, and the others are gone', async () => {
+test('when a community moves, its bots made of blocks are created again, switched off, and the others are gone', async () => {
   const other = await node.other()
   const { anna, ben, room } = await meet()
   const { communityId } = room

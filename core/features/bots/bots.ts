@@ -27,9 +27,9 @@ import { declined } from '../conversations/model'
 import { changeMember } from '../members/actions'
 import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
-import { greet } from './direct'
+import { sendStored } from './direct'
 import { EventsOut } from './events_out'
-import { forgetBot, hadToGo, knownBots, sendAway } from './keeping'
+import { forgetBot, knownBots, sendAway, wasSentAway } from './keeping'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
 import { mayHold } from './secrets'
@@ -71,15 +71,15 @@ class Bots {
     node.onCommitted(member, (row) => {
       const held = this.#known.of(row.id).filter(([, known]) => known.communityId === row.scope)
       this.#review(held)
-      this.#silence(held, row)
+      this.#shareTimeout(held, row)
       this.#heardMember(row)
     })
     node.onCommitted(role, ({ scope }) => this.#review(this.#known.of(scope)))
     node.onCommitted(about, ({ id, value, former }) => {
-      if (!value || (former && value.keptBy !== former.keptBy)) this.#moved(id, value?.keptBy !== '')
+      if (!value || (former && value.keptBy !== former.keptBy)) this.#removeStranded(id, value?.keptBy !== '')
       else this.#review(this.#known.of(id))
     })
-    node.onCommitted(invited, ({ scope, id, value }) => value && this.#asked(scope, id))
+    node.onCommitted(invited, ({ scope, id, value }) => value && this.#answerInvitation(scope, id))
   }
 
   find(botId: string) {
@@ -117,20 +117,21 @@ class Bots {
     before?.dispose()
     this.#running.delete(id)
     if (known) this.#begin(id, known, before)
-    const account = known && !hadToGo(known) ? undefined : this.node.accounts.find(id)
+    const account = known && !wasSentAway(known) ? undefined : this.node.accounts.find(id)
     if (account) this.node.dismissRemoved(id, { ...account.profile, devices: [] })
   }
 
   /** Removes external bots whose holder may no longer have them in this community. */
   #review(bots: KnownBots) {
     for (const [id, known] of bots) {
-      if (known.kind !== 'external' || hadToGo(known) || mayHold(this.node, known.communityId, known.holderId)) continue
+      if (known.kind !== 'external' || wasSentAway(known) || mayHold(this.node, known.communityId, known.holderId))
+        continue
       this.node.changes.make(() => sendAway(this.node, id)).catch(console.error)
     }
   }
 
   /** Gives the bots of a member the same timeout, so that the member can't write through them. */
-  #silence(held: KnownBots, { scope: communityId, value, former }: Committed<Member>) {
+  #shareTimeout(held: KnownBots, { scope: communityId, value, former }: Committed<Member>) {
     if (!value || value.timeoutUntil === (former?.timeoutUntil ?? 0)) return
     const { timeoutUntil, timeoutReason } = value
     for (const [userId, { kind }] of held) {
@@ -157,7 +158,7 @@ class Bots {
   }
 
   /** Passes an event to the bots that react to such events, unless a bot caused it. */
-  #tell(
+  #dispatch(
     communityId: string,
     kind: BotEvent['kind'],
     doer: string,
@@ -179,7 +180,7 @@ class Bots {
   #heardMessage(kind: Kind<Message>, { scope, id, value, former }: Committed<Message>) {
     if (!value || former || value.withdrawn) return
     const { communityId, channelId = '' } = parseScope(scope)
-    this.#tell(communityId, 'message', value.authorId, async (listener, community) => {
+    this.#dispatch(communityId, 'message', value.authorId, async (listener, community) => {
       const identity = { community, channelId, kind: kind.number, id, belongsTo: value.threadId }
       const content = await listener.bot.open(identity, value)
       if (!content) return undefined
@@ -194,7 +195,7 @@ class Bots {
     if (!row || (value && former)) return
     const { communityId, channelId = '' } = parseScope(scope)
     const { authorId, messageId } = row
-    this.#tell(communityId, 'reaction', authorId, async (listener, community) => {
+    this.#dispatch(communityId, 'reaction', authorId, async (listener, community) => {
       // deleting a message removes its reactions: that isn't an event
       if (!value && findMessage(this.node, scope, messageId)?.content.withdrawn) return undefined
       const identity = { community, channelId, kind: reaction.number, id, belongsTo: messageId }
@@ -207,15 +208,15 @@ class Bots {
     if (value && former) return
     const community = this.node.communities.find(scope)
     if (value && community && community.about?.kind !== 'community') {
-      for (const { bot: server } of this.in(community)) greet(server, community).catch(console.error)
+      for (const { bot: server } of this.in(community)) sendStored(server, community).catch(console.error)
       return
     }
-    if (former?.botKind) return this.#left(id, scope)
-    this.#tell(scope, value ? 'join' : 'leave', id, async () => nowhere)
+    if (former?.botKind) return this.#deleteRemoved(id, scope)
+    this.#dispatch(scope, value ? 'join' : 'leave', id, async () => nowhere)
   }
 
   /** Answers for a bot that was invited to a conversation. The program of an external bot may first have to connect. */
-  #asked(conversationId: string, id: string) {
+  #answerInvitation(conversationId: string, id: string) {
     const { rows, changes, people, communities } = this.node
     const known = rows.read(botsScope, bot, id)
     if (!known || communities.find(conversationId)?.about?.kind === 'community') return
@@ -229,7 +230,7 @@ class Bots {
           rows.put(conversationId, declined, id, { reason })
         })
         .catch(console.error)
-    const isThere = () => [...this.node.present].some(({ signedIn }) => signedIn?.accountId === id)
+    const isThere = () => [...this.node.signedIn].some(({ signedIn }) => signedIn?.accountId === id)
     if (known.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : timeoutMs).unref()
     else if (known.kind === 'api') answer(known.takesMessages, 'no_dms')
     else answer(this.#running.has(id))
@@ -239,7 +240,7 @@ class Bots {
    * Called when a community was deleted, has moved away, or has come here. Bots don't move: they are deleted at the old node,
    * and their memberships at the new one.
    */
-  #moved(communityId: string, isGone: boolean) {
+  #removeStranded(communityId: string, isGone: boolean) {
     const { rows, changes, communities } = this.node
     changes
       .make(() => {
@@ -253,16 +254,16 @@ class Bots {
 
   /** A scheduled event begins. If it is in a voice channel, only bots that can see the channel get it. */
   eventStarts(communityId: string, voiceChannelId: string) {
-    this.#tell(communityId, 'event_starts', '', async ({ bot: { id } }, community) => {
+    this.#dispatch(communityId, 'event_starts', '', async ({ bot: { id } }, community) => {
       const sees = voiceChannelId === '' || mayInChannel(community, voiceChannelId, id, ChannelRight.view)
       return sees ? nowhere : undefined
     })
   }
 
   /** Deletes a bot when it was removed from its community. */
-  #left(id: string, communityId: string) {
+  #deleteRemoved(id: string, communityId: string) {
     const known = this.node.rows.read(botsScope, bot, id)
-    if (known?.communityId !== communityId || hadToGo(known)) return
+    if (known?.communityId !== communityId || wasSentAway(known)) return
     this.node.changes.make(() => forgetBot(this.node, id)).catch(console.error)
   }
 }

@@ -3,7 +3,7 @@ import type { Community } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { blocked, channel, member, textContent } from '../../model/rows'
 import { openDirect } from '../conversations/node'
-import { leaveWith } from '../invitations/leaving'
+import { storeInvitation } from '../invitations/storing'
 import type { BotEvent } from './language/world'
 import { memoryScope, mostUnheard, pending } from './model'
 import type { ServerBot } from './server_bot'
@@ -33,7 +33,7 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
     if (waits && isAwaited) people.join(conversationId, memberId)
     else if (waits) {
       const about = { communityId: conversationId, kind: 'direct' as const, node: node.address }
-      leaveWith(node, memberId, bot.id, { ...about, present: '', serverReads: true })
+      storeInvitation(node, memberId, bot.id, { ...about, present: '', serverReads: true })
     }
     return conversationId
   })
@@ -51,7 +51,7 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
 }
 
 /** Sends the stored messages when their receiver has joined the conversation. */
-export const greet = async (bot: ServerBot, conversation: Community) => {
+export const sendStored = async (bot: ServerBot, conversation: Community) => {
   const scope = memoryScope(bot.id)
   for (const [id, { at, text, event }] of bot.node.rows.list(scope, pending)) {
     if (at !== 0 || JSON.parse(event).conversationId !== conversation.id) continue

@@ -12,10 +12,10 @@ const at = (time: string) => Date.parse(`2026-05-04T${time}Z`)
 
 test.each([
   ['in the same minute', '08:59:50', '09:00:05', ['09:00']],
-  ['once for a night', '08:00:00', '08:00:10', []],
-  ['again and again', '07:59:00', '08:00:00', ['every']],
-  ['made up for while it is fresh', '07:00:00', '09:59:00', ['09:00']],
-  ['too late for both', '07:00:00', '10:00:00', []],
+  ['not before their time', '08:00:00', '08:00:10', []],
+  ['repeatedly', '07:59:00', '08:00:00', ['every']],
+  ['up to an hour late', '07:00:00', '09:59:00', ['09:00']],
+  ['not more than an hour late', '07:00:00', '10:00:00', []],
 ])('timers are due %s', (_when, since, now, due) => {
   const events = flow ? dueTimers(flow, at(since), at(now)) : []
   expect(events.map(({ kind, text }) => text || kind).sort()).toEqual([...due].sort())

@@ -64,7 +64,7 @@ test('blocks are moved, indented and removed by keys, and the text follows', asy
   expect(await saved()).toEqual({ rules: 'when someone joins\n  send "2"\n  send "1"', running: true })
 })
 
-test('a new block stands where it belongs and is edited at once', async () => {
+test('a new block is put in the right place, and its dialog opens', async () => {
   const { saved } = edit('when a message is posted\nwhen someone leaves')
   await row(0).click()
   await key('bot-add-block').click()
@@ -102,7 +102,7 @@ when someone leaves`,
   )
 })
 
-test('what is no number leaves a number as it was; a closed dialog changes nothing', async () => {
+test('typing something else than a number keeps the former one; cancelling the dialog changes nothing', async () => {
   const { saved } = edit('when a message is posted\n  timeout for 10 minutes\n  wait 5 seconds')
   await row(1).dblClick()
   await field('bot-field-minutes').fill('12a')
@@ -113,7 +113,7 @@ test('what is no number leaves a number as it was; a closed dialog changes nothi
   expect((await saved()).rules).toBe('when a message is posted\n  timeout for 10 minutes\n  wait 5 seconds')
 })
 
-test('text that is no rules yet is kept, said to be wrong, and saved only while the bot is off', async () => {
+test('text that can’t be read as rules is kept and reported, and can be saved only while the bot is off', async () => {
   const { saved } = edit('when someone joins', { error: 'no such channel' })
   await expect.element(key('bot-enabled').getByRole('switch')).not.toBeChecked()
   await key('bot-tab-text').click()
@@ -128,7 +128,7 @@ test('text that is no rules yet is kept, said to be wrong, and saved only while 
   expect(await saved()).toEqual({ rules: 'when someone joins\n  say hello', running: false })
 })
 
-test('a try shows what fits and what would happen', async () => {
+test('a test shows which rules match and what the bot would do', async () => {
   edit('when a message is posted\n  if the text contains "cat"\n    reply "{user} likes cats"')
   await field('bot-test-text').fill('dogs')
   await userEvent.keyboard('{Enter}')

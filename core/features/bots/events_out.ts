@@ -14,7 +14,7 @@ import type { ServerBot } from './server_bot'
 
 const keptMs = 24 * 3600_000
 const mostKept = 1000
-const patienceMs = 10_000
+const timeoutMs = 10_000
 /** Pauses between attempts to send an event. The last one is used for all further attempts. */
 const pauses = [5000, 30_000, 120_000, 600_000]
 
@@ -122,10 +122,11 @@ export class EventsOut extends Owner {
       'Velwyn-Timestamp': timestamp,
       'Velwyn-Signature': signature,
     }
-    const admitsPrivate = this.bot.node.settings.botsReachPrivate
-    const problem = await postToWeb(eventsAddress, body, headers, { patienceMs, admitsPrivate }).catch((error) =>
-      error instanceof CoreError ? messageOf(error) : "couldn't reach that node",
-    )
+    const allowsPrivate = this.bot.node.settings.botsReachPrivate
+    const problem = await postToWeb(eventsAddress, body, headers, {
+      timeoutMs,
+      allowsPrivate,
+    }).catch((error) => (error instanceof CoreError ? messageOf(error) : "couldn't reach that node"))
     this.#isSending = false
     this.error = problem
     if (problem !== '') {

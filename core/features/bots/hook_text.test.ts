@@ -53,7 +53,7 @@ test.each<[string, unknown, string]>([
   expect(hookText('application/x-www-form-urlencoded', String(new URLSearchParams({ payload: json })))).toBe(text)
 })
 
-test('whatever else comes stays text, and nothing grows without end', () => {
+test('plain text and forms are read too, and the result is limited', () => {
   expect(hookText('text/plain', 'Build 7 is {done}')).toBe('Build 7 is {done}')
   expect(hookText('application/x-www-form-urlencoded', 'text=Hello+you')).toBe('Hello you')
   const deep = `${'{"data":'.repeat(9000)}1${'}'.repeat(9000)}`

@@ -4,7 +4,7 @@
  */
 
 /** Fields with a text for people, the best ones first. Only the first that is found is used. */
-const told = ['content', 'text', 'message', 'body', 'description', 'summary', 'details', 'reason', 'fallback']
+const textFields = ['content', 'text', 'message', 'body', 'description', 'summary', 'details', 'reason', 'fallback']
 const titles = ['title', 'subject', 'alertname', 'name', 'full_name', 'display_name', 'display_title']
 const states = ['status', 'state', 'conclusion', 'action', 'severity', 'event', 'type']
 const links = [
@@ -31,7 +31,7 @@ const lists = [
   'items',
 ]
 /** Fields whose objects may contain further text. */
-const inside = [
+const nestedFields = [
   ...['repository', 'project', 'issue', 'pull_request', 'merge_request', 'object_attributes', 'comment', 'release'],
   ...['workflow_run', 'check_run', 'build', 'pipeline', 'job', 'deployment', 'incident', 'monitor', 'check', 'alert'],
   ...['labels', 'annotations', 'data', 'object', 'payload', 'value', 'amount', 'text', 'message', 'body'],
@@ -61,7 +61,7 @@ const linesOf = (value: unknown, depth = 0): readonly string[] => {
   if (depth > deepest) return []
   if (Array.isArray(value)) return value.slice(0, mostOfList).flatMap((one) => linesOf(one, depth + 1))
   if (!isFields(value)) return []
-  const text = said(value, told)
+  const text = said(value, textFields)
   const title = said(value, titles)
   const link = said(value, links)
   // a whole sentence at the top already says what the state would
@@ -69,7 +69,7 @@ const linesOf = (value: unknown, depth = 0): readonly string[] => {
   const heading = [title, state].filter((part) => part !== undefined && part !== text).join(' · ')
   return [
     ...[heading, text ?? said(value, ['value']) ?? ''].filter(Boolean),
-    ...inside.flatMap((name) => (isFields(value[name]) ? linesOf(value[name], depth + 1) : [])),
+    ...nestedFields.flatMap((name) => (isFields(value[name]) ? linesOf(value[name], depth + 1) : [])),
     ...lists.flatMap((name) => (Array.isArray(value[name]) ? linesOf(value[name], depth + 1) : [])),
     ...(link?.startsWith('http') ? [link] : []),
   ]

@@ -3,7 +3,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { textContent } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { HttpPath } from '../../node/http'
-import { calm } from './deeds'
+import { safeText } from './bot_actions'
 import { hookText } from './hook_text'
 import { botOpenedBy } from './secrets'
 import { ServerBot } from './server_bot'
@@ -23,7 +23,7 @@ export const hooks: HttpPath = {
     } catch {
       return { status: 429, headers: { 'Retry-After': '60' } }
     }
-    const text = calm(hookText(headers['content-type'] ?? '', await body(largestBody)))
+    const text = safeText(hookText(headers['content-type'] ?? '', await body(largestBody)))
     if (text.trim() === '') return { status: 400, body: 'There is nothing to say in this.' }
     const webhook = new ServerBot(node, id, known)
     const { community } = webhook

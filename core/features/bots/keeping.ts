@@ -103,12 +103,12 @@ export const forgetBot = (node: HomeNode, botId: string) => {
 /** Removes an external bot that its holder may no longer have. It stays in the list of bots, with the reason. */
 export const sendAway = (node: HomeNode, botId: string) => {
   const known = node.rows.read(botsScope, bot, botId)
-  if (!known || hadToGo(known)) return
+  if (!known || wasSentAway(known)) return
   node.rows.put(botsScope, bot, botId, { ...known, error: notHeld })
   revoke(node, botId)
 }
 
-export const hadToGo = ({ kind, error }: Bot) => kind === 'external' && error !== ''
+export const wasSentAway = ({ kind, error }: Bot) => kind === 'external' && error !== ''
 
 const named = ({ lines }: Flow) =>
   lines.flatMap(({ block }) => ('channel' in block && block.channel !== null ? block.channel.slice(1) : []))

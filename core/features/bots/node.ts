@@ -26,7 +26,7 @@ import { addBot, admitProgram, changeBot, findBot, forgetBot, knownBots, saveRul
 import { longestRules } from './language/editing'
 import { readRules } from './language/flow'
 import { longestName } from './model'
-import { endOf } from './secrets'
+import { whyRevoked } from './secrets'
 
 const pressesAMinute = 60
 
@@ -78,7 +78,7 @@ export const serveBots = (node: HomeNode) => {
         name: community.get(profile, id)?.profile.name ?? '',
         kind: known.kind,
         running: known.isOn,
-        error: known.error || endOf(node, known),
+        error: known.error || whyRevoked(node, known),
         connected: known.kind === 'api' || atWork.find(id) !== undefined,
         rules: known.rules,
         webhookChannel: community.get(channel, known.channelId)?.name ?? '',
@@ -91,7 +91,7 @@ export const serveBots = (node: HomeNode) => {
       })),
   )
 
-  const letRead = (
+  const setReadAccess = (
     community: Community,
     channelId: string,
     botId: string,
@@ -110,10 +110,10 @@ export const serveBots = (node: HomeNode) => {
    * Called when somebody has changed what a bot does. The owner's permission to read encrypted channels was for the bot as it
    * was, so it ends, unless the owner made the change.
    */
-  const comesIntoHandsOf = (community: Community, botId: string, who: SignedIn) => {
+  const endReadAccess = (community: Community, botId: string, who: SignedIn) => {
     if (community.isOwner(who.accountId)) return
     for (const [channelId, { serverReaders }] of encryptedChannels(community)) {
-      if (serverReaders.includes(botId)) letRead(community, channelId, botId, false, who)
+      if (serverReaders.includes(botId)) setReadAccess(community, channelId, botId, false, who)
     }
   }
 
@@ -133,7 +133,7 @@ export const serveBots = (node: HomeNode) => {
     demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
     const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
     changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
-    comesIntoHandsOf(community, id, who)
+    endReadAccess(community, id, who)
     return id
   })
 
@@ -146,7 +146,7 @@ export const serveBots = (node: HomeNode) => {
       URL.canParse(address) && ['https:', node.settings.botsReachPrivate && 'http:'].includes(new URL(address).protocol)
     demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
     changeBot(node, community, botId, { eventsAddress: address, listenerId: who.accountId })
-    comesIntoHandsOf(community, botId, who)
+    endReadAccess(community, botId, who)
   })
 
   node.change(admitBot, whoSpeaksByBots, ({ profile: signed, consent }, { community }, who) =>
@@ -181,7 +181,7 @@ export const serveBots = (node: HomeNode) => {
     demand(rules.length <= longestRules, 'too large')
     const isChanged = findBot(node, community, botId).rules !== rules
     saveRules(node, community, botId, rules, running)
-    if (isChanged) comesIntoHandsOf(community, botId, who)
+    if (isChanged) endReadAccess(community, botId, who)
   })
 
   node.remove(core.removeBot, whoManagesBot, (_args, { botId }) => forgetBot(node, botId))
@@ -197,7 +197,7 @@ export const serveBots = (node: HomeNode) => {
   node.change(core.setBotChannelAccess, whoLetsRead, ({ botId, channelId, allowed }, { community }, who) => {
     const { kind } = findBot(node, community, botId)
     demand(kind === 'node' || kind === 'api')
-    letRead(community, channelId, botId, allowed, who)
+    setReadAccess(community, channelId, botId, allowed, who)
   })
 
   node.answer(core.botCommands, whoSeesChannel, (_args, { community, channelId }) =>

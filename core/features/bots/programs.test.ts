@@ -18,11 +18,11 @@ afterAll(() => node.end())
 const meet = async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted: false })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   return { anna, ben, room }
 }
 
-test('a service posts through its secret address, until there is a new one', async () => {
+test('a webhook posts what is sent to its secret address, until that is replaced', async () => {
   const { anna, ben, room } = await meet()
   // a webhook that a moderator creates can write where only moderators can
   await anna.ask(core.setChannelKind, { ...room, kind: 'announcement' })
@@ -42,7 +42,7 @@ test('a service posts through its secret address, until there is a new one', asy
   expect(node.files).not.toContain(next.split('/').at(-1))
 })
 
-test('a program hears what people do and answers with the words of the blocks', async () => {
+test('the program of an API bot gets events, and answers with actions named like blocks', async () => {
   const { anna, ben, room } = await meet()
   const { token, address, botId } = await anna.ask(core.createApiBot, { ...room, name: 'Helper' })
   const call = (path: string, body?: object, secret = token) =>
@@ -106,10 +106,10 @@ test('events are sent to an address, signed and in order, also after a failure',
   await expect.poll(error).not.toBe('')
 })
 
-test('a program of the bot library reads an encrypted channel by its role, answers there, and is over when it is removed', async () => {
+test('an external bot reads and answers in an encrypted channel, until it is removed', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { credential, botId } = await anna.ask(core.addExternalBot, { ...room, name: 'Clock' })
   await expect(Bot.connect('secret')).rejects.toThrow('not a bot credential')
   await expect(Bot.connect(credential.slice(0, -1))).rejects.toThrow('damaged')
@@ -140,10 +140,10 @@ test('a program of the bot library reads an encrypted channel by its role, answe
   bot.end()
 })
 
-test('with the right to manage bots end their secrets, and in a timeout nobody speaks through them', async () => {
+test('a member who loses the right to manage bots loses their secrets too, and in a timeout can’t write through them', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna, { encrypted: false })
-  await room.bring(anna, ben, cleo)
+  await room.addMembers(anna, ben, cleo)
   const { communityId } = room
   const perms = make(core.PermsView, { manageBots: true })
   const roleId = await anna.ask(core.saveRole, {
@@ -182,7 +182,7 @@ test('with the right to manage bots end their secrets, and in a timeout nobody s
   bot.end()
 })
 
-test('whoever manages bots speaks through none that stands above them', async () => {
+test('a member can’t get the secret of a bot that stands above them', async () => {
   const { anna, ben, room } = await meet()
   const { communityId } = room
   const give = async (userId: string, perms: Partial<core.PermsView>) => {
@@ -196,7 +196,7 @@ test('whoever manages bots speaks through none that stands above them', async ()
   await expect(ben.ask(core.resetApiBotToken, { communityId, botId })).rejects.toThrow('not below yours')
 })
 
-test('however many bots a community has, they invite its members alone, and no more often than a person', async () => {
+test('bots can invite only members of their community, and all together no more often than a person', async () => {
   const { anna, ben, room } = await meet()
   const stranger = await Person.create('Cleo', node)
   const write = async (member: string) => {
@@ -211,7 +211,7 @@ test('however many bots a community has, they invite its members alone, and no m
   expect(await ben.ask(core.checkInvites)).toHaveLength(10)
 })
 
-test('a bot comes into a conversation if it takes messages, and says so if it does not', async () => {
+test('a bot joins a conversation if it takes messages, else it declines', async () => {
   const { anna, ben, room } = await meet()
   const { botId } = await anna.ask(core.createApiBot, { ...room, name: 'Helper' })
   await ben.ask(core.sync)

@@ -19,7 +19,7 @@ export const mayHold = ({ communities }: HomeNode, communityId: string, accountI
 }
 
 /** Why a bot's secret or its events no longer work; empty if they do. */
-export const endOf = (node: HomeNode, { kind, communityId, holderId, eventsAddress, listenerId }: Bot) => {
+export const whyRevoked = (node: HomeNode, { kind, communityId, holderId, eventsAddress, listenerId }: Bot) => {
   const holders = [holderId, eventsAddress === '' ? '' : listenerId]
   return kind === 'node' || holders.every((id) => mayHold(node, communityId, id)) ? '' : notHeld
 }

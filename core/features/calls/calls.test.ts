@@ -16,7 +16,7 @@ const voiceIn = async (person: Person, conversationId: string) => {
 
 const callsHeard = ({ events }: Person) => events.filter((event) => event.startsWith('call:'))
 
-test('a call rings at the others, and in a group it is refused when the last of them has refused', async () => {
+test('a call rings for all others in the conversation, and in a group it is refused only when all have refused', async () => {
   const [ada, ben, eve] = await Person.gather(node, 'Ada', 'Ben', 'Eve')
   const addresses = [ben, eve].map(({ id }) => `${id}::${node.address}`)
   const { conversationId } = await ada.ask(core.startConversation, { addresses, name: '' })
@@ -45,10 +45,10 @@ test('a call rings at the others, and in a group it is refused when the last of 
   await expect(answer(eve, 'perhaps')).rejects.toThrow('unknown call answer')
 })
 
-test('nobody rings at everybody in a community', async () => {
+test('a call doesn’t ring in a community', async () => {
   const [ada, ben] = await Person.gather(node, 'Ada', 'Ben')
   const room = await Room.create(ada)
-  await room.bring(ada, ben)
+  await room.addMembers(ada, ben)
   await room.say(ada, 'Hello')
   await room.lines(ben)
   await ada.ask(core.startCall, { conversationId: room.communityId, channelId: room.channelId })

@@ -23,7 +23,7 @@ test('channels and categories stand where they are put, for everybody alike', as
   const ids = { a: await create('a'), hidden: await create('hidden', true), b: await create('b'), c: await create('c') }
   const move = (person: Person, channelId: string, position: number, categoryId?: number) =>
     person.ask(core.moveChannel, { communityId, channelId, position, categoryId })
-  await new Room(communityId, ids.a).bring(anna, ben)
+  await new Room(communityId, ids.a).addMembers(anna, ben)
 
   const garden = await anna.ask(core.createCategory, { communityId, name: 'Garden' })
   const house = await anna.ask(core.createCategory, { communityId, name: 'House' })
@@ -55,18 +55,18 @@ test('channels and categories stand where they are put, for everybody alike', as
   ])
 })
 
-test('a name turns nothing around that stands beside it', async () => {
+test('signs that change the direction of writing are removed from names', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { name: 'Gar\u202eden' })
   await anna.ask(core.renameChannel, { ...room, name: '\u2067news\n' })
   expect(await anna.community(room.communityId)).toMatchObject({ name: 'Garden', channels: [{ name: 'news' }] })
 })
 
-test('roles rank in the order of their making, and give no more than their giver has', async () => {
+test('older roles rank higher, and nobody gives permissions that they don’t have', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   const { communityId } = room
-  await room.bring(anna, ben, cleo)
+  await room.addMembers(anna, ben, cleo)
   const none = (await ben.ask(core.moderation, room)).perms
   const save = (person: Person, name: string, perms: core.PermsView, roleId?: number) =>
     person.ask(core.saveRole, { communityId, roleId, name, perms })

@@ -39,7 +39,7 @@ export const serveChannels = (node: HomeNode) => {
     const { accountId } = who
     node.countMemory(who)
     const known = { kind: 'community' as const, seed: `${accountId} ${randomId()}`, ownerId: accountId }
-    const communityId = people.begin(
+    const communityId = people.create(
       { ...known, name: checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`) },
       { send: true, invite: true },
     )

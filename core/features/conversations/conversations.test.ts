@@ -19,7 +19,7 @@ const openWith = async (person: Person, other: Person) => {
   return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
 }
 
-test('one of two leaves their conversation; the other sees it, and either begins anew', async () => {
+test('one person leaves a direct conversation; the other sees it, and both can start it again', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await openWith(anna, ben)
   await openWith(ben, anna)
@@ -75,7 +75,7 @@ test('one of two leaves their conversation; the other sees it, and either begins
   expect(await (await openWith(anna, ben)).texts(anna)).toEqual([])
 })
 
-test('whoever was blocked for a while asks again with what they write next', async () => {
+test('after a person was unblocked, their next message invites again', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await openWith(ben, anna)
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: true })
@@ -86,7 +86,7 @@ test('whoever was blocked for a while asks again with what they write next', asy
   expect(await anna.ask(core.checkInvites)).toMatchObject([{ inviterName: 'Ben' }])
 })
 
-test('whoever is left alone in a group waits for the others who were asked; once all have gone, nobody can come', async () => {
+test('the last member of a group still waits for invited people; when all have left, nobody can join', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const addresses = [ben, cleo].map(({ id, account }) => `${id}::${account.serverAddress}`)
   const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
@@ -104,11 +104,11 @@ test('whoever is left alone in a group waits for the others who were asked; once
   expect(await ben.ask(core.checkInvites)).toEqual([])
 })
 
-test('nobody takes a group’s name from the others', async () => {
+test('a member can’t destroy a group’s name for the others', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const eve = await Stranger.to(node.address)
   // makes the node know eve's account
-  await eve.look()
+  await eve.resync()
   const addresses = [ben.id, eve.id].map((id) => `${id}::${node.address}`)
   const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
   await ben.ask(core.sync)
@@ -118,7 +118,7 @@ test('nobody takes a group’s name from the others', async () => {
   await expect.poll(() => nameFor(ben)).toBe('Choir')
 
   await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
-  await eve.look()
+  await eve.resync()
   const group = eve.copy.communities.get(conversationId)
   const names = [anna, ben].map(({ id }) => {
     const { boxes = [], sealedWith = new Uint8Array() } = group?.get(groupName, id) ?? {}
@@ -133,13 +133,13 @@ test('nobody takes a group’s name from the others', async () => {
   }
 })
 
-test('communities stand in the order of joining, conversations with the latest word first, whichever node keeps them', async () => {
+test('communities are listed in the order of joining, conversations by their latest message, across nodes', async () => {
   const quiet = await node.other()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const cleo = await Person.create('Cleo', quiet)
   await Room.create(anna, { name: 'First' })
   const second = await Room.create(cleo, { name: 'Second' })
-  await second.bring(cleo, anna)
+  await second.addMembers(cleo, anna)
   await Room.create(anna, { name: 'Third' })
   const withBen = await openWith(anna, ben)
   const withCleo = await openWith(cleo, anna)

@@ -30,16 +30,16 @@ class GroupNames {
   readonly #tried = new Map<string, GroupName>()
 
   constructor(private readonly session: Session) {
-    const care = ({ node, scope }: { readonly node: NodeClient; readonly scope: string }) =>
-      this.#careLater(node, scope)
+    const shareLater = ({ node, scope }: { readonly node: NodeClient; readonly scope: string }) =>
+      this.#shareLater(node, scope)
     session.onChanged(groupName, ({ node, scope }) => {
       const community = node.copy.communities.get(scope)
       // open the name early, so that the first notification can show it
       if (community) this.of(community)
     })
-    session.onChanged(member, care)
-    session.onChanged(invited, care)
-    session.onChanged(profile, care)
+    session.onChanged(member, shareLater)
+    session.onChanged(invited, shareLater)
+    session.onChanged(profile, shareLater)
   }
 
   /** Empty until the name was opened; then an event is sent. */
@@ -72,11 +72,11 @@ class GroupNames {
     this.#names.set(conversationId, { name, signed })
     this.session.events.emit(conversationId)
     const node = this.session.nodeOf(conversationId)
-    if (node) this.#careLater(node, conversationId)
+    if (node) this.#shareLater(node, conversationId)
   }
 
   /** Shares the name with people whose devices don't all have it, after a random time. */
-  #careLater(node: NodeClient, conversationId: string) {
+  #shareLater(node: NodeClient, conversationId: string) {
     if (!this.#names.has(conversationId) || this.#sharing.has(conversationId)) return
     this.#sharing.add(conversationId)
     this.session.after(Math.random() * longestWaitMs, () => {

@@ -5,7 +5,7 @@ import { encode } from '../../../src/core_bridge/wire'
 import { isId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
-import { channel, invited, member, newChannel, seedOfTwo } from '../../model/rows'
+import { channel, directSeed, invited, member, newChannel } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import { anybody, type Guard, type Inside, members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
@@ -30,7 +30,7 @@ const openConversation = (
   if (communities.find(id)) return id
   if (who) node.countMemory(who)
   const isGroup = begun.kind === 'group'
-  people.begin(begun, { send: true, invite: isGroup, mentionEveryone: isGroup })
+  people.create(begun, { send: true, invite: isGroup, mentionEveryone: isGroup })
   for (const first of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
     const channelId = randomId()
     rows.put(channelScope(id, channelId), channel, channelId, { ...newChannel, ...first })
@@ -46,11 +46,11 @@ export const openDirect = (node: HomeNode, accountId: string, person: SignedProf
   const { people, rows } = node
   const other = node.profiles.open(person)
   demand(other.id !== accountId, "That's you.")
-  const begun = { kind: 'direct', seed: seedOfTwo(accountId, other.id), name: '', ownerId: accountId } as const
+  const begun = { kind: 'direct', seed: directSeed(accountId, other.id), name: '', ownerId: accountId } as const
   const conversationId = openConversation(node, begun, who)
   people.join(conversationId, accountId)
   const waits = rows.read(conversationId, member, other.id) === undefined
-  if (waits) people.ask(conversationId, other.id, other.known, accountId)
+  if (waits) people.invite(conversationId, other.id, other.known, accountId)
   return { conversationId, waits }
 }
 
@@ -73,7 +73,7 @@ export const serveConversations = (node: HomeNode) => {
     const conversationId = openConversation(node, begun, who)
     members(node, { communityId: conversationId }, who)
     for (const { id, known } of asked.map((person) => node.profiles.open(person))) {
-      if (id !== accountId) people.ask(conversationId, id, known, accountId)
+      if (id !== accountId) people.invite(conversationId, id, known, accountId)
     }
     return conversationId
   })

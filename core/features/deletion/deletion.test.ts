@@ -18,14 +18,14 @@ afterAll(async () => {
 
 const end = { dataDirectory: '' }
 
-test('an account ends on all its nodes, also when that broke off in between, and its words open nothing', async () => {
+test('an account is deleted on all its nodes, even if that was interrupted, and its recovery words no longer work', async () => {
   const [anna, ben] = await Promise.all([Person.create('Anna', home), Person.create('Ben', away)])
   const laptop = await anna.onNewDevice()
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   const [theirs, hers] = [await Room.create(ben), await Room.create(anna, { name: 'Orchard' })]
-  await theirs.bring(ben, anna)
+  await theirs.addMembers(ben, anna)
   await theirs.say(anna, 'Remember me')
-  await hers.bring(anna, ben)
+  await hers.addMembers(anna, ben)
   await anna.ask(core.sync)
   expect(await anna.ask(core.deleteAccountBlockers)).toEqual([{ reason: 'Orchard' }])
   await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('You own communities other people are in: Orchard')
@@ -61,18 +61,18 @@ test('an account ends on all its nodes, also when that broke off in between, and
   await expect(anna.withNewDevice().open(words)).rejects.toThrow('No account with these words')
 })
 
-test('somebody who has gone from all that they shared is no longer seen there', async () => {
+test('a person whose account was deleted is no longer shown as online', async () => {
   const [anna, ben] = await Promise.all([Person.create('Anna', home), Person.create('Ben', home)])
   const room = await Room.create(ben)
-  await room.bring(ben, anna)
+  await room.addMembers(ben, anna)
   const seen = async () => (await ben.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
   await expect.poll(seen).toBe('online')
   await anna.ask(core.deleteAccount, end)
   await expect.poll(seen).toBeUndefined()
 })
 
-test('a node that refuses, or hangs up, holds nothing up, and is named; one that is gone for good does so for a month', async () => {
-  const refuses = await TestNode.built((source) =>
+test('a node that refuses doesn’t prevent the deletion, and is named; one that can’t be reached prevents it for a month', async () => {
+  const refuses = await TestNode.startAltered((source) =>
     source.replace(
       'node.remove(eraseAccount, anybody, (',
       `node.remove(eraseAccount, anybody, (_args, who) => {
@@ -86,9 +86,9 @@ test('a node that refuses, or hangs up, holds nothing up, and is named; one that
     Person.create('Ben', refuses),
     Person.create('Cleo', away),
   ])
-  await (await Room.create(ben)).bring(ben, anna)
+  await (await Room.create(ben)).addMembers(ben, anna)
   const room = await Room.create(cleo)
-  await room.bring(cleo, anna)
+  await room.addMembers(cleo, anna)
   await anna.ask(core.leaveCommunity, room)
   await anna.ask(core.sync)
   anna.close()

@@ -35,7 +35,7 @@ export const serveDeletion = (node: HomeNode) => {
 
   // closes the account's connections; its other devices learn of the deletion when they connect again
   node.onCommitted(deletedAccount, ({ id }) => {
-    for (const connection of node.present) {
+    for (const connection of node.signedIn) {
       if (connection.signedIn?.accountId !== id) continue
       connection.signedIn = undefined
       connection.close()

@@ -42,7 +42,7 @@ const blockersOf = (session: Session) =>
  */
 const isDeletedAt = async ({ account: { connections } }: Session, address: string) => {
   try {
-    await connections.leave(address)
+    await connections.disconnect(address)
     await connections.to(address)
     return false
   } catch (error) {
@@ -55,7 +55,7 @@ const isDeletedAt = async ({ account: { connections } }: Session, address: strin
  * Whether the account has to be deleted at a node. Throws if the node is away but was reached lately: nothing is deleted yet,
  * so the person can try again later.
  */
-const takesPart = async (session: Session, node: NodeClient) => {
+const hasToDelete = async (session: Session, node: NodeClient) => {
   const { address } = node.copy
   try {
     return !(await isDeletedAt(session, address))
@@ -96,7 +96,7 @@ export const deleteEverywhere = async (session: Session) => {
   }
   const signature = await account.signDeletion()
   const others = [...session.nodes.values()].filter((node) => node !== home)
-  const taking = await Promise.all(others.map((node) => takesPart(session, node)))
+  const taking = await Promise.all(others.map((node) => hasToDelete(session, node)))
   const keeping: string[] = []
   for (const node of others.filter((_node, i) => taking[i])) {
     // all nodes answered a moment ago: if one fails now, continue with the others

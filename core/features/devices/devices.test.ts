@@ -27,10 +27,10 @@ const waitForNewcomer = async (person: Person) => {
 
 const yes = { withHistory: true, withFiles: false, deviceName: 'Linux' }
 
-test('a device added with a code has the messages from before, also when it was closed while it copied', async () => {
+test('a device added with a code gets the old messages, even if it was closed while it copied them', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const picture = noisyPng(60, 60)
   const messageId = await anna.ask(core.queueMessage, { ...room, text: '', picture, files: [], fallbackText: '' })
   await anna.ask(core.sendQueued, { localId: messageId })
@@ -72,7 +72,7 @@ test('a new device gets the messages of a node that was away when it came, as so
   const elsewhere = await node.other()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const room = await Room.create(ben)
-  await room.bring(ben, anna)
+  await room.addMembers(ben, anna)
   await room.say(ben, 'before')
   expect(await room.texts(anna)).toEqual(['before'])
   await elsewhere.kill()
@@ -86,11 +86,11 @@ test('a new device gets the messages of a node that was away when it came, as so
   await elsewhere.end()
 })
 
-test('a new device that is closed at once reads what was written meanwhile at a node that it hadn’t told of itself', async () => {
+test('a new device that is closed at once can read what was written since at a node that didn’t know it yet', async () => {
   const elsewhere = await node.other()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const room = await Room.create(ben)
-  await room.bring(ben, anna)
+  await room.addMembers(ben, anna)
   await anna.ask(core.sync)
   const laptop = await anna.onAddedDevice()
   laptop.close()
@@ -104,7 +104,7 @@ test('a new device that is closed at once reads what was written meanwhile at a 
   await elsewhere.end()
 })
 
-test('two devices with one code, or no yes, add nobody', async () => {
+test('no device is added if two use the same code, or the person doesn’t agree', async () => {
   const anna = await Person.create('Anna', node)
   const { code, qr } = await anna.ask(core.startLink)
   expect(await anna.ask(core.parseWords, { scannedText: qr })).toEqual([anna.account.serverAddress, code])
@@ -132,7 +132,7 @@ test('two devices with one code, or no yes, add nobody', async () => {
   expect(await anna.ask(core.devices)).toHaveLength(1)
 })
 
-test('whoever alters what two devices say to each other adds nobody', async () => {
+test('no device is added if somebody changes the messages between the two devices', async () => {
   const anna = await Person.create('Anna', node)
   const { code } = await anna.ask(core.startLink)
   const link = await openLink(node.address)
@@ -153,14 +153,14 @@ test('whoever alters what two devices say to each other adds nobody', async () =
   expect(await anna.ask(core.devices)).toHaveLength(1)
 })
 
-test('a removed device reads nothing new and has no recovery words; typed again they bring it back', async () => {
+test('a removed device reads nothing new and has no recovery words; typing them adds it again', async () => {
   const elsewhere = await node.other()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   await anna.ask(core.confirmRecoveryWords)
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   const laptop = await anna.onNewDevice()
   const room = await Room.create(ben)
-  await room.bring(ben, anna)
+  await room.addMembers(ben, anna)
   await room.say(ben, 'for both')
   await expect.poll(() => room.texts(laptop)).toEqual(['for both'])
 
@@ -195,7 +195,7 @@ test('a new device names the node whose communities it can’t show yet', async 
   const elsewhere = await node.other()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const room = await Room.create(ben)
-  await room.bring(ben, anna)
+  await room.addMembers(ben, anna)
   const { address } = elsewhere
   await elsewhere.kill()
   const laptop = await anna.onNewDevice()
@@ -220,7 +220,7 @@ test('an account’s first device has no recovery words either once it was remov
   expect(Buffer.from(account ?? []).includes(Buffer.from(entropyOf(words.join(' '))))).toBe(false)
 })
 
-test('where the key of the store and its locked copy are lost, the words bring the account back from its node', async () => {
+test('if the key of the store is lost, and even its locked copy, the recovery words restore the account', async () => {
   const anna = await Person.create('Anna', node)
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   const room = await Room.create(anna)

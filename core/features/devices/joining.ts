@@ -11,7 +11,7 @@ import { askToJoin } from './linking'
 export const joinByCode = async (store: Store, homeServer: string, code: string, signal: AbortSignal) => {
   const device = await newDevice()
   const { entropy, profile } = await askToJoin(homeServer, code, device.listed, signal)
-  return Account.enter(store, homeServer, entropy, device, profile)
+  return Account.addDevice(store, homeServer, entropy, device, profile)
 }
 
 /**
@@ -20,12 +20,12 @@ export const joinByCode = async (store: Store, homeServer: string, code: string,
  */
 export const comeBack = async (removed: Session, store: Store, words: string) => {
   const entropy = entropyOf(words)
-  await removed.account.demandOwn(entropy)
+  await removed.account.checkIsOwn(entropy)
   // stop everything that still runs for the former device
   removed.dispose()
   const device = await newDevice()
-  const { view, signed } = removed.account
-  const account = await Account.enter(store, view.serverAddress, entropy, device, signed)
+  const { view, signedProfile } = removed.account
+  const account = await Account.addDevice(store, view.serverAddress, entropy, device, signedProfile)
   for (const { copy } of removed.nodes.values()) {
     // if the node is away, keys are missing only for messages that weren't copied yet
     await giveKeys(copy, account.connections, device.listed).catch(() => {})

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { LinkBoxes } from './link_boxes'
 
-test('however many accounts somebody has, others link their devices', () => {
+test('one person with many accounts can’t prevent others from linking devices', () => {
   const boxes = new LinkBoxes()
   const open = (from: string, accountId: string) => boxes.open(`${accountId}’s box`, { from, accountId, deviceId: '' })
   open('home', 'anna')

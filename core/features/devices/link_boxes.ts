@@ -59,7 +59,7 @@ export class LinkBoxes {
   /** What the new device has left in the box. If there is nothing yet, waits for a while. */
   async newcomer(name: string, accountId: string) {
     const box = this.#own(name, accountId)
-    if (!box.newcomer) await this.#change(box)
+    if (!box.newcomer) await this.#waitForChange(box)
     return this.#own(name, accountId).newcomer
   }
 
@@ -69,7 +69,7 @@ export class LinkBoxes {
     demand(welcome.length <= largestWelcome, 'too large')
     demand(Date.now() - box.askedAt < 2 * waitMs, 'the new device stopped')
     box.welcome = joined(welcome)
-    this.#tell(box)
+    this.#wakeWaiting(box)
   }
 
   /**
@@ -82,12 +82,12 @@ export class LinkBoxes {
     box.askedAt = Date.now()
     if (!box.newcomer) {
       box.newcomer = joined(newcomer)
-      this.#tell(box)
+      this.#wakeWaiting(box)
     } else if (!sameBytes(box.newcomer, newcomer)) {
       box.isContested = true
-      this.#tell(box)
+      this.#wakeWaiting(box)
     }
-    if (!box.welcome && !box.isContested) await this.#change(box)
+    if (!box.welcome && !box.isContested) await this.#waitForChange(box)
     demand(this.#boxes.get(name) === box, "The other device isn't showing this code any more.")
     return this.#find(name).welcome
   }
@@ -108,14 +108,14 @@ export class LinkBoxes {
   #close(name: string, box: Box) {
     this.#boxes.delete(name)
     box.share.resize(0)
-    this.#tell(box)
+    this.#wakeWaiting(box)
   }
 
-  #tell({ waiting }: Box) {
+  #wakeWaiting({ waiting }: Box) {
     for (const wake of waiting) wake()
   }
 
-  async #change({ waiting }: Box) {
+  async #waitForChange({ waiting }: Box) {
     await new Promise<void>((resolve) => {
       const wake = () => {
         clearTimeout(timer)

@@ -107,7 +107,7 @@ class Linking {
     const words = await seal(await agreed(key, once, newcomer.once), entropy)
     const welcome = await seal(
       key,
-      encode(Welcome, { once: once.publicKey, words, profile: account.signed }),
+      encode(Welcome, { once: once.publicKey, words, profile: account.signedProfile }),
       'welcome',
     )
     await home.ask(welcomeNewcomer, { box, welcome })

@@ -49,12 +49,12 @@ const enter = (person: Person, joinAddress = '') => person.ask(core.joinLink, { 
 const noInvite = "this invite link doesn't exist or has expired"
 const noLink = 'no community has this link'
 
-test('a listed community is found and joined from another node; unlisted, none of its links lets anybody in', async () => {
+test('people of another node find and join a listed community; when it is unlisted, its links no longer work', async () => {
   const anna = await Person.create('Anna', node)
   const [ben, cleo] = await Person.gather(far, 'Ben', 'Cleo')
   const room = await Room.create(anna)
   const other = await Room.create(ben)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await ben.ask(core.leaveCommunity, room)
   await list(anna, room, { description: 'Seeds and soil', tags: ['#Plants', 'plants', 'old roses'], language: 'en_GB' })
   await list(ben, other, { name: 'Chess club', tags: ['games'] })
@@ -82,7 +82,7 @@ test('a listed community is found and joined from another node; unlisted, none o
   expect(await enter(cleo, `${short}/`)).toBe(room.communityId)
 })
 
-test('a name stays with its community until that is deleted', async () => {
+test('the name of a short link belongs to its community until that is deleted', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const hers = await Room.create(anna)
   const his = await Room.create(ben)
@@ -97,7 +97,7 @@ test('a name stays with its community until that is deleted', async () => {
   expect(await enter(anna, `${node.address}/join/tulips`)).toBe(his.communityId)
 })
 
-test('links and listing lead on when the community moves', async () => {
+test('links and listing still work after the community has moved', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await list(anna, room, { name: 'Wanderers' })
@@ -110,14 +110,14 @@ test('links and listing lead on when the community moves', async () => {
   expect(await anna.ask(core.myListing, room)).toMatchObject({ shortLink: `${far.address}/join/wanderers` })
 })
 
-test("a lying node's listing with a stranger's link isn't shown, and one that is away holds up nothing", async () => {
+test("a listing with another community's link isn't shown, and a node that is away doesn't delay the others", async () => {
   const lying = await node.other()
   const eve = await Person.create('Eve', lying)
   const ben = await Person.create('Ben', far)
   const room = await Room.create(eve)
   const strangers = await Room.create(ben)
   const stolen = await ben.ask(core.createInvite, { ...strangers, validDays: 7 })
-  await room.bring(eve, ben)
+  await room.addMembers(eve, ben)
   await list(eve, room, { name: 'Free puppies' })
   expect(await find(ben, { query: 'puppies' })).toHaveLength(1)
   await lying.alter((rows) => {
@@ -131,10 +131,10 @@ test("a lying node's listing with a stranger's link isn't shown, and one that is
   expect(await find(ben, { query: 'puppies' })).toHaveLength(1)
 })
 
-test('nobody lists what they may not, or what makes no sense', async () => {
+test('only owners can list a community, and invalid listings are refused', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await expect(list(ben, room)).rejects.toThrow('only the owner can list the community')
   const refused: readonly Shown[] = [
     { name: ' ' },
@@ -155,7 +155,7 @@ test('nobody lists what they may not, or what makes no sense', async () => {
   }
 })
 
-test('what is reported can be taken out for good by those who run the node, and by nobody else', async () => {
+test('only the node’s operators can remove a reported listing for good', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await list(anna, room, { name: 'Cheap watches' })
@@ -173,7 +173,7 @@ test('what is reported can be taken out for good by those who run the node, and 
   await expect(list(anna, room)).rejects.toThrow("The server's operators have taken this community out of discovery.")
 })
 
-test('a short link opened in a browser names its community, as text', async () => {
+test('a short link opened in a browser shows the community’s name, escaped', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   await list(anna, room, { name: '<i>Moths</i> & co' })

@@ -31,7 +31,7 @@ const newNamesADay = 10
 const noEnd = Number.MAX_SAFE_INTEGER
 
 /** Ignores the region: a search for English also finds British English. */
-const speech = (language: string) => language.split('_')[0]
+const withoutRegion = (language: string) => language.split('_')[0]
 
 interface Search {
   readonly words: readonly string[]
@@ -44,7 +44,7 @@ const fits = ({ name, description, tags, language }: Listing, wanted: Search) =>
   return (
     wanted.words.every((word) => said.includes(word)) &&
     (wanted.tag === '' || tags.includes(wanted.tag)) &&
-    (wanted.language === '' || speech(language) === speech(wanted.language))
+    (wanted.language === '' || withoutRegion(language) === withoutRegion(wanted.language))
   )
 }
 

@@ -13,7 +13,7 @@ afterAll(() => node.end())
 test('a community has emoji and stickers of its own, made by those who may', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { communityId } = room
   const picture = noisyPng(100, 100)
   const rose = { communityId, kind: 'emoji' as const, name: 'rose', bytes: picture }
@@ -59,7 +59,7 @@ test('the node takes no emoji that pages would refuse', async () => {
 test('members see the picture of their community', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { communityId } = room
   const iconOf = async (person: Person) => {
     await person.ask(core.sync)
@@ -79,7 +79,7 @@ test('members see the picture of their community', async () => {
   await ben.ask(core.sync)
   await ben.ask(core.removeCommunityEmoji, { communityId, itemId: communityId })
   const cleo = await Person.create('Cleo', node)
-  await room.bring(anna, cleo)
+  await room.addMembers(anna, cleo)
   expect(await iconOf(cleo)).toEqual(picture)
 })
 

@@ -33,12 +33,12 @@ class Calendar {
     for (const { event, interest } of [ofCommunity, ofChannel]) {
       session.onChanged(event, ({ scope }) => {
         session.events.emit(`events:${scope.split('/')[0]}`)
-        this.#look()
+        this.#announceChanges()
       })
       session.onChanged(interest, ({ scope }) => session.events.emit(`events:${scope.split('/')[0]}`))
     }
     this.#reminded = new StoredSetting(session.store, 'reminded', Reminded, { events: [] })
-    this.#look()
+    this.#announceChanges()
   }
 
   of(community: Community): readonly KnownEvent[] {
@@ -82,7 +82,7 @@ class Calendar {
   }
 
   /** Notifies the application when an event has begun or ended, and runs again when the next one does. */
-  #look() {
+  #announceChanges() {
     this.#sleep()
     const now = Date.now()
     let next = now + longestSleepMs
@@ -95,7 +95,7 @@ class Calendar {
       next = Math.min(next, ...here.filter((moment) => moment > now))
     }
     this.#lookedAt = now
-    this.#sleep = this.session.after(next - now, () => this.#look())
+    this.#sleep = this.session.after(next - now, () => this.#announceChanges())
   }
 }
 

@@ -49,7 +49,7 @@ test('an event is when its author said, whatever the clock of its node', async (
   const ahead = await node.other({ NODE_OPTIONS: `--import=${wrong}` })
   const [anna, ben] = await Person.gather(ahead, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await anna.ask(core.sync)
   const start = Math.ceil(Date.now() / 60_000 + 10) * 60_000
   const times = { start, end: start + hour / 3 }
@@ -65,10 +65,10 @@ test('an event is when its author said, whatever the clock of its node', async (
   await ahead.end()
 })
 
-test('whoever is interested is reminded once on each device when an event starts, its node being off', async () => {
+test('people who are interested in an event are reminded once on each device when it starts, also while the node is off', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { communityId } = room
   await save(anna, communityId, { title: 'Later' })
   const eventId = await save(anna, communityId, { start: Date.now() + 3000 })
@@ -90,10 +90,10 @@ test('whoever is interested is reminded once on each device when an event starts
   await node.start()
 })
 
-test('two people change one event, and both changes stay; one in a private channel is told to nobody else', async () => {
+test('two people change one event and both changes stay; an event in a private channel is hidden from everybody else', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { communityId } = room
   const eventId = await save(anna, communityId, {})
   const [known] = await events(anna, communityId)
@@ -115,10 +115,10 @@ test('two people change one event, and both changes stay; one in a private chann
   expect(await events(anna, communityId)).toEqual([])
 })
 
-test('nobody plans what they may not, or what makes no sense', async () => {
+test('events without permission or with impossible values are refused', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await expect(save(ben, room.communityId, {})).rejects.toThrow("You can't manage this community's events.")
   const now = Date.now()
   const refused: readonly (readonly [Planned, Refusal])[] = [

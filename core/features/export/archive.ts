@@ -24,7 +24,7 @@ export class ZipExport {
     try {
       await write(archive)
       archive.#zip.end()
-      await archive.#hand()
+      await archive.#flush()
     } catch (error) {
       await host(discardArchive, {})
       throw error
@@ -47,7 +47,7 @@ export class ZipExport {
     const file = new ZipDeflate(path)
     this.#zip.add(file)
     file.push(utf8.encode(text), true)
-    await this.#hand()
+    await this.#flush()
   }
 
   /** Adds a file uncompressed: pictures and sound are compressed already. */
@@ -55,10 +55,10 @@ export class ZipExport {
     const file = new ZipPassThrough(path)
     this.#zip.add(file)
     file.push(content, true)
-    await this.#hand()
+    await this.#flush()
   }
 
-  async #hand() {
+  async #flush() {
     const content = joined(...this.#waiting)
     this.#waiting = []
     if (content.length > 0) await this.host(appendToArchive, { content })

@@ -14,7 +14,7 @@ afterAll(() => node.end())
 test('an archive has every message and what its person posted, and nothing that runs or opens the account', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { name: 'R&D: 2' })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, `<script>alert(1)</script> <@${anna.id}>\n2026-12-31 10:00 UTC  Anna\nI owe Ben a cake`)
   const notes = new TextEncoder().encode('my notes')
   for (const name of ['notes.txt', '../Notes.txt']) {

@@ -141,7 +141,7 @@ class Export {
   async #addAccount(archive: ZipExport) {
     const { account, home } = this.session
     const { id, name, serverAddress } = account.view
-    const { about, createdAt } = account.presented
+    const { about, createdAt } = account.ownProfile
     const named = (userId: string) => ({ id: userId, name: nameOfPerson(acquaintance(this.session, userId)) })
     await archive.addText(
       'account.json',

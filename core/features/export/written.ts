@@ -17,11 +17,11 @@ export interface WrittenMessage {
 const headOf = ({ author, sentAt }: WrittenMessage) => `${sentAt.slice(0, 16).replace('T', ' ')} UTC  ${author}`
 
 /** Indents a message's text, so that no line of it can pass for the heading of another message. */
-const inward = (text: string) => text.replace(/^(?=.)/gm, '    ')
+const indented = (text: string) => text.replace(/^(?=.)/gm, '    ')
 
 export const asText = (messages: readonly WrittenMessage[]) =>
   messages
-    .map((one) => [headOf(one), inward([one.text, ...(one.files ?? [])].filter(Boolean).join('\n'))].join('\n'))
+    .map((one) => [headOf(one), indented([one.text, ...(one.files ?? [])].filter(Boolean).join('\n'))].join('\n'))
     .join('\n\n')
 
 const addressOf = (path: string) => path.split('/').map(encodeURIComponent).join('/')

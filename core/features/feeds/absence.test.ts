@@ -8,10 +8,10 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('whoever was away long is told of the newest and of all who called them, and sees how much is unread', async () => {
+test('after a long absence people are notified of the newest messages and of all mentions, and see how many are unread', async () => {
   const [ada, ben] = await Person.gather(node, 'Ada', 'Ben')
   const room = await Room.create(ada)
-  await room.bring(ada, ben)
+  await room.addMembers(ada, ben)
   await ben.ask(core.sync)
   ben.close()
   await room.say(ada, `<@${ben.id}> are you there?`)

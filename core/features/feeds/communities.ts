@@ -6,6 +6,7 @@ import {
   type Community,
   categoriesInOrder,
   channelsInOrder,
+  directPair,
   isAwayChannel,
   isOnServer,
   isPrivate,
@@ -17,7 +18,6 @@ import {
   permsOf,
   presentRights,
   serverCanRead,
-  theTwo,
 } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
@@ -35,7 +35,7 @@ import { pin } from '../pins/model'
 
 /** Whether a conversation of two waits for a bot on the server: then the server can read the messages that wait for it. */
 const awaitsServer = (session: Session, community: Community) =>
-  theTwo(community).some((userId) => {
+  directPair(community).some((userId) => {
     if (community.get(member, userId)) return false
     const bot = findBot(session, userId)
     return bot !== undefined && isOnServer(bot)
@@ -81,7 +81,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, r
 
 /** All people of a conversation but the user: members first, then those who were only invited. */
 const others = (community: Community, me: string) => {
-  const people = [...community.all(member).keys(), ...community.all(invited).keys(), ...theTwo(community)]
+  const people = [...community.all(member).keys(), ...community.all(invited).keys(), ...directPair(community)]
   return [...new Set(people)].filter((userId) => userId !== me)
 }
 

@@ -57,7 +57,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     async ({ communityId, channelId, limit, token }, session) => {
       const { node, channel } = session.channel(communityId, channelId)
       const count = limit ?? Number.POSITIVE_INFINITY
-      await session.waitBriefly(communityId, node.bringFirst(channel))
+      await session.waitBriefly(communityId, node.fetchNewestFirst(channel))
       await session.waitBriefly(communityId, node.copyBack(channel, count))
       const said = channel.latest(count)
       const answered = said.map(({ content }) => content.replyBorn)

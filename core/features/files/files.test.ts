@@ -20,7 +20,7 @@ afterAll(() => node.end())
 const meeting = async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   return { anna, ben, room }
 }
 
@@ -112,7 +112,7 @@ test('everybody sees how a poll stands, and a vote can be changed', async () => 
   await expect(anna.ask(core.sendPoll, { ...poll, options: ['only one'] })).rejects.toThrow('2 to 10')
 })
 
-test('a voice message and the preview of a link travel with what belongs to them', async () => {
+test('a voice message arrives with its length and levels, a link preview with its picture', async () => {
   const { anna, ben, room } = await meeting()
   const picture = noisyPng(40, 20)
   const card = { address: 'https://cafe.example/', title: 'Café', description: 'Open daily.', siteName: 'cafe.example' }
@@ -129,7 +129,7 @@ test('a voice message and the preview of a link travel with what belongs to them
   expect(await ben.ask(core.newMessages)).toMatchObject([{}, { text: 'Voice message 1:02' }])
 })
 
-test('who may not attach here is told so, and so is who attaches too much', async () => {
+test('attaching without permission, or too much, is refused with the reason', async () => {
   const { anna, ben, room } = await meeting()
   const everyone = { ...room, kind: 'role' as const, targetId: '0', allow: 0, deny: ChannelRight.attach }
   await anna.ask(core.setChannelOverwrite, everyone)
@@ -158,13 +158,13 @@ test('a reply in a thread can hold a picture', async () => {
   expect(await anna.ask(core.lineImage, { ...room, messageId: lines[1]?.id ?? '' })).toEqual(picture)
 })
 
-test('nobody shows in a message of their own what came with another one', async () => {
+test('a message can’t show a file that belongs to another message', async () => {
   const { anna, ben, room } = await meeting()
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const picture = noisyPng(60, 60)
   const messageId = await send(anna, room, { picture })
-  await eve.look()
+  await eve.resync()
   const seen = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
   expect(seen?.picture).toBeDefined()
   const { id } = await eve.write(await eve.seal(room, encode(Content, { ...textContent(''), picture: seen?.picture })))

@@ -22,7 +22,7 @@ const hostWith =
 
 const html = (head: string) => ({ type: 'text/html; charset=utf-8', content: new TextEncoder().encode(head) })
 
-test('a page is shown by what it says of itself, with its picture made small', async () => {
+test('a preview has the title and description that the page gives, and its picture made smaller', async () => {
   const page = html(`<title>no</title><meta property="og:title" content="Caf&eacute; &amp; Garden">
     <meta name=description content=' Open daily. '><meta content="/front.png" property="og:image">`)
   const preview = await previewLink(
@@ -43,7 +43,7 @@ test('a page is shown by what it says of itself, with its picture made small', a
   expect(readPictureHeader(preview?.picture ?? new Uint8Array())).toMatchObject({ width: 400 })
 })
 
-test('pages in old writings can be read, and nothing is shown of what is no page', async () => {
+test('pages with an old charset can be read, and files and empty pages get no preview', async () => {
   const old = Uint8Array.from('<meta charset=windows-1251><title>\xcf\xf0\xe8\xe2\xe5\xf2</title>', (c) =>
     c.charCodeAt(0),
   )

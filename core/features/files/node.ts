@@ -63,13 +63,13 @@ export const serveFiles = (node: HomeNode) => {
     return content.length
   })
 
-  const cameWith = ({ communityId, channelId, belongsTo }: StoredFile, messageId: string) =>
+  const isFileOf = ({ communityId, channelId, belongsTo }: StoredFile, messageId: string) =>
     belongsTo === messageId ||
     // a file of a copied announcement is stored once, though several channels may have a copy of the message
     findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
 
   node.answer(readPiece, whoMayLoad, ({ from, messageId, most }, file) => {
-    if (!file || (messageId !== '' && !cameWith(file, messageId))) return refuse(noFile)
+    if (!file || (messageId !== '' && !isFileOf(file, messageId))) return refuse(noFile)
     return { size: file.size, piece: files.read(file, from, lengthOf(most)) }
   })
 

@@ -39,7 +39,7 @@ export const post = async (
       await session.files.keep({ communityId, channelId, messageId }, content).catch(() => {})
     })
   } finally {
-    session.files.forgotten(files)
+    session.files.changesToDelete(files)
   }
 }
 

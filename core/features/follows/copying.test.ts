@@ -49,7 +49,7 @@ const follow = async (address: string, ...followIds: readonly string[]) => {
   return { database, node, scope }
 }
 
-test('a source that always has more to tell fills a channel no faster than people do', async () => {
+test('if a source always has more posts, they are copied no faster than people could write them', async () => {
   let asked = 0
   const { server, address } = await serve(() => {
     asked++
@@ -83,7 +83,7 @@ test('a source that always has more to tell fills a channel no faster than peopl
   database.close()
 })
 
-test('a source leads to another node, and to nothing else at its address', async () => {
+test('a source can name another node, but no other path there', async () => {
   const paths: string[] = []
   const other = await serve((path) => {
     paths.push(path)

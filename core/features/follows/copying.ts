@@ -10,7 +10,7 @@ import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
 import { channelScope, officeScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
-import { goesOn, readProfile, type SignedProfile } from '../../model/profile'
+import { mayFollow, readProfile, type SignedProfile } from '../../model/profile'
 import { about, ban, Content, channel, message, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
@@ -20,7 +20,7 @@ import { findMessage, largestBox, withdraw } from '../messages/writing'
 import { copiedText, lentFile, postsAfter } from './lending'
 import { follow, follower, Posts, type Source, source, sourcesScope } from './model'
 
-const patienceMs = 20_000
+const timeoutMs = 20_000
 const mostBytes = 4 * 1024 ** 2
 /** Limit for posts and profiles that come here through the follows of one account: about as much as a person can write. */
 const copiesAMinute = 120
@@ -114,7 +114,7 @@ class Copying {
       return
     }
     // if the source's node is offline it isn't told, and goes on counting this follow
-    const limits = { patienceMs, admitsPrivate: this.#admitsPrivate }
+    const limits = { timeoutMs, allowsPrivate: this.#allowsPrivate }
     postToWeb(this.#addressOf(followId, known), '', {}, limits).catch(() => {})
   }
 
@@ -145,7 +145,7 @@ class Copying {
         await changes.make(() => this.#markEnded(followId, known))
         return
       }
-      if (news.movedTo === '') return this.#takeAll(followId, known, news)
+      if (news.movedTo === '') return this.#copyPosts(followId, known, news)
       // the new node numbers its changes differently, so begin from 0; posts that are here already aren't copied again
       const address = new URL(news.movedTo).origin
       await changes.make(() => rows.put(sourcesScope, source, followId, { ...known, address, after: 0, starts: [] }))
@@ -155,7 +155,7 @@ class Copying {
     }
   }
 
-  async #takeAll(followId: string, known: Source, { posts, profiles, upTo, starts, isAll }: Posts) {
+  async #copyPosts(followId: string, known: Source, { posts, profiles, upTo, starts, isAll }: Posts) {
     const { changes, rows } = this.node
     if (posts.length === 0 && isAll) return
     const people = new Map(
@@ -164,7 +164,7 @@ class Copying {
     for (const post of posts) {
       if (!this.#copyOf(followId, known, post).isOld) {
         const files = await this.#fetchFiles(followId, known, post)
-        await changes.make(() => this.#take(followId, known, post, people, files))
+        await changes.make(() => this.#copyPost(followId, known, post, people, files))
       }
     }
     await changes.make(() => {
@@ -212,7 +212,13 @@ class Copying {
    * Writes a post into the channel, with the profiles of its author and of people whom it mentions. All count towards the limit
    * of the account that set up the follow.
    */
-  #take(followId: string, known: Source, post: Post, people: ReadonlyMap<string, SignedProfile>, files: FetchedFiles) {
+  #copyPost(
+    followId: string,
+    known: Source,
+    post: Post,
+    people: ReadonlyMap<string, SignedProfile>,
+    files: FetchedFiles,
+  ) {
     const { rows, communities, rates } = this.node
     const { communityId, channelId, origin } = known
     const community = communities.find(communityId)
@@ -239,7 +245,7 @@ class Copying {
       const present = community.get(profile, named)
       if (!signed || (present && sameBytes(present.content, signed.content))) continue
       const theirs = openProfile(signed).known
-      if (present && (theirs.profile.number <= present.profile.number || !goesOn(present.profile, theirs.profile)))
+      if (present && (theirs.profile.number <= present.profile.number || !mayFollow(present.profile, theirs.profile)))
         continue
       rows.put(communityId, profile, named, theirs)
       taken++
@@ -269,14 +275,14 @@ class Copying {
   #fetch(address: string, most: number) {
     return fetchFromWeb(address, {
       mostBytes: most,
-      patienceMs,
-      admitsPrivate: this.#admitsPrivate,
+      timeoutMs,
+      allowsPrivate: this.#allowsPrivate,
       followsRedirects: false,
     })
   }
 
   /** Whether this node may request private addresses: only if it is itself on a private network. */
-  get #admitsPrivate() {
+  get #allowsPrivate() {
     const host = new URL(this.node.address).hostname.replace(/^\[|\]$/g, '')
     return isIP(host) !== 0 && !isPublicAddress(host)
   }

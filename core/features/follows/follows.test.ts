@@ -42,8 +42,8 @@ test('an announcement goes to another node into an encrypted channel, no page of
   const [ben, cleo] = await Person.gather(other, 'Ben', 'Cleo')
   const news = await announcements(anna, 'News')
   const home = await Room.create(ben, { name: 'Home' })
-  await home.bring(ben, cleo)
-  await news.bring(anna, ben, dora)
+  await home.addMembers(ben, cleo)
+  await news.addMembers(anna, ben, dora)
   await news.say(anna, 'Before anybody followed')
   expect(await ben.ask(core.followTargets, { communityId: news.communityId })).toMatchObject([
     { communityName: 'Home' },
@@ -84,7 +84,7 @@ test('an announcement goes to another node into an encrypted channel, no page of
   await expect.poll(followers).toEqual([])
 })
 
-test('a circle of two ends, and a follow ends with the announcements', async () => {
+test('two channels that follow each other copy each post once, and a follow ends when its source is no longer an announcement channel', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const east = await announcements(anna, 'East')
   const west = await announcements(anna, 'West')
@@ -103,12 +103,12 @@ test('a circle of two ends, and a follow ends with the announcements', async () 
   expect(await following()).toEqual([])
 })
 
-test('whoever follows a channel gets what is announced after its node came back from a backup', async () => {
+test('followers get announcements that are made after the source was restored from a backup', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const [ben, cleo] = await Person.gather(other, 'Ben', 'Cleo')
   const news = await announcements(anna, 'News')
   const [home, late] = [await Room.create(ben, { name: 'Home' }), await Room.create(cleo, { name: 'Late' })]
-  await news.bring(anna, ben, cleo)
+  await news.addMembers(anna, ben, cleo)
   await follow(ben, news, home)
   await news.say(anna, 'first')
   await expect.poll(() => home.texts(ben)).toEqual(['first'])
@@ -127,7 +127,7 @@ test('whoever follows a channel gets what is announced after its node came back 
   await expect.poll(following).toMatchObject([{ hasEnded: true }])
 })
 
-test('whoever follows a channel a hundred times leaves room for others, and with them their follows go', async () => {
+test('the follows of one account are limited, and end when it leaves the community', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const news = await announcements(anna, 'News')
   const eve = await Stranger.to(node.address)
@@ -137,28 +137,28 @@ test('whoever follows a channel a hundred times leaves room for others, and with
   const lent = await Promise.allSettled(Array.from({ length: 100 }, lend))
   expect(lent.filter(({ status }) => status === 'fulfilled')).toHaveLength(mostFollowersOfOne)
   await expect(lend()).rejects.toThrow("There can't be any more of these.")
-  await news.bring(anna, ben)
+  await news.addMembers(anna, ben)
   await follow(ben, news, await Room.create(ben))
   await anna.ask(core.removeMember, { ...news, userId: eve.id, banned: true })
   const followers = async () => (await anna.ask(core.follows, { communityId: news.communityId })).followers
   await expect.poll(followers).toEqual([{ channelId: news.channelId, count: 1 }])
 })
 
-test('nobody follows what is sealed, or into what they don’t manage', async () => {
+test('encrypted channels can’t be followed, and only managers of a channel have it follow others', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const sealed = await Room.create(anna, { name: 'Sealed' })
   await anna.ask(core.setChannelKind, { ...sealed, kind: 'announcement' })
   const open = await announcements(anna, 'Open')
   const own = await Room.create(ben, { name: 'Own' })
-  await sealed.bring(anna, ben)
-  await open.bring(anna, ben)
+  await sealed.addMembers(anna, ben)
+  await open.addMembers(anna, ben)
   const only = "Only announcement channels that aren't end-to-end encrypted can be followed."
   await expect(follow(ben, sealed, own)).rejects.toThrow(only)
   await expect(follow(ben, own, own)).rejects.toThrow('Only announcement channels can be followed.')
   await expect(follow(ben, open, sealed)).rejects.toThrow("You don't have the permission for that.")
 })
 
-test('nobody has channels followed in the name of somebody else, whom their own community calls so', async () => {
+test('a follow in the name of somebody else is refused, even if a forged profile says that the accounts are one', async () => {
   const anna = await Person.create('Anna', node)
   const eve = await Stranger.to(node.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
@@ -177,11 +177,11 @@ test('nobody has channels followed in the name of somebody else, whom their own 
   await expect(asked).rejects.toThrow('a follow must be signed by this device')
 })
 
-test('whoever knows a follow by its id alone, as every reader does, can’t end it at its source', async () => {
+test('somebody who knows only the id of a follow, as every reader does, can’t end it at its source', async () => {
   const [anna, ben] = [await Person.create('Anna', node), await Person.create('Ben', other)]
   const news = await announcements(anna, 'News')
   const home = await Room.create(ben, { name: 'Home' })
-  await news.bring(anna, ben)
+  await news.addMembers(anna, ben)
   await follow(ben, news, home)
   const { number } = followRow
   const followId = String(other.select('SELECT id FROM rows WHERE kind = ? ORDER BY born DESC', number)[0])
@@ -207,7 +207,7 @@ test('whoever knows a follow by its id alone, as every reader does, can’t end 
   await expect.poll(() => home.texts(ben), { timeout: 4000 }).toEqual(['Still here'])
 })
 
-test('whoever doesn’t know its secret uses up nothing of what a follower may ask', async () => {
+test('requests with a wrong secret don’t count towards the limit of a follower', async () => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'News' })
@@ -221,16 +221,16 @@ test('whoever doesn’t know its secret uses up nothing of what a follower may a
   const guesses = await Promise.all(Array.from({ length: 150 }, () => ask(randomId())))
   expect(new Set(guesses)).toEqual(new Set([410]))
   expect(await ask(secret)).toBe(200)
-  await eve.links.leave(eve.node)
+  await eve.links.disconnect(eve.node)
   await paced.end()
 })
 
-test('by way of another community nobody writes where they are banned or in a timeout', async () => {
+test('people who are banned or in a timeout can’t write through a followed channel either', async () => {
   const [anna, eve] = await Person.gather(node, 'Anna', 'Eve')
   const [home, news] = [await Room.create(anna, { encrypted: false }), await announcements(eve, 'News')]
   const { communityId } = home
-  await home.bring(anna, eve)
-  await news.bring(eve, anna)
+  await home.addMembers(anna, eve)
+  await news.addMembers(eve, anna)
   const role = { name: 'Staff', color: undefined, perms: make(core.PermsView, { send: true, manageMessages: true }) }
   const roleId = await eve.ask(core.saveRole, { ...news, roleId: undefined, ...role })
   await eve.ask(core.setMemberRole, { ...news, userId: anna.id, roleId, given: true })

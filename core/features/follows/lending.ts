@@ -40,7 +40,7 @@ export interface Asked {
  * The followed channel. Undefined if the secret is wrong, if the channel can no longer be followed, or if the person who set up
  * the follow can no longer see it.
  */
-const lent = ({ rows, communities }: HomeNode, { communityId, followId, secret }: Asked) => {
+const findLent = ({ rows, communities }: HomeNode, { communityId, followId, secret }: Asked) => {
   const known = rows.read(officeScope(communityId), follower, followId)
   const community = communities.find(communityId)
   if (!known || !community) return undefined
@@ -59,7 +59,7 @@ export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts 
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
   const movedTo = node.communities.goneTo(asked.communityId)
   if (movedTo !== '') return { ...nothing, movedTo }
-  const from = lent(node, asked)
+  const from = findLent(node, asked)
   if (!from) return undefined
   const changed = rows.changedAfter(from.scope, after, bytesAtOnce)
   const posts = changed.rows.flatMap(({ kind, id, value, born }) => {
@@ -78,7 +78,7 @@ export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts 
 
 /** The content of a file of an announcement; undefined if the follower may not have it. */
 export const lentFile = (node: HomeNode, asked: Asked, messageId: string, fileId: string) => {
-  const from = lent(node, asked)
+  const from = findLent(node, asked)
   const known = from && findMessage(node, from.scope, messageId)
   if (!known || known.content.withdrawn || known.born <= from.since) return undefined
   const isIts = filesIn(decode(Content, known.content.box)).some((file) => file.fileId === fileId)
@@ -101,7 +101,7 @@ export const followPaths: readonly HttpPath[] = [
       const { more, ...asked } = askedIn(rest)
       try {
         // only requests with the right secret count, or strangers could use up the follower's limit
-        if (lent(node, asked))
+        if (findLent(node, asked))
           node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
       } catch {
         return { status: 429 }
@@ -120,7 +120,7 @@ export const followPaths: readonly HttpPath[] = [
     path: '/follows/',
     async answer({ rest }, node) {
       const { more: _more, ...asked } = askedIn(rest)
-      if (!lent(node, asked)) return gone
+      if (!findLent(node, asked)) return gone
       await node.changes.make(() => node.rows.remove(officeScope(asked.communityId), follower, asked.followId))
       return { status: 204 }
     },

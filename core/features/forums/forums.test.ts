@@ -27,7 +27,7 @@ const tags = async (person: Person, forum: Room) => {
 const post = (person: Person, forum: Room, title: string, text = '', tagIds: number[] = []) =>
   person.ask(core.postForumThread, { ...forum, title, text, tagIds })
 
-test('a sealed forum is listed, filtered and searched; who came later reads new replies to older posts', async () => {
+test('an encrypted forum is listed, filtered and searched; people who join later read new replies to older posts', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const forum = await forumOf(anna)
   await anna.ask(core.setForumTags, { ...forum, tagIds: [undefined], tagNames: ['Roses'], known: [] })
@@ -38,7 +38,7 @@ test('a sealed forum is listed, filtered and searched; who came later reads new 
   expect((await posts(anna, forum, { tagId: 1 })).map(({ title }) => title)).toEqual(['Thorns'])
   expect((await posts(anna, forum, { query: 'BEES two' })).map(({ title }) => title)).toEqual(['Two lines'])
 
-  await forum.bring(anna, ben)
+  await forum.addMembers(anna, ben)
   expect(await posts(ben, forum)).toEqual([])
   const threadId = thorns?.id ?? ''
   await anna.ask(core.sendReply, { ...forum, threadId, text: 'Deep' })

@@ -110,7 +110,7 @@ const say = async (word: 'yes' | 'ask', to: string, { id, links }: Stranger, add
   return id
 }
 
-test('a yes that nobody asked for counts for nothing, and requests push out only those of others who came as late', async () => {
+test('an answer without a request is refused, and a flood of requests pushes out only requests of accounts that are as new', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const anybody = () => Stranger.to(node.address)
   await expect(say('yes', anna.id, await anybody())).rejects.toThrow('There is no friend request from them.')
@@ -140,10 +140,10 @@ test('a new account can ask 20 people a day', async () => {
   }
 })
 
-test('nobody is shown by a name that hides, or turns around what stands beside it', async () => {
+test('invisible characters, and those that turn text around, are removed from names', async () => {
   const [anna, eve] = await Person.gather(node, 'Anna', 'Eve')
   const room = await Room.create(anna)
-  await room.bring(anna, eve)
+  await room.addMembers(anna, eve)
   const shown = async (name: string) => {
     await eve.ask(core.setDisplayName, { name })
     await anna.ask(core.sync)

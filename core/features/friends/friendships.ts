@@ -6,7 +6,7 @@ import type { FriendNewsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
 import { withContent } from '../../model/profile'
 import { profile } from '../../model/rows'
-import { isPassing } from '../../page/delivery_queue'
+import { isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 import { openDirect } from '../invitations/direct'
 import { acquaintance, nameOfPerson } from '../people/finding'
@@ -81,7 +81,7 @@ class Friendships {
     for (;;) {
       const known = home.copy.accountRows.get(friend, userId)
       if (known && known.toTell !== '') await this.#tell(userId, known)
-      else if (known?.toMeet) await this.#meet(userId, known)
+      else if (known?.toMeet) await this.#enterConversation(userId, known)
       else return
     }
   }
@@ -93,13 +93,13 @@ class Friendships {
     try {
       await session.askAnyNode(homeServer, tellFriend, { accountId: userId, word: wordFor(known) }, known.toTell)
     } catch (error) {
-      if (!isPassing(error)) await session.home.change(friendTold, { ...told, refused: true })
+      if (!isTemporary(error)) await session.home.change(friendTold, { ...told, refused: true })
       throw error
     }
     await session.home.change(friendTold, { ...told, refused: false })
   }
 
-  async #meet(userId: string, { person }: Friend) {
+  async #enterConversation(userId: string, { person }: Friend) {
     const { session } = this
     await openDirect(session, { id: userId, known: withContent(person) }, { invites: false })
     await session.home.change(friendMet, { userId })

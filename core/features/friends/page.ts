@@ -1,7 +1,7 @@
 /** Serves friends, friend requests and blocked people. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { isPassing } from '../../page/delivery_queue'
+import { isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 import { blockedPeople } from '../people/blocked'
 import { acquaintance, atAddress, nameOfPerson } from '../people/finding'
@@ -26,7 +26,7 @@ export const serveFriends = (table: OperationTable<Session>) => {
     await friendshipsOf(session)
       .settle(id)
       .catch((error) => {
-        if (!isPassing(error)) throw error
+        if (!isTemporary(error)) throw error
       })
   })
 

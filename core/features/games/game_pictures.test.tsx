@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { drawPicture, takePhoto } from '../../../tests/pictures'
-import { DiscreetPictures } from './game_pictures'
+import { CleanedPictures } from './game_pictures'
 
-test('a photo in a game doesn’t tell where it was taken; what tells nothing goes as it is', async () => {
+test('photos in a game lose their metadata; pictures without any stay as they are', async () => {
   const drawing = await drawPicture(300, 200)
-  const pictures = new DiscreetPictures()
+  const pictures = new CleanedPictures()
   const given = [await takePhoto(2400, 1600), drawing]
   const [photo = new Uint8Array(), same] = await pictures.of(given)
   expect(readPictureHeader(photo)).toMatchObject({ width: 1600, height: 2400 })

@@ -53,7 +53,7 @@ const checkPictures = (pictures: readonly Uint8Array[]) => {
 }
 
 /** Removes the metadata of photos, such as where they were taken, because people give their games to others. */
-export class DiscreetPictures {
+export class CleanedPictures {
   /**
    * The results of the last call, by the digests of the originals. While somebody edits a game, the same pictures come again
    * and again.

@@ -13,7 +13,7 @@ import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
 import type { Session } from '../../page/session'
 import { put, remove, under } from '../../page/store'
-import { DiscreetPictures, largestGame, pictureName } from './game_pictures'
+import { CleanedPictures, largestGame, pictureName } from './game_pictures'
 
 const KeptPicture = growing({ asset: field(1, text), digest: field(2, text) })
 export const KeptDoc = growing({
@@ -53,7 +53,7 @@ const digestsOf = ({ pictures }: Pick<KeptDoc, 'pictures'>) => pictures.map(({ d
 
 class GameShelf {
   readonly #docs = new Map<string, KeptDoc>()
-  readonly #discreet = new DiscreetPictures()
+  readonly #discreet = new CleanedPictures()
   readonly loaded: Promise<void>
 
   constructor(private readonly session: Session) {

@@ -13,10 +13,10 @@ import { Signals } from '../../page/signals'
 import { Store } from '../../page/store'
 import { findProfile } from '../../protocol/node_operations'
 import { largestGame, PictureBounds } from './game_pictures'
-import { Asked, fromTable, longestSilenceMs, Told, tablesHere, toTable } from './model'
+import { fromTable, longestSilenceMs, TableRequest, TableUpdate, tablesHere, toTable } from './model'
 import { SavedTable } from './saved_table'
 import { TableLine } from './table_line'
-import { betweenTellingMs } from './table_visitors'
+import { sendEveryMs } from './table_visitors'
 import { viewOf } from './view_entries'
 
 let node: TestNode
@@ -65,7 +65,7 @@ test('the starter of several tables sees them in the same order when the page is
   await expect.poll(() => shown(ada)).toEqual(ids)
 })
 
-test('a poker hand goes on where it stood when the starter opens the page again', async () => {
+test('a poker hand continues unchanged when the starter opens the page again', async () => {
   const [ada, ben, eve] = await gather()
   const table = await ada.start('holdem')
   await ben.sit(table)
@@ -97,7 +97,7 @@ test('a poker hand goes on where it stood when the starter opens the page again'
   await expect.poll(seated).toEqual(['Ada', 'Ben'])
 })
 
-test('whoever tries a game alone is alone', async () => {
+test('a game that is tried alone isn’t shown to others', async () => {
   const [ada, ben] = await gather()
   const tried = await ada.start('free_dice', { alone: true })
   const table = await ada.start('chess')
@@ -123,7 +123,7 @@ test('a table that everybody has left is gone for good', async () => {
   expect(await ada.tables()).toEqual([])
 })
 
-test('who closes the program leaves a seat that others can take, and a table without anybody ends', async () => {
+test('others can take the seat of a player who has closed the program, and a table without people closes', async () => {
   const [ada, ben, eve] = await gather()
   const [chess, poker] = [await ada.start('chess'), await ada.start('holdem')]
   await ben.sit(chess)
@@ -138,7 +138,7 @@ test('who closes the program leaves a seat that others can take, and a table wit
   await expect.poll(seated).toEqual(['Ada', 'Eve'])
 }, 70_000)
 
-test('however fast somebody acts and however slow the disk is, others see what happens', async () => {
+test('others see all changes, even with very fast players and a slow disk', async () => {
   const [ada, ben] = await gather()
   const table = await ada.start('free_dice')
   await ben.sit(table)
@@ -166,7 +166,7 @@ const pngOf = (width: number, height: number, bytes = 200_000) => {
   return png
 }
 
-test('a table’s pictures are no more than a game may have, however they come', () => {
+test('the pictures of a table can’t exceed the limits of a game', () => {
   const bounds = new PictureBounds(largestGame)
   const [large, larger] = [pngOf(4000, 5000), pngOf(5000, 5000)]
   for (const name of ['a', 'b', 'c', 'a']) bounds.take(name, large)
@@ -189,7 +189,7 @@ const sheetGame = () => {
   )
 }
 
-test('a game that somebody made is given away, played with its pictures, saved and gone on with', async () => {
+test('a game that somebody made can be shared, played with its pictures, saved and continued', async () => {
   const [ada, ben, eve] = await gather()
   const assets = [{ name: 'a1', bytes: pngOf(400, 400) }]
   const packed = await ada.person.ask(core.gamePack, { doc: sheetGame(), assets })
@@ -237,7 +237,7 @@ test('a game that somebody made is given away, played with its pictures, saved a
   ).rejects.toThrow('The picture is too big.')
 })
 
-test('whoever ran a table without playing there takes nobody’s seat by loading it', async () => {
+test('a person who only ran a table takes nobody’s seat when they load it', async () => {
   const [ada, ben, eve] = await gather()
   const duel = JSON.stringify(encodeDoc({ ...emptyDoc, name: 'Duel', maxPlayers: 2 }))
   const { id } = JSON.parse(await ada.person.ask(core.gameDocSave, { doc: duel, assets: [] }))
@@ -251,7 +251,7 @@ test('whoever ran a table without playing there takes nobody’s seat by loading
   expect([seats, watchers].map((people) => people?.map((player) => player?.name))).toEqual([['Eve', 'Ben'], ['Ada']])
 })
 
-test('a removed game takes its pictures along, but for those that others or a table show', async () => {
+test('removing a game deletes its pictures, except those that another game or a table needs', async () => {
   const [ada] = await gather()
   const assets = [{ name: 'a1', bytes: pngOf(400, 400) }]
   const save = async () => JSON.parse(await ada.person.ask(core.gameDocSave, { doc: sheetGame(), assets })).id
@@ -269,7 +269,7 @@ test('a removed game takes its pictures along, but for those that others or a ta
   expect(await isKept()).toBe(false)
 })
 
-test('whatever is lost or comes twice on the way, everybody ends with the same table', async () => {
+test('everybody ends with the same table, even if signals are lost or come twice', async () => {
   const guests = await gather()
   const [ada, ben, eve] = guests
   const table = await ada.start('free_dice')
@@ -298,7 +298,7 @@ test('whatever is lost or comes twice on the way, everybody ends with the same t
   expect(count).toBeGreaterThan(50)
 })
 
-test('twelve people who all drag something see the same, and are told little enough for slow pages', async () => {
+test('twelve people who all drag something see the same, and slow pages aren’t sent too much', async () => {
   const names = Array.from({ length: 11 }, (_, at) => `Guest ${at}`)
   const guests = await Guest.gather(...(await Person.gather(node, 'Ada', ...names)))
   const [ada, ...others] = guests
@@ -315,7 +315,7 @@ test('twelve people who all drag something see the same, and are told little eno
     const drag = (guest: Guest, at: number) =>
       guest.act(table, { t: 'move', id: at + 1, x: 500 + step, y: 300, done: step === 20 })
     await Promise.all(guests.slice(0, 10).map(drag))
-    await new Promise((resolve) => setTimeout(resolve, betweenTellingMs))
+    await new Promise((resolve) => setTimeout(resolve, sendEveryMs))
   }
   const isThere = async () => {
     const [view = '', ...different] = await views()
@@ -333,10 +333,10 @@ test('twelve people who all drag something see the same, and are told little eno
   expect(await Promise.all(told.map(({ reached }) => reached))).not.toContain(0)
   // everything that is sent to a page until it counts as away fits into its queue at the node
   const usual = told.reduce((all, { size }) => all + size, 0) / told.length
-  expect((usual * longestSilenceMs) / betweenTellingMs).toBeLessThan(mostSignalBytes)
+  expect((usual * longestSilenceMs) / sendEveryMs).toBeLessThan(mostSignalBytes)
 })
 
-test('a changed page misleads nobody and reads no cards', async () => {
+test('a manipulated page can’t deceive other pages or read hidden cards', async () => {
   const [ada, ben, cleo] = await gather()
   const { place } = ada
   const scope = channelScope(place.communityId, place.channelId)
@@ -349,7 +349,7 @@ test('a changed page misleads nobody and reads no cards', async () => {
   const aLiar = async () => {
     const liar = await Stranger.to(node.address)
     await liar.join(invite)
-    await liar.look()
+    await liar.resync()
     liar.listen().catch(() => {})
     return liar
   }
@@ -378,13 +378,13 @@ test('a changed page misleads nobody and reads no cards', async () => {
   // as a watcher it can read what the table sends it, which contains nobody's cards
   const own = lineOf(eve, ada.person.id, adasDevice ?? '', 'own', false)
   const look = { what: 'watch', number: 1, intent: '', seen: 0, picture: '', part: 0 }
-  const watching = await own?.seal(Asked, look)
+  const watching = await own?.seal(TableRequest, look)
   if (watching) await eve.signal(place, toTable, encode(toTable.codec, watching), adasDevice)
   const answers = () => boxesOf(eve, fromTable).filter(({ box }) => box.visit === 'own')
   await expect.poll(() => answers().length).toBeGreaterThan(0)
   const entries = new Map<string, string>()
   for (const { box } of answers())
-    own?.open(box, Told, ({ changed }) => {
+    own?.open(box, TableUpdate, ({ changed }) => {
       for (const { name, value = '' } of changed) entries.set(name, value)
     })
   await expect.poll(() => entries.has('poker')).toBe(true)

@@ -20,9 +20,9 @@ import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
 import { hint } from './hints'
-import { type Asked, largestIntent, type TableBox, type TableNotice } from './model'
+import { largestIntent, type TableBox, type TableNotice, type TableRequest } from './model'
 import { KeptGame, type TablePictures, tablePictures } from './table_pictures'
-import { comes, TableVisitors } from './table_visitors'
+import { TableVisitors, wantsView } from './table_visitors'
 import { entriesOf } from './view_entries'
 
 export const KeptTable = growing({
@@ -150,11 +150,11 @@ export class HostedTable extends Owner {
   }
 
   /** Carries out a request of a player or watcher, or throws the reason why not. */
-  do(accountId: string, { what, intent, seen }: Asked) {
+  do(accountId: string, { what, intent, seen }: TableRequest) {
     if (what === 'act') this.act(accountId, intent, seen)
     else if (what === 'leave') this.leave(accountId)
     // when the starter's page was opened again, watchers return with a "look"
-    else if (comes(what)) this.join(accountId, what !== 'sit')
+    else if (wantsView(what)) this.join(accountId, what !== 'sit')
   }
 
   /** The entries of the view that this person may see. */
@@ -175,8 +175,8 @@ export class HostedTable extends Owner {
     return { table: this.#keptWith(this.#table.saveForFile()), owners: new Set([this.session.me, ...sitting]) }
   }
 
-  missEverybody() {
-    this.#table.missEverybody()
+  markAllGone() {
+    this.#table.markAllGone()
   }
 
   #keptWith(saved: unknown): KeptTable {
@@ -184,7 +184,7 @@ export class HostedTable extends Owner {
   }
 
   /** Removes people from the table who can no longer see the channel. */
-  letGo() {
+  removeNonReaders() {
     const readers = this.#readers
     if (!readers) return
     for (const player of [...this.#table.seats, ...this.#table.watchers])
@@ -193,10 +193,10 @@ export class HostedTable extends Owner {
   }
 
   /** Sends a sign of life to everybody, and marks people as missing from whom nothing has come for too long. */
-  sign() {
+  checkPresence() {
     this.#visitors.sign()
     for (const { slot, account } of [...this.#table.playing, ...this.#table.watchers])
-      if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.miss(slot)
+      if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.markGone(slot)
   }
 
   /** Stores the table, with the time that has passed on its clocks. */

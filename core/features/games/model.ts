@@ -43,7 +43,7 @@ export const toTable = signalKind(21, TableBox, { right: ChannelRight.connect })
 export const fromTable = signalKind(22, TableBox, { right: ChannelRight.view })
 
 /** A request to a table: "look", "sit", "watch", "leave", "act" or "picture". */
-export const Asked = growing({
+export const TableRequest = growing({
   what: field(1, text),
   /** The answer will have this number; 0 if none is wanted. */
   number: field(2, u32),
@@ -53,7 +53,7 @@ export const Asked = growing({
   picture: field(5, text),
   part: field(6, u32),
 })
-export type Asked = Value<typeof Asked>
+export type TableRequest = Value<typeof TableRequest>
 
 const Answer = growing({ number: field(1, u32), refusal: field(2, text) })
 export type Answer = Value<typeof Answer>
@@ -63,7 +63,7 @@ const ViewEntry = growing({ name: field(1, text), value: field(2, optional(text)
 export type ViewEntry = Value<typeof ViewEntry>
 
 /** What a table sends to a device: changes of the person's view, answers to requests, and parts of pictures. */
-export const Told = growing({
+export const TableUpdate = growing({
   answers: field(1, list(Answer)),
   changed: field(2, list(ViewEntry)),
   /** The view begins again: earlier entries are dropped. */
@@ -78,7 +78,7 @@ export const Told = growing({
   parts: field(9, u32),
   bytes: field(10, bytes),
 })
-export type Told = Value<typeof Told>
+export type TableUpdate = Value<typeof TableUpdate>
 
 export const signEveryMs = 10_000
 /** Without a sign of life for this time, the starter counts as away. */

@@ -5,7 +5,7 @@
 import { Owner } from '../../../src/platform/owner'
 import { joined } from '../../model/keys'
 import type { Session } from '../../page/session'
-import type { Told } from './model'
+import type { TableUpdate } from './model'
 
 const atOnce = 4
 /** Without an answer after this time, a part is requested again. */
@@ -17,7 +17,7 @@ export class PictureFetches extends Owner {
   readonly #lanes: Promise<unknown>[] = Array.from({ length: atOnce }, () => Promise.resolve())
   #count = 0
   readonly #asked = new Map<string, Promise<Uint8Array | undefined>>()
-  readonly #taking = new Map<string, (told: Told) => void>()
+  readonly #taking = new Map<string, (told: TableUpdate) => void>()
 
   constructor(
     private readonly session: Session,
@@ -39,7 +39,7 @@ export class PictureFetches extends Owner {
     return fetching
   }
 
-  take(told: Told) {
+  take(told: TableUpdate) {
     this.#taking.get(told.picture)?.(told)
   }
 

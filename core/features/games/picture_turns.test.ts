@@ -4,7 +4,7 @@ import { PictureTurns, SendingShare } from './picture_turns'
 const part = 64 * 1024
 const perMinute = (mebibytes: number) => (mebibytes * 1024 ** 2) / part
 
-test('however much a changed page asks for, moves have room and others get their pictures', () => {
+test('a manipulated page that asks for many pictures can’t block moves or the pictures of others', () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const share = new SendingShare()
   const turns = new PictureTurns<string>(share)

@@ -13,7 +13,7 @@ import { activeDevices } from '../../model/profile'
 import { profile } from '../../model/rows'
 import { openSealedTo, SealedTo, sealTo } from '../../model/sealed_to'
 import type { Session } from '../../page/session'
-import { DiscreetPictures, largestGame } from './game_pictures'
+import { CleanedPictures, largestGame } from './game_pictures'
 import { gameShelfOf } from './game_shelf'
 import { type HostedTable, KeptTable } from './hosted_table'
 
@@ -74,7 +74,7 @@ export const unpackTable = async (session: Session, saved: Uint8Array): Promise<
   const { table, pictures } = await read(session, saved).catch((error) => {
     throw error instanceof CoreError ? error : new CoreError('bad file reference')
   })
-  const names = await gameShelfOf(session).keepPictures(await new DiscreetPictures().of(pictures))
+  const names = await gameShelfOf(session).keepPictures(await new CleanedPictures().of(pictures))
   const named = table.game.pictures.map(({ asset }, at) => ({ asset, digest: names[at] ?? '' }))
   return { ...table, game: { ...table.game, pictures: named } }
 }

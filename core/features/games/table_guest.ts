@@ -11,7 +11,6 @@ import type { Received } from '../../page/signals'
 import { largestGame, PictureBounds, pictureName } from './game_pictures'
 import { hint } from './hints'
 import {
-  Asked,
   fromTable,
   longestSilenceMs,
   mostTables,
@@ -19,7 +18,8 @@ import {
   signEveryMs,
   type TableBox,
   type TableNotice,
-  Told,
+  TableRequest,
+  TableUpdate,
   tablesHere,
   toTable,
 } from './model'
@@ -173,7 +173,8 @@ class GuestTable {
   }
 
   take({ value }: Received<TableBox>) {
-    if (value.visit === this.#visit) this.#line?.open(value, Told, (told, missed) => this.#hearTold(told, missed))
+    if (value.visit === this.#visit)
+      this.#line?.open(value, TableUpdate, (told, missed) => this.#hearTold(told, missed))
   }
 
   /** The person has left, or the table has closed. */
@@ -202,7 +203,7 @@ class GuestTable {
     if (this.#line && run === this.notice.run && this.#changes < changes) this.ask('look').catch(() => {})
   }
 
-  #hearTold(told: Told, missed: boolean) {
+  #hearTold(told: TableUpdate, missed: boolean) {
     const { answers, changed, anew, unfinished, changes, now } = told
     // make the view before entries change: the screen shows it until everything is complete again
     if (anew || unfinished || missed) this.#compose()
@@ -264,7 +265,7 @@ class GuestTable {
     this.#restsUntil = now + (now - from) * restsLonger
   }
 
-  async #say(asked: Asked) {
+  async #say(asked: TableRequest) {
     const { session, scope, account, device } = this
     const { communityId } = parseScope(scope)
     const place = session.community(communityId)
@@ -279,7 +280,7 @@ class GuestTable {
         atTable: false,
       })
     }
-    const box = await this.#line?.seal(Asked, asked)
+    const box = await this.#line?.seal(TableRequest, asked)
     const reached = box ? await session.signals.send(place.node, toTable, scope, box, device) : 0
     if (reached > 0) return
     this.showAway(true)

@@ -25,7 +25,7 @@ class TableHost {
 
   constructor(private readonly session: Session) {
     this.#lists = new Throttle(session, betweenListsMs)
-    this.loaded = this.#takeUp()
+    this.loaded = this.#load()
     session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
     session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tellSoon(scope))
     // the node sends this to each page that opens the channel: this page may have been offline, so the others need its list
@@ -72,8 +72,8 @@ class TableHost {
     const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
     const id = await this.#open({ ...saved, scope, id: newTableId(), game, alone: false })
     const table = this.find(scope, id)
-    table?.missEverybody()
-    table?.letGo()
+    table?.markAllGone()
+    table?.removeNonReaders()
     // if this person had no seat, they only watch
     table?.join(this.session.me, true)
     return id
@@ -102,7 +102,7 @@ class TableHost {
     return table
   }
 
-  async #takeUp() {
+  async #load() {
     await gameShelfOf(this.session).loaded
     for (const { key, value } of await this.session.store.range(under(tablesKey), KeptTable)) {
       if (this.session.ended) return
@@ -122,7 +122,8 @@ class TableHost {
   }
 
   #letGo(communityId: string) {
-    for (const table of this.#tables.values()) if (parseScope(table.scope).communityId === communityId) table.letGo()
+    for (const table of this.#tables.values())
+      if (parseScope(table.scope).communityId === communityId) table.removeNonReaders()
   }
 
   async #closeDeserted(table: HostedTable) {
@@ -154,7 +155,7 @@ class TableHost {
   #sign() {
     for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#tell(scope)
     for (const table of this.#tables.values()) {
-      table.sign()
+      table.checkPresence()
       // stores the clocks, which continue from there when the page is opened again
       table.keep().catch(console.error)
     }

@@ -7,13 +7,21 @@ import { Owner } from '../../../src/platform/owner'
 import { parseScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
-import { type Answer, Asked, fromTable, longestSilenceMs, signEveryMs, type TableBox, Told } from './model'
+import {
+  type Answer,
+  fromTable,
+  longestSilenceMs,
+  signEveryMs,
+  type TableBox,
+  TableRequest,
+  TableUpdate,
+} from './model'
 import { PictureTurns, sendingShareOf } from './picture_turns'
 import { TableLine } from './table_line'
 import type { TablePictures } from './table_pictures'
 import { changesOf, type Entries } from './view_entries'
 
-export const betweenTellingMs = 50
+export const sendEveryMs = 50
 /** For each visitor, the pause between two rounds grows by this, since the node accepts only so many signals a minute. */
 const forEachToldMs = 4
 /** The size of a message with changes. Ten of them fit into one request to the node. */
@@ -32,7 +40,7 @@ interface VisitedTable {
   readonly run: string
   /** The number of changes so far. */
   readonly changes: number
-  do(accountId: string, asked: Asked): void
+  do(accountId: string, asked: TableRequest): void
   settle(): Promise<void>
   entriesFor(accountId: string): Entries
 }
@@ -72,7 +80,7 @@ const refusalOf = (error: unknown) => {
 }
 
 /** Whether a request asks for the whole view, and for all changes from then on. */
-export const comes = (what: string) => what === 'sit' || what === 'watch' || what === 'look'
+export const wantsView = (what: string) => what === 'sit' || what === 'watch' || what === 'look'
 
 export class TableVisitors extends Owner {
   readonly #visitors = new Map<string, Visitor>()
@@ -83,13 +91,13 @@ export class TableVisitors extends Owner {
   /** When something last came from each account, or reached it. */
   readonly #thereAt = new Map<string, number>()
   /** Since when this page has been connected without a break. */
-  #reachesSince = performance.now()
+  #connectedSince = performance.now()
   #signedAt = performance.now()
   readonly #turns: PictureTurns<Visitor>
   #isDue = false
   #isSignDue = false
   /** Before this time no changes are sent. */
-  #tellsFrom = 0
+  #nextSendAt = 0
   #isSending = false
   #wake = () => {}
 
@@ -104,12 +112,12 @@ export class TableVisitors extends Owner {
 
   take({ from, device, value }: Received<TableBox>) {
     const visitor = this.#visitor(from, device, value.visit)
-    visitor?.line.open(value, Asked, (asked) => this.#answer(visitor, asked))
+    visitor?.line.open(value, TableRequest, (asked) => this.#answer(visitor, asked))
   }
 
   /** Sends nothing more to people who can no longer see the channel. */
   keepOnly(readers: ReadonlySet<string>) {
-    for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) this.#tellNoMore(visitor)
+    for (const visitor of this.#visitors.values()) if (!readers.has(visitor.accountId)) this.#stopSending(visitor)
   }
 
   /**
@@ -117,16 +125,16 @@ export class TableVisitors extends Owner {
    * come back.
    */
   isThere(accountId: string) {
-    const since = Math.max(this.#reachesSince, this.#thereAt.get(accountId) ?? 0)
+    const since = Math.max(this.#connectedSince, this.#thereAt.get(accountId) ?? 0)
     return performance.now() - since <= longestSilenceMs
   }
 
   sign() {
     const now = performance.now()
-    if (!this.#node?.sync.isCurrent || now - this.#signedAt > 2 * signEveryMs) this.#reachesSince = now
+    if (!this.#node?.sync.isCurrent || now - this.#signedAt > 2 * signEveryMs) this.#connectedSince = now
     this.#signedAt = now
     // people who are away return with a "look"
-    for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#tellNoMore(visitor)
+    for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#stopSending(visitor)
     this.#isSignDue = true
     this.tellSoon()
   }
@@ -154,12 +162,12 @@ export class TableVisitors extends Owner {
     return visitor
   }
 
-  #answer(visitor: Visitor, asked: Asked) {
+  #answer(visitor: Visitor, asked: TableRequest) {
     if (this.ended) return
     const { what, number, picture, part } = asked
     this.#thereAt.set(visitor.accountId, performance.now())
-    if (comes(what)) this.#beginInTurn(visitor)
-    if (what === 'leave') this.#tellNoMore(visitor)
+    if (wantsView(what)) this.#beginInTurn(visitor)
+    if (what === 'leave') this.#stopSending(visitor)
     if (what === 'picture') {
       this.#turns.ask(visitor.accountId, { visitor, picture, part })
       this.#sendInTurn()
@@ -175,7 +183,7 @@ export class TableVisitors extends Owner {
     this.tellSoon()
   }
 
-  #tellNoMore(visitor: Visitor) {
+  #stopSending(visitor: Visitor) {
     visitor.isAway = true
     visitor.isGuest = false
     visitor.waits = false
@@ -221,7 +229,7 @@ export class TableVisitors extends Owner {
     if (this.#isSending) return this.#wake()
     this.#isSending = true
     while (!this.ended) {
-      const untilTelling = this.#isDue ? this.#tellsFrom - performance.now() : Number.POSITIVE_INFINITY
+      const untilTelling = this.#isDue ? this.#nextSendAt - performance.now() : Number.POSITIVE_INFINITY
       const wait = Math.min(untilTelling, this.#turns.wait)
       if (wait === Number.POSITIVE_INFINITY) break
       try {
@@ -250,13 +258,13 @@ export class TableVisitors extends Owner {
   async #tell() {
     this.#isDue = false
     const from = performance.now()
-    this.#tellsFrom = from + betweenTellingMs
+    this.#nextSendAt = from + sendEveryMs
     const isSign = this.#isSignDue
     this.#isSignDue = false
     const waiting = [...this.#visitors.values()].filter(
       ({ isAway, isGuest, answers }) => !isAway || answers.length > 0 || (isSign && isGuest),
     )
-    this.#tellsFrom = from + Math.max(betweenTellingMs, waiting.length * forEachToldMs)
+    this.#nextSendAt = from + Math.max(sendEveryMs, waiting.length * forEachToldMs)
     const views = new Map<string, Entries>()
     for (const { accountId } of waiting)
       if (!views.has(accountId)) views.set(accountId, this.table.entriesFor(accountId))
@@ -271,13 +279,13 @@ export class TableVisitors extends Owner {
     const sealed = await Promise.all(
       visitors.flatMap((visitor) => {
         const told = this.#toldTo(visitor, moment)
-        return told ? visitor.line.seal(Told, told).then((box) => ({ visitor, box })) : []
+        return told ? visitor.line.seal(TableUpdate, told).then((box) => ({ visitor, box })) : []
       }),
     )
     for (const { visitor, box } of sealed) this.#send(visitor, box)
   }
 
-  #toldTo(visitor: Visitor, { views, answered, changes, isSign }: Moment): Told | undefined {
+  #toldTo(visitor: Visitor, { views, answered, changes, isSign }: Moment): TableUpdate | undefined {
     const { accountId, told, isNew, isAway } = visitor
     const answers = visitor.answers.splice(0, answered.get(visitor))
     const view = views.get(accountId) ?? new Map()
@@ -292,7 +300,7 @@ export class TableVisitors extends Owner {
     const { visitor, picture, part } = this.#turns.next()
     const found = await this.pictures.part(picture, part)
     const told = { ...nothing, changes: this.table.changes, now: Date.now(), ...found }
-    const box = await visitor.line.seal(Told, told)
+    const box = await visitor.line.seal(TableUpdate, told)
     this.#turns.onTheWay++
     this.#send(visitor, box).finally(() => {
       this.#turns.onTheWay--

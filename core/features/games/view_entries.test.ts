@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { HeardEntries } from './view_entries'
 
-test('whoever runs a table fills no other page’s memory, and what has gone makes room', () => {
+test('the entries of a table are limited in size, and deleted ones make room', () => {
   const heard = new HeardEntries()
   const large = 'x'.repeat(100_000)
   const fill = () => {

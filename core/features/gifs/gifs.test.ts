@@ -40,7 +40,7 @@ test('GIFs are searched through the home node, sent sealed, and stay on the devi
   const node = await TestNode.start()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { items } = await anna.ask(core.gifSearch, { stickers: false, query: 'cat & dog', page: 1 })
   expect(items).toEqual([
     {
@@ -91,7 +91,7 @@ test('without a key the node says so, and with a wrong one too', async () => {
   }
 })
 
-test('whoever asks for many GIFs at once has the node keep little of them in mind, also where they ask for their ends', async () => {
+test('many requests for GIFs at once can’t use up the memory of the node, even if they ask only for the end of each GIF', async () => {
   const node = await TestNode.start()
   const eve = await Stranger.to(node.address)
   let refused = 0

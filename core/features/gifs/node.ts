@@ -12,7 +12,7 @@ import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
 import { lengthOf, offersGifs, readGif, searchGifs } from '../../protocol/file_operations'
 
-const patienceMs = 8000
+const timeoutMs = 8000
 const largestAnswer = 2 * 1024 ** 2
 const largestGif = 5 * 1024 ** 2
 /** How many GIFs stay in memory. People who read the same channel load the same ones. */
@@ -67,8 +67,8 @@ export const serveGifs = (node: HomeNode) => {
 
   /** The configured service may be on a private network, other addresses may not. */
   const ask = (address: string, mostBytes: number, ends: Pick<Limits, 'received' | 'signal'> = {}) => {
-    const admitsPrivate = new URL(address).origin === new URL(gifService).origin
-    return fetchFromWeb(address, { mostBytes, patienceMs, admitsPrivate, ...ends })
+    const allowsPrivate = new URL(address).origin === new URL(gifService).origin
+    return fetchFromWeb(address, { mostBytes, timeoutMs, allowsPrivate, ...ends })
   }
 
   const fetchGif = async (address: string, who: SignedIn) => {

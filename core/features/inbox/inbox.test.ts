@@ -8,10 +8,10 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('whoever was called finds it again, in threads too; pins lead there', async () => {
+test('mentions and replies are listed, also from threads; a pinned reply names its thread', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const root = await room.say(ben, 'Who waters?')
   await anna.ask(core.sync)
   await room.say(anna, 'Not me', root)

@@ -4,19 +4,19 @@ import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { isOnThisMachine } from '../../../src/platform/this_machine'
 import { channelsInOrder } from '../../model/community'
-import { communityIdOf, type Invitation, invited, member, seedOfTwo } from '../../model/rows'
+import { communityIdOf, directSeed, type Invitation, invited, member } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import type { NodeClient } from '../../page/node_client'
 import type { CommunityPlace, Session } from '../../page/session'
 import { joinInvited, startDirect } from '../../protocol/node_operations'
 import { acquaintance, type Person } from '../people/finding'
-import { invitationsOf, tell } from './telling'
+import { invitationsOf, sendInvitation } from './telling'
 
 /**
  * The node for a new conversation. People elsewhere can't reach a home node on this computer, so a conversation with them is
  * created at their home node.
  */
-export const placeFor = async (session: Session, people: readonly Person[]) => {
+export const nodeForNew = async (session: Session, people: readonly Person[]) => {
   const { home } = session
   const elsewhere = people.find(({ known }) => !isOnThisMachine(known.profile.homeServer))
   if (!elsewhere || !isOnThisMachine(home.copy.address)) return home
@@ -36,7 +36,7 @@ const nodeOfTwo = async (session: Session, person: Person, conversationId: strin
     ({ communityId, found }) => communityId === conversationId && found.inviterId === id,
   )
   if (waiting) return session.addNode(waiting.found.node)
-  if (session.me < id && !isBot) return placeFor(session, [person])
+  if (session.me < id && !isBot) return nodeForNew(session, [person])
   const { homeServer } = known.profile
   try {
     await session.account.connections.to(homeServer)
@@ -48,7 +48,7 @@ const nodeOfTwo = async (session: Session, person: Person, conversationId: strin
 }
 
 export const openDirect = async (session: Session, person: Person, { invites = true } = {}) => {
-  const conversationId = await communityIdOf({ kind: 'direct', seed: seedOfTwo(session.me, person.id) })
+  const conversationId = await communityIdOf({ kind: 'direct', seed: directSeed(session.me, person.id) })
   const node = await nodeOfTwo(session, person, conversationId)
   await session.enter(node, conversationId)
   const community = node.copy.communities.get(conversationId)
@@ -60,7 +60,8 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   }
   const opened = await node.change(startDirect, { person: person.known })
   if (opened.conversationId !== conversationId) throw new CoreError('unexpected answer')
-  if (opened.waits && invites && !person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
+  if (opened.waits && invites && !person.isBot)
+    await sendInvitation(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId }
 }
 
@@ -68,15 +69,19 @@ export const openDirect = async (session: Session, person: Person, { invites = t
  * Both people may have created their conversation while one of the nodes was offline. The one whose id comes first keeps
  * theirs. The other one, if still alone in theirs, moves to the first one, with the queued messages.
  */
-export const comeOver = async (session: Session, conversationId: string, { kind, node, inviterId }: Invitation) => {
+export const joinFirstOfTwo = async (
+  session: Session,
+  conversationId: string,
+  { kind, node, inviterId }: Invitation,
+) => {
   const from = session.community(conversationId)
   const isElsewhere = nodeAddress(node) !== from.node.copy.address
   if (kind !== 'direct' || !isElsewhere || session.me < inviterId || from.community.all(member).size > 1) return
-  await goOver(session, from, await session.addNode(node))
+  await moveConversation(session, from, await session.addNode(node))
 }
 
 /** Moves this account to the same conversation at another node, with its queued messages. */
-const goOver = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
+const moveConversation = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
   const conversationId = community.id
   // set the keeper before leaving: the queued messages would be discarded otherwise
   await session.setKeeper(there, conversationId)
@@ -92,15 +97,15 @@ const goOver = async (session: Session, { node: own, community }: CommunityPlace
 const bring = async (session: Session, there: NodeClient, from: CommunityPlace, userId: string) => {
   const person = acquaintance(session, userId)
   await there.change(startDirect, { person: person.known })
-  await goOver(session, from, there)
-  await tell(person, session, from.community.id, 'direct', there.copy.address)
+  await moveConversation(session, from, there)
+  await sendInvitation(person, session, from.community.id, 'direct', there.copy.address)
 }
 
 /**
  * When the account moves, takes along conversations that nobody else has joined yet: the invited people may not reach the
  * former home node.
  */
-export const bringAlong = async (session: Session, there: NodeClient) => {
+export const moveUnjoined = async (session: Session, there: NodeClient) => {
   for (const from of session.communities) {
     const { node, community } = from
     const [userId] = community.all(invited).keys()

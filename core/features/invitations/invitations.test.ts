@@ -46,7 +46,7 @@ test.each(['at home on one node', 'of two nodes'])(
   },
 )
 
-test('what is written to people who are asked in waits for the first who accepts; each reads from when they do', async () => {
+test('messages to invited people wait until the first one accepts; each reads what is written after they have joined', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const cleo = await Person.create('Cleo', far)
   const addresses = [ben, cleo].map(addressOf)
@@ -92,7 +92,7 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   await expect(ben.ask(core.joinLink, { joinAddress: `${node.address}/join#${anna.id}` })).rejects.toThrow(
     "this invite link doesn't exist or has expired",
   )
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await anna.ask(core.sync)
   expect(await anna.ask(core.membersUpdate, { ...room, token: '' })).toMatchObject({
     members: [
@@ -103,12 +103,12 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   const ownLink = { joinAddress: await ben.ask(core.createInvite, { ...room, validDays: 7 }) }
   await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
   await expect(ben.ask(core.joinLink, ownLink)).rejects.toThrow("doesn't exist or has expired")
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: true })
-  await expect(room.bring(anna, ben)).rejects.toThrow('You are banned from this community.')
+  await expect(room.addMembers(anna, ben)).rejects.toThrow('You are banned from this community.')
   expect(await anna.ask(core.bans, room)).toMatchObject([{ memberId: ben.id, name: 'Ben', bannedBy: 'Anna' }])
   await anna.ask(core.unban, { ...room, userId: ben.id })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await expect(anna.ask(core.leaveCommunity, room)).rejects.toThrow('You own communities other people are in: Garden.')
   await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
   await anna.ask(core.leaveCommunity, room)
@@ -117,7 +117,7 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   expect(await ben.communities()).toEqual([])
 })
 
-test('whoever has many names takes nobody’s invitations from somebody', async () => {
+test('somebody with many accounts can’t push out the invitations of others', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   await ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: 'Choir' })
   const junk = { accountId: anna.id, kind: 'group', node: far.address, present: '', serverReads: false } as const
@@ -125,7 +125,7 @@ test('whoever has many names takes nobody’s invitations from somebody', async 
     const eve = await Stranger.to(node.address)
     for (let k = 0; k < 10; k++)
       await eve.links.ask(node.address, leaveInvitation, { ...junk, communityId: randomId() })
-    await eve.links.leave(node.address)
+    await eve.links.disconnect(node.address)
   }
   await anna.ask(core.sync)
   const invites = await anna.ask(core.checkInvites)
@@ -133,10 +133,10 @@ test('whoever has many names takes nobody’s invitations from somebody', async 
   expect(invites.some(({ inviterId }) => inviterId === ben.id)).toBe(true)
 })
 
-test('somebody blocked can neither invite nor be heard', async () => {
+test('blocked people can neither invite nor notify', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: 'Buy my seeds' })
   await anna.ask(core.sync)
   expect(await anna.ask(core.checkInvites)).toHaveLength(1)

@@ -12,8 +12,8 @@ import { countAsked } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { letIn, openedBy } from './joining'
-import { leaveWith } from './leaving'
 import { isGone } from './model'
+import { storeInvitation } from './storing'
 
 /** How many nodes an account can use. */
 const mostNodes = 200
@@ -56,7 +56,7 @@ export const serveInvitations = (node: HomeNode) => {
     const { id, known } = node.profiles.open(person)
     demand(community.about?.kind !== 'direct')
     countAsked(rates, who.accountId)
-    people.ask(community.id, id, known, who.accountId)
+    people.invite(community.id, id, known, who.accountId)
   })
 
   node.change(joinInvited, evenStrangers, (_args, { community }, { accountId }) => {
@@ -70,7 +70,7 @@ export const serveInvitations = (node: HomeNode) => {
   node.change(leaveInvitation, evenStrangers, ({ accountId, ...about }, { communityId }, who) => {
     const left = { ...about, communityId }
     demand(isId(communityId) && left.node.length <= longestAddress, 'not an invite')
-    leaveWith(node, accountId, who.accountId, left)
+    storeInvitation(node, accountId, who.accountId, left)
   })
 
   node.change(dropInvitation, evenStrangers, (_args, { communityId }, { accountId }) =>

@@ -4,7 +4,7 @@ import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { theTwo } from '../../model/community'
+import { directPair } from '../../model/community'
 import { isId, randomId } from '../../model/ids'
 import { shownName } from '../../model/names'
 import { enteredAt, type Invitation } from '../../model/rows'
@@ -26,9 +26,9 @@ import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, personAt } from '../people/finding'
 import { newestOf } from '../people/newest'
-import { comeOver, openDirect, placeFor } from './direct'
+import { joinFirstOfTwo, nodeForNew, openDirect } from './direct'
 import { isGone } from './model'
-import { invitationsOf, owedInvitations, tell } from './telling'
+import { invitationsOf, queuedInvitations, sendInvitation } from './telling'
 
 const longestGroupName = 100
 
@@ -38,12 +38,12 @@ const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(c
 const mostMoves = 10
 
 export const listenForInvitations = (session: Session) => {
-  owedInvitations(session)
+  queuedInvitations(session)
   session.outbox.askBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
     const person = acquaintance(session, userId)
     // send the invitation first: if the person has no account any more this fails, and the conversation doesn't wait for them
-    if (!person.isBot) await tell(person, session, conversationId, 'direct', node.copy.address)
+    if (!person.isBot) await sendInvitation(person, session, conversationId, 'direct', node.copy.address)
     await node.change(startDirect, { person: person.known })
   }
 }
@@ -76,7 +76,7 @@ const followTo = async (session: Session, first: string, code: string) => {
 }
 
 /** Follows a community to its new node, which the owner's page has named in an invitation after the move. */
-const comeAfterIt = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
+const followMove = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
   const { node: from, community } = session.community(communityId)
   const address = nodeAddress(node)
   if (address !== from.copy.address && community.isOwner(inviterId))
@@ -87,7 +87,7 @@ const comeAfterIt = async (session: Session, communityId: string, { node, invite
  * Fails, and forgets the community, if it isn't what the invitation said. The id of a conversation of two follows from the two
  * people: if somebody else could lead the account into it as something else, the two could no longer reach each other.
  */
-const demandMeant = async (
+const checkIsInvited = async (
   session: Session,
   { copy, sync }: NodeClient,
   communityId: string,
@@ -96,7 +96,7 @@ const demandMeant = async (
   const find = () => copy.communities.get(communityId)
   if (!find()?.about) await sync.caughtUp()
   const community = find()
-  if (community?.about?.kind === kind && (kind !== 'direct' || theTwo(community).includes(inviterId))) return
+  if (community?.about?.kind === kind && (kind !== 'direct' || directPair(community).includes(inviterId))) return
   await session.decide(enteredAt, communityId, undefined)
   throw new CoreError('not an invite')
 }
@@ -111,7 +111,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
         // The account is in the community already. The invitation may still name the node where it is now.
-        const come = found.kind === 'community' ? comeAfterIt : comeOver
+        const come = found.kind === 'community' ? followMove : joinFirstOfTwo
         come(session, communityId, found)
           .then(() => at.change(dropInvitation, { communityId }))
           .catch(() => {})
@@ -141,7 +141,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     try {
       await session.enter(node, communityId)
       await node.change(joinInvited, { communityId })
-      await demandMeant(session, node, communityId, found)
+      await checkIsInvited(session, node, communityId, found)
     } catch (error) {
       // the node has refused: the invitation is of no more use
       if (!(error instanceof ConnectionLost)) await drop()
@@ -160,7 +160,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const node = await followTo(session, address, code)
     const communityId = await node.change(joinByCode, { code })
     await session.enter(node, communityId)
-    await demandMeant(session, node, communityId, { kind: 'community', inviterId: '' })
+    await checkIsInvited(session, node, communityId, { kind: 'community', inviterId: '' })
     return communityId
   })
 
@@ -168,7 +168,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const { node, community } = session.community(communityId)
     const person = await personAt(session, userId, serverAddress)
     await node.change(invite, { communityId, person: person.known })
-    await tell(person, session, communityId, community.about?.kind ?? 'community', node.copy.address)
+    await sendInvitation(person, session, communityId, community.about?.kind ?? 'community', node.copy.address)
   })
 
   table.serve(core.messageMember, ({ userId }, session) => openDirect(session, acquaintance(session, userId)))
@@ -183,13 +183,15 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (!only) throw new CoreError('no address')
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
-    const home = await placeFor(session, people)
+    const home = await nodeForNew(session, people)
     const asked = { attempt: randomId(), people: people.map(({ known }) => known) }
     const conversationId = await home.change(startGroup, asked)
     await session.enter(home, conversationId)
     if (name.trim() !== '')
       await groupNames(session).begin(home, conversationId, name.trim().slice(0, longestGroupName))
-    await Promise.all(people.map((person) => tell(person, session, conversationId, 'group', home.copy.address)))
+    await Promise.all(
+      people.map((person) => sendInvitation(person, session, conversationId, 'group', home.copy.address)),
+    )
     return { conversationId }
   })
 }

@@ -6,7 +6,7 @@ import { part } from '../../../src/platform/part'
 import { serverCanRead } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { channel, invitation, member } from '../../model/rows'
-import { DeliveryQueue, isPassing } from '../../page/delivery_queue'
+import { DeliveryQueue, isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 import { leaveInvitation } from '../../protocol/node_operations'
 import { findAcquaintance, type Person } from '../people/finding'
@@ -30,7 +30,7 @@ const OwedInvitation = growing({
 })
 type OwedInvitation = Value<typeof OwedInvitation>
 
-export const owedInvitations = part((session: Session) => {
+export const queuedInvitations = part((session: Session) => {
   const nameOf = ({ accountId, communityId }: OwedInvitation) => `${accountId} ${communityId}`
   return new DeliveryQueue(
     session,
@@ -45,7 +45,7 @@ export const owedInvitations = part((session: Session) => {
       const node = session.nodeOf(communityId)?.copy.address ?? invitation.node
       await session.askAnyNode(homeServer, leaveInvitation, { ...invitation, node }).catch((error) => {
         // if the node refuses, the invitation leaves the queue
-        if (isPassing(error)) throw error
+        if (isTemporary(error)) throw error
       })
     },
   )
@@ -74,7 +74,7 @@ const invitationFor = (
 }
 
 /** Stores an invitation at the person's home node. If that is offline, queues it. */
-export const tell = async (
+export const sendInvitation = async (
   person: Person,
   session: Session,
   communityId: string,
@@ -87,7 +87,7 @@ export const tell = async (
     await session.askAnyNode(address, leaveInvitation, invitation)
   } catch (error) {
     if (!(error instanceof ConnectionLost)) throw error
-    await owedInvitations(session).add(owed)
+    await queuedInvitations(session).add(owed)
   }
 }
 
@@ -95,10 +95,10 @@ export const tell = async (
  * Sends the address of a community's new node to members who were offline when it moved: if the old node is gone when they come
  * back, they can't ask it. This is only queued, so the caller doesn't wait for their home nodes.
  */
-export const tellMoved = async (session: Session, communityId: string, people: readonly Person[]) => {
+export const sendNewNode = async (session: Session, communityId: string, people: readonly Person[]) => {
   const { node } = session.community(communityId)
   const all = people.map((person) => invitationFor(person, session, communityId, 'community', node.copy.address))
-  await owedInvitations(session).add(...all)
+  await queuedInvitations(session).add(...all)
 }
 
 /** The invitations at the account's home node and at its former ones: people who don't know the new one send them there. */

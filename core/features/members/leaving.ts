@@ -29,13 +29,13 @@ class Leaving {
   async leave(communityId: string) {
     const { session } = this
     const { node } = session.community(communityId)
-    if (await this.#isTold(node, communityId)) return session.decide(enteredAt, communityId, undefined)
+    if (await this.#leaveNow(node, communityId)) return session.decide(enteredAt, communityId, undefined)
     // an empty address hides the community on all devices
     await session.decide(enteredAt, communityId, { node: '' })
     await this.#owed.add({ address: node.copy.address, communityId })
   }
 
-  async #isTold(node: NodeClient, communityId: string) {
+  async #leaveNow(node: NodeClient, communityId: string) {
     if (!node.sync.isCurrent) return false
     try {
       await node.change(core.leaveCommunity, { communityId })

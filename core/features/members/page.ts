@@ -12,7 +12,7 @@ import { leavingOf } from './leaving'
 import { longestNickname, timeoutChoices } from './model'
 
 /** A ban and its end have the same name here, so that only the later one is repeated at a restored node. */
-export const aboutBan = ({ userId }: { readonly userId: string }) => `ban ${userId}`
+export const nameOfBan = ({ userId }: { readonly userId: string }) => `ban ${userId}`
 
 export const serveMembers = (table: OperationTable<Session>) => {
   table.serve(core.maxNickname, () => longestNickname)
@@ -21,7 +21,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.endTimeout, core.setNickname)
 
   serveVerdict(table, core.removeMember, {
-    about: aboutBan,
+    about: nameOfBan,
     // only bans are repeated: people who were just removed may come back, and their own page leaves a restored node again
     again: (args, community) => (args.banned && !community.get(member, args.userId) ? args : undefined),
   })

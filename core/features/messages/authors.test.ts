@@ -16,7 +16,7 @@ test('messages stay as they were when their authors hand over, lose a role, leav
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const room = await Room.create(anna, { encrypted: false })
   const { communityId } = room
-  await room.bring(anna, ben, cleo, dora)
+  await room.addMembers(anna, ben, cleo, dora)
   await node.alter((rows) => {
     const known = rows.read(communityId, member, cleo.id) ?? expect.fail()
     rows.put(communityId, member, cleo.id, { ...known, joinedAt: known.joinedAt - 9 * dayMs })
@@ -45,7 +45,7 @@ test('messages stay as they were when their authors hand over, lose a role, leav
 
   await anna.ask(core.removeBot, { communityId, botId })
   await cleo.ask(core.leaveCommunity, { communityId })
-  await room.bring(anna, cleo)
+  await room.addMembers(anna, cleo)
   await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given: false })
   await anna.ask(core.transferOwnership, { communityId, userId: ben.id })
   await expect.poll(async () => (await dora.ask(core.moderation, room)).roles.length).toBe(2)

@@ -16,7 +16,7 @@ test('a copy begins where the person came and grows backwards when they look', a
   for (let i = 0; i < 150; i++) ids.push(await room.say(anna, `message ${i}`))
   // replies in threads don't count towards the limit of the main list
   for (let i = 0; i < 60; i++) await anna.ask(core.sendReply, { ...room, threadId: ids[149] ?? '', text: `reply ${i}` })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0 })
 
   const newest = await room.lines(ben, 100)
@@ -33,11 +33,11 @@ test('a copy begins where the person came and grows backwards when they look', a
   await node.start()
 })
 
-test('what was said is found again, and pins are kept for all', async () => {
+test('messages are found by search, and everybody sees the pinned ones', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   const hidden = await room.say(anna, 'Apple pie, before Ben came')
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const recipe = await room.say(anna, 'Grandmother’s APPLE strudel')
   for (let i = 0; i < 3; i++) await room.say(ben, `pear ${i}`)
   for (const messageId of [hidden, recipe]) await anna.ask(core.pinMessage, { ...room, messageId, pinned: true })
@@ -59,7 +59,7 @@ test('a thread opens whole, however long ago it began', async () => {
   const old = await room.say(anna, 'Who has a ladder?')
   await anna.ask(core.sendReply, { ...room, threadId: old, text: 'I do' })
   for (let i = 0; i < 250; i++) await room.say(anna, `message ${i}`)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const thread = async (person: Person) => {
     const { lines } = await person.ask(core.threadLines, { ...room, threadId: old, token: '' })
     return lines?.map(({ text }) => text)
@@ -72,12 +72,12 @@ test('a thread opens whole, however long ago it began', async () => {
   expect(await thread(anna)).toEqual(['Who has a ladder?', 'I do'])
 })
 
-test('an answer shows the message it is about, however old, and what becomes of it', async () => {
+test('a reply quotes its message, however old, also after it was edited or deleted', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted: false })
   const old = await room.say(anna, 'long ago')
   for (let i = 0; i < 30; i++) await room.say(anna, `message ${i}`)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'remember?', old)
   const quoted = async () => (await room.lines(ben, 10)).at(-1)?.reply
   expect(await quoted()).toMatchObject({ messageId: old, authorName: 'Anna', text: 'long ago', kind: 'text' })
@@ -87,13 +87,13 @@ test('an answer shows the message it is about, however old, and what becomes of 
   await expect.poll(quoted).toMatchObject({ text: '', kind: 'deleted' })
 })
 
-test('whoever came late, or back with nothing but their words, learns that there is more', async () => {
+test('people who joined late, or came back by their recovery words, are told that there are older messages', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.lines(anna)
   expect(await anna.ask(core.earlierMessages, room)).toBe('nothing')
   await room.say(anna, 'Only for us')
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   // without waiting for the copy of the channel
   expect(await ben.ask(core.earlierMessages, room)).toBe('before_person')
   const restored = await anna.onNewDevice()

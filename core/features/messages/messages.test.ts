@@ -14,7 +14,7 @@ afterAll(() => node.end())
 
 test('two people read the same at every step, and the node reads none of it', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const same = async () => {
     const [hers, his] = await Promise.all([room.lines(anna), room.lines(ben)])
     const shown = (lines: readonly core.LineView[]) =>
@@ -59,9 +59,9 @@ test('two people read the same at every step, and the node reads none of it', as
   }
 })
 
-test('what is unread is counted until it is seen, and told once', async () => {
+test('unread messages are counted until they are read, and notify once', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0, canSend: true, hasKeys: true })
   await ben.ask(core.newMessages)
   ben.events.length = 0
@@ -78,22 +78,22 @@ test('what is unread is counted until it is seen, and told once', async () => {
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0, mentionCount: 0 })
 })
 
-test('whoever comes back finds nothing unread from the time without them', async () => {
+test('somebody who joins again has no unread messages from the time in between', async () => {
   const room = await Room.create(anna, { encrypted: false })
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'see you')
   await room.lines(ben)
   await ben.ask(core.markRead, room)
   await ben.ask(core.leaveCommunity, room)
   await room.say(anna, 'he is gone')
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   expect(await room.channel(ben)).toMatchObject({ unreadCount: 0 })
   expect(await room.texts(ben)).toEqual(['see you', 'he is gone'])
 })
 
 test('notifications, quotes and search call the people who are mentioned by their names', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await ben.ask(core.newMessages)
   const question = await room.say(anna, `Are you there, <@${ben.id}>?`)
   const named = { text: 'Are you there, @Ben?' }
@@ -105,7 +105,7 @@ test('notifications, quotes and search call the people who are mentioned by thei
 
 test('people see who is there and who types', async () => {
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const statusOf = async ({ id }: Person) =>
     (await anna.ask(core.statuses)).find(({ userId }) => userId === id)?.status ?? 'offline'
   await expect.poll(() => statusOf(ben)).toBe('online')

@@ -3,10 +3,10 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
 import { serveVerdict } from '../../page/verdicts'
-import { aboutBan } from '../members/page'
+import { nameOfBan } from '../members/page'
 
 export const serveModeration = (table: OperationTable<Session>) => {
-  serveVerdict(table, core.unban, { about: aboutBan, again: () => undefined })
+  serveVerdict(table, core.unban, { about: nameOfBan, again: () => undefined })
 
   table.serve(core.bans, async (args, session) => {
     const { communityId } = args

@@ -54,11 +54,11 @@ const keptBy = (keeper: TestNode, { communityId }: Room) => ({
 const move = (person: Person, { communityId }: Room, to: TestNode) =>
   person.ask(core.moveCommunity, { communityId, serverAddress: to.address })
 
-test('whoever is away while a community moves there and back, or further, reads what was written meanwhile', async () => {
+test('a member who is offline while a community moves there and back, or further, reads what was written meanwhile', async () => {
   const third = await node.other()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'before')
   await room.lines(ben)
   const written = ['before']
@@ -79,12 +79,12 @@ test('whoever is away while a community moves there and back, or further, reads 
   await third.end()
 })
 
-test('whoever is asked in again reads everything, though the old node was gone for good before they came after the move', async () => {
+test('a member who missed the move reads everything after a new invitation, though the old node is gone for good', async () => {
   const old = await node.other()
   const anna = await Person.create('Anna', old)
   const ben = await Person.create('Ben', node)
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'read')
   await room.lines(ben)
   ben.close()
@@ -94,7 +94,7 @@ test('whoever is asked in again reads everything, though the old node was gone f
   await old.end()
   await ben.open()
   await ben.ask(core.leaveCommunity, room)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['read', 'not read', 'elsewhere'])
   await room.say(ben, 'here again')
   // Anna's home node is gone too, so `room.lines` would fail
@@ -102,20 +102,22 @@ test('whoever is asked in again reads everything, though the old node was gone f
   await expect.poll(shown).toMatchObject([{ text: 'here again' }])
 })
 
-test('whoever was away when their community moved comes after it by its owner’s word alone, though the old node is gone for good', async () => {
+test('a member who was offline during a move learns the new node from the owner’s page, though the old node is gone for good', async () => {
   const old = await node.other()
   // a node that claims to be the keeper of every community
-  const liar = await TestNode.built((source) => source.replace(/(if \(!known\) return \{ isHere: )false/, '$1true'))
+  const liar = await TestNode.startAltered((source) =>
+    source.replace(/(if \(!known\) return \{ isHere: )false/, '$1true'),
+  )
   const anna = await Person.create('Anna', old)
   const ben = await Person.create('Ben', node)
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'read')
   await room.lines(ben)
   const { links } = await Stranger.to(node.address)
   const about = { accountId: ben.id, communityId: room.communityId, kind: 'community' as const, present: '' }
   await links.ask(node.address, leaveInvitation, { ...about, node: liar.address, serverReads: false })
-  await links.leave(node.address)
+  await links.disconnect(node.address)
   const where = async () => {
     await ben.ask(core.checkInvites)
     return (await ben.community(room.communityId))?.serverAddress
@@ -146,7 +148,7 @@ test('whoever was away when their community moved comes after it by its owner’
 test('a community moves with all that was said there, while people write and one of them is away', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
-  await room.bring(anna, ben, cleo)
+  await room.addMembers(anna, ben, cleo)
   const { communityId } = room
   const picture = noisyPng(300, 200)
   const shown = { ...room, text: 'look', picture, files: [], fallbackText: '' }
@@ -194,25 +196,25 @@ test('a community moves with all that was said there, while people write and one
   expect((await room.texts(ben)).at(-1)).toBe('home again')
 })
 
-test('whoever left before the move and comes back after it writes and reads like the others', async () => {
+test('somebody who left before a move and joins again after it writes and reads like the others', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'both of us')
   await ben.ask(core.leaveCommunity, room)
   await move(anna, room, far)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'the same two again')
   await room.say(ben, 'I am back')
   expect(await room.texts(ben)).toEqual(['the same two again', 'I am back'])
   expect(await room.texts(anna)).toEqual(['both of us', 'the same two again', 'I am back'])
 })
 
-test('what somebody wrote on one device arrives though another one came after the community first', async () => {
+test('a message that is queued on one device arrives though another device has followed the community first', async () => {
   const anna = await Person.create('Anna', far)
   const ben = await Person.create('Ben', node)
   const room = await Room.create(ben)
-  await room.bring(ben, anna)
+  await room.addMembers(ben, anna)
   const laptop = await anna.onNewDevice()
   await expect.poll(() => room.lines(laptop).catch(() => undefined)).toBeDefined()
   await node.kill()
@@ -228,10 +230,10 @@ test('what somebody wrote on one device arrives though another one came after th
   await expect.poll(() => room.texts(ben)).toEqual(['from the desk', 'from the laptop'])
 })
 
-test('a community comes back though one of its members never came after it', async () => {
+test('a community can move back though one of its members never followed it', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'where it began')
   await room.lines(ben)
   ben.close()
@@ -245,10 +247,10 @@ test('a community comes back though one of its members never came after it', asy
   expect((await room.texts(anna)).at(-1)).toBe('here as ever')
 })
 
-test('a community that its last present member leaves waits for those who have still to come after it', async () => {
+test('a community is kept for members who haven’t followed it yet, also when all others have left', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.lines(ben)
   ben.close()
   await move(anna, room, far)
@@ -261,7 +263,7 @@ test('a community that its last present member leaves waits for those who have s
   expect(keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
 })
 
-test('nobody brings something over a community that is there, or under another id', async () => {
+test('a move can’t overwrite a community that exists, nor bring one under another id', async () => {
   const anna = await Person.create('Anna', node)
   const { communityId } = await Room.create(anna)
   const [value] = node.select('SELECT value FROM rows WHERE id = ? AND kind = ?', communityId, about.number)
@@ -275,13 +277,13 @@ test('nobody brings something over a community that is there, or under another i
   for (const scope of [communityId, anna.id, id]) {
     await expect(links.ask(node.address, bringRows, { communityId, carried: [{ scope, rows }] })).rejects.toThrow()
   }
-  await links.leave(node.address)
+  await links.disconnect(node.address)
 })
 
-test('whoever was given a community moves it, and nobody else says that it is theirs', async () => {
+test('a new owner can move the community, and the former one can’t', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(anna, 'take care of it')
   await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
   await expect(move(anna, room, far)).rejects.toThrow("Only the community's owner can move it.")
@@ -291,7 +293,7 @@ test('whoever was given a community moves it, and nobody else says that it is th
   expect(await ben.community(room.communityId)).toMatchObject({ isOwner: true, serverAddress: far.address })
 })
 
-test('only by the word of its present owner, from a device that is still theirs, something comes in a community’s place', async () => {
+test('a community is replaced only with a handover that its present owner has signed, on a device that wasn’t removed', async () => {
   const [eve, friend] = [await Stranger.to(node.address), await Stranger.to(node.address)]
   await friend.links.to(node.address)
   const communityId = await eve.links.ask(node.address, core.createCommunity, { name: 'Garden' })
@@ -308,7 +310,7 @@ test('only by the word of its present owner, from a device that is still theirs,
   const toAnna = await given(annaId, eve.device, 0)
   await eve.links.ask(node.address, handOver, { communityId, userId: annaId, signature: toAnna.signature })
 
-  await eve.look()
+  await eve.resync()
   const known = eve.copy.communities.get(communityId)?.about ?? noAbout
   const people = [eve.id, friend.id, annaId].map((accountId) =>
     eve.links.call(node.address, findProfile, { accountId }),
@@ -323,14 +325,14 @@ test('only by the word of its present owner, from a device that is still theirs,
   await expect(claim(eve, ...thereAndBack)).rejects.toThrow('community exists')
   await expect(claim(friend, toAnna, await fromAnna(laptop))).rejects.toThrow('community exists')
   await claim(friend, toAnna, await fromAnna(phone))
-  for (const { links } of [eve, friend]) await links.leave(node.address)
-  await anna.leave(node.address)
+  for (const { links } of [eve, friend]) await links.disconnect(node.address)
+  await anna.disconnect(node.address)
 })
 
-test('the node that a community has left has nobody delete there what they wrote', async () => {
+test('a node that a community has left can’t make pages delete messages at the new one', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.say(ben, 'to stay')
   await room.lines(ben)
   ben.close()
@@ -348,7 +350,7 @@ test('the node that a community has left has nobody delete there what they wrote
 test('only its owner moves a community, and only to somewhere else', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await expect(move(ben, room, far)).rejects.toThrow("Only the community's owner can move it.")
   await expect(move(anna, room, node)).rejects.toThrow('The community is already on that node.')
   await ben.ask(core.sync)
@@ -359,7 +361,7 @@ test('a community that two devices move to two nodes at once is at one of them',
   const third = await node.other()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const laptop = await anna.onNewDevice()
   await expect.poll(() => laptop.communities()).toHaveLength(1)
   const moves = await Promise.allSettled([move(anna, room, far), move(laptop, room, third)])
@@ -383,7 +385,7 @@ test('an invite link made before a move leads to where the community is', async 
 test('files that are posted while a community moves are there afterwards', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const posted = new Map<string, Uint8Array>()
   let isOver = false
   const posting = (async () => {
@@ -431,7 +433,7 @@ test('files are kept no longer because their community moves', async () => {
   expect(storedAt(far)).toEqual(before)
 })
 
-test('whoever calls somebody a member of what they bring learns nothing of when that one does something elsewhere', async () => {
+test('a forged list of members doesn’t show its author when these people do something elsewhere', async () => {
   const [anna, eve] = [await Person.create('Anna', node), await Stranger.to(node.address)]
   const own = { ...noAbout, kind: 'community', seed: `${eve.id} x`, ownerId: eve.id, keptBy: far.address } as const
   const communityId = communityIdOf(own)
@@ -450,10 +452,10 @@ test('whoever calls somebody a member of what they bring learns nothing of when 
   const reached = { scope: eve.id, change: Number(changes[fills]) }
   const asked = { communityId, after: 0, upTo: Number.MAX_SAFE_INTEGER, reached }
   expect((await eve.links.ask(node.address, takeRows, asked)).reached).toBeUndefined()
-  await eve.links.leave(node.address)
+  await eve.links.disconnect(node.address)
 })
 
-test('nobody fills a node by bringing it a community', async () => {
+test('moving communities to a node can’t fill its disk or memory', async () => {
   const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   const mover = async () => {
     const { id, links } = await Stranger.to(small.address)
@@ -480,7 +482,7 @@ test('nobody fills a node by bringing it a community', async () => {
   await small.end()
 })
 
-test('nobody brings with a community what acts on others', async () => {
+test('rows that would affect other people can’t be moved with a community', async () => {
   const eve = await Stranger.to(far.address)
   const own = { ...noAbout, kind: 'community', seed: `${eve.id} y`, ownerId: eve.id, keptBy: node.address } as const
   const communityId = communityIdOf(own)
@@ -502,10 +504,10 @@ test('nobody brings with a community what acts on others', async () => {
   const channels = Array.from({ length: mostChannels + 1 }, randomId)
   const all = channels.map((id) => ({ scope: channelScope(communityId, id), rows: [{ ...named, id }] }))
   await expect(eve.links.ask(far.address, bringRows, { communityId, carried: all })).rejects.toThrow('too large')
-  await eve.links.leave(far.address)
+  await eve.links.disconnect(far.address)
 })
 
-test('nobody is told again and again of somebody who says that they come after a community', async () => {
+test('a member who says repeatedly that they follow a community is announced once', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   const eve = await Stranger.to(node.address)
@@ -516,21 +518,21 @@ test('nobody is told again and again of somebody who says that they come after a
   expect(told()).toEqual(before)
 })
 
-test('whoever gives the name of somebody’s key to another one keeps nothing from them when their community comes', async () => {
+test('another key with the same id keeps no messages from a member after a move', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const dora = await Person.create('Dora', far)
   const [room, trap] = [await Room.create(anna), await Room.create(dora)]
-  await room.bring(anna, ben)
-  await trap.bring(dora, ben)
+  await room.addMembers(anna, ben)
+  await trap.addMembers(dora, ben)
   await room.say(anna, 'for Ben too')
   const [keyId = ''] = await node.alter((rows) => rows.list(ben.id, sealedKey).map(([id]) => id))
   const eve = await Stranger.to(far.address)
   await eve.join(await dora.ask(core.createInvite, { ...trap, validDays: 1 }))
-  await eve.look()
+  await eve.resync()
   const { newKey } = await eve.seal(trap, new Uint8Array())
   if (!newKey) throw new Error('no key')
   await eve.links.ask(far.address, offerKey, { ...trap, key: { ...newKey, id: keyId } })
-  await eve.links.leave(far.address)
+  await eve.links.disconnect(far.address)
   await move(anna, room, far)
   await expect.poll(() => room.texts(ben)).toEqual(['for Ben too'])
   // a device that comes later gets the key too
@@ -538,10 +540,10 @@ test('whoever gives the name of somebody’s key to another one keeps nothing fr
   await expect.poll(() => room.texts(laptop)).toEqual(['for Ben too'])
 })
 
-test('whoever deletes their account is gone also where their community has only just come', async () => {
+test('a deleted account is also gone from a community that has only just moved', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   await room.lines(ben)
   ben.close()
   await move(anna, room, far)
@@ -550,7 +552,7 @@ test('whoever deletes their account is gone also where their community has only 
   await expect.poll(async () => (await anna.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Anna'])
 })
 
-test('whoever has seen an invite link can’t keep its community from moving', async () => {
+test('somebody who knows an invite link can’t keep its community from moving', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   const joinAddress = await anna.ask(core.createInvite, { communityId: room.communityId, validDays: 7 })
@@ -567,7 +569,7 @@ test('whoever has seen an invite link can’t keep its community from moving', a
   const link = { communityId, by: eve.id, until: 2 ** 50, movedTo: '', isPublic: false }
   const taken = { communityId, links: [{ code: joinAddress.split('#')[1] ?? '', link }] }
   await expect(eve.links.ask(far.address, bringLinks, taken)).rejects.toThrow('bad community')
-  await eve.links.leave(far.address)
+  await eve.links.disconnect(far.address)
   await move(anna, room, far)
   expect(await ben.ask(core.joinLink, { joinAddress })).toBe(room.communityId)
 })

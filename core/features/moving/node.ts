@@ -125,7 +125,7 @@ export const serveMoving = (node: HomeNode) => {
    * All scopes of a community, and their names on the way to the new node. The members' keys come first, since messages are
    * sealed with them.
    */
-  const belongings = (communityId: string) => [
+  const scopesToMove = (communityId: string) => [
     ...[...(communities.find(communityId)?.all(member).keys() ?? [])].map((accountId) => ({
       from: accountId,
       scope: waitingScope(communityId, accountId),
@@ -153,7 +153,7 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.answer(takeRows, whoMoves, ({ after, upTo, reached }, { communityId }) => {
-    const all = belongings(communityId)
+    const all = scopesToMove(communityId)
     const carried: { scope: string; rows: CarriedRow[] }[] = []
     let room = bytesAtOnce
     // the scope where the last answer ended may be gone: then begin with the first one again
@@ -240,7 +240,7 @@ export const serveMoving = (node: HomeNode) => {
       const isElsewhere = there.about.keptBy !== ''
       const ownedNow = there.about.ownerId === accountId
       const isGiven = isHandedOn(there.about, known)
-      demand((ownedNow && (isElsewhere || !people.isLivedIn(there))) || isGiven, 'community exists')
+      demand((ownedNow && (isElsewhere || !people.hasActivePeople(there))) || isGiven, 'community exists')
       // the former owner has put another community in its place
       if (isGiven && !isElsewhere) people.dissolve(there)
     }
@@ -256,7 +256,7 @@ export const serveMoving = (node: HomeNode) => {
     else people.giveKey(communityId, accountId, row)
   }
 
-  const countInMind = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
+  const countSettings = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
     if (scope.startsWith(officeScope(''))) return
     const size = brought.reduce((all, { kind, value }) => (isHistory(kind) ? all : all + (value?.length ?? 0)), 0)
     node.countMemory(who, size)
@@ -265,7 +265,7 @@ export const serveMoving = (node: HomeNode) => {
   node.change(bringRows, whoBrings, ({ carried }, { communityId, known: { keptBy } }, who) => {
     for (const { scope, rows: brought } of carried) {
       demand(communityOf(scope) === communityId, 'bad community')
-      countInMind(scope, brought, who)
+      countSettings(scope, brought, who)
       for (const row of brought) {
         const { kind, id, value, born } = row
         demand(born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
@@ -338,7 +338,7 @@ export const serveMoving = (node: HomeNode) => {
       node.log(communityId, accountId, { action: 'moved' })
     }
     // only if they aren't in yet, since all members are told when somebody joins
-    if (!people.isIn(community, accountId)) people.comeIn(communityId, accountId)
+    if (!people.isIn(community, accountId)) people.letIn(communityId, accountId)
     decisions.keep(marks, who)
   })
 }

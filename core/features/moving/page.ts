@@ -8,7 +8,7 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { packBots } from '../bots/moving'
 import { packListing } from '../discovery/moving'
 import { packFollows } from '../follows/moving'
-import { tellMoved } from '../invitations/telling'
+import { sendNewNode } from '../invitations/telling'
 import { findAcquaintance } from '../people/finding'
 import { move } from './carrying'
 
@@ -22,7 +22,7 @@ const mostTold = 200
  * Members who are offline now. If the old node is gone when they come back, they can't learn from it that the community has
  * moved.
  */
-const awayFrom = (session: Session, { node, community }: CommunityPlace) => {
+const offlineMembers = (session: Session, { node, community }: CommunityPlace) => {
   const there = new Set([session.me, ...session.presence.statuses.map(({ userId }) => userId)])
   return [...community.all(member)]
     .flatMap(([id, { botKind }]) => (there.has(id) || botKind !== '' ? [] : (findAcquaintance(session, id) ?? [])))
@@ -39,10 +39,10 @@ export const serveMoving = (table: OperationTable<Session>) => {
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
     const packed = await Promise.all(goesAlong.map((pack) => pack(from, communityId)))
     const to = await session.addNode(address)
-    const away = awayFrom(session, place)
+    const away = offlineMembers(session, place)
     await move(from, to, community)
     await session.following.follow(from, communityId)
     for (const unpack of packed) await unpack(to)
-    await tellMoved(session, communityId, away)
+    await sendNewNode(session, communityId, away)
   })
 }

@@ -9,7 +9,7 @@ import { profile } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import type { CommunityPlace, Session } from '../../page/session'
 import { bringProfile } from '../../protocol/node_operations'
-import { owedInvitations } from '../invitations/telling'
+import { queuedInvitations } from '../invitations/telling'
 import { findAcquaintance, lookUp } from './finding'
 
 /** How long the answer of a home node is used again. */
@@ -29,12 +29,12 @@ class Newest {
   constructor(private readonly session: Session) {
     session.onChanged(profile, ({ id }) => {
       // thousands may come at once: compare them together
-      if (this.#changed.size === 0) queueMicrotask(() => this.#look())
+      if (this.#changed.size === 0) queueMicrotask(() => this.#bringChanged())
       this.#changed.add(id)
     })
     // a stolen device may be removed long after the thief has begun a conversation
-    session.after(minuteMs, () => this.#meetAll())
-    session.every(everyMs, () => this.#meetAll())
+    session.after(minuteMs, () => this.#bringAll())
+    session.every(everyMs, () => this.#bringAll())
   }
 
   /** Resolves when the node of a conversation has the newest profiles of its people, or of those that `isMet` selects. */
@@ -44,15 +44,15 @@ class Newest {
     await Promise.all(people.map((id) => this.#bring(place, id)))
   }
 
-  async #meetAll() {
+  async #bringAll() {
     for (const place of this.session.communities) await this.bringNewest(place).catch(() => {})
   }
 
-  #look() {
+  #bringChanged() {
     const changed = this.#changed
     this.#changed = new Set()
     // the new home node of a person who has moved may be online
-    owedInvitations(this.session).tryAgain(({ accountId }) => changed.has(accountId))
+    queuedInvitations(this.session).tryAgain(({ accountId }) => changed.has(accountId))
     for (const place of this.session.communities) {
       if (isConversation(place)) this.bringNewest(place, (id) => changed.has(id)).catch(() => {})
       else if (changed.size <= mostAtOnce) {

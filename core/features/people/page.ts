@@ -45,7 +45,7 @@ export const servePeople = (table: OperationTable<Session>) => {
     return []
   })
   table.serve(core.setDisplayName, async ({ name }, { account }) => {
-    await account.present({ name: name.trim() })
+    await account.changeProfile({ name: name.trim() })
     return []
   })
 

@@ -37,7 +37,7 @@ const profileView = async (
   const { me, home, account } = session
   const isSelf = userId === me
   const { known, isBot } = isSelf
-    ? { known: { profile: account.presented }, isBot: false }
+    ? { known: { profile: account.ownProfile }, isBot: false }
     : acquaintance(session, userId)
   const { profile } = known
   const place = communityId !== undefined && session.nodeOf(communityId) ? session.community(communityId) : undefined
@@ -66,7 +66,7 @@ export const serveProfiles = (table: OperationTable<Session>) => {
 
   table.serve(core.setProfile, async ({ about, color, banner, hasBanner }, { account, portraits }) => {
     if (about.length > longestAbout) throw new CoreError('A bio is at most 190 characters.')
-    if (hasBanner && !banner) await account.present({ about, color })
+    if (hasBanner && !banner) await account.changeProfile({ about, color })
     else await portraits.choose('banner', banner, { about, color })
     return []
   })

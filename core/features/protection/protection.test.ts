@@ -19,10 +19,10 @@ const filter = ({ ask }: Person, { communityId }: Room, filters: Partial<core.Fi
 const protect = ({ ask }: Person, { communityId }: Room, protection: Partial<core.ProtectionView>) =>
   ask(core.setProtection, { communityId, protection: make(core.ProtectionView, protection) })
 
-test('what a changed program writes in a sealed channel stays hidden and calls nobody', async () => {
+test('filtered messages that an altered program sends to an encrypted channel are hidden, and notify nobody', async () => {
   const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
   const room = await Room.create(anna)
-  await room.bring(anna, ben, eve)
+  await room.addMembers(anna, ben, eve)
   await ben.ask(core.newMessages)
   // queued before the filters were set, and sent afterwards
   const texts = [`Buy GOLD  coins, <@${ben.id}>`, `<@${ben.id}> <@${anna.id}> hello`, 'Golden times, gold-coins']
@@ -49,13 +49,13 @@ test('what a changed program writes in a sealed channel stays hidden and calls n
   expect((await room.lines(ben)).at(-1)).toMatchObject({ hidden: false })
 })
 
-test('what a changed program puts beside the text is filtered like it, and no longer', async () => {
+test('attachments, polls and tags of an altered program are filtered and cut like text', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   await filter(anna, room, { words: ['gold'], links: 'none' })
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await eve.look()
+  await eve.resync()
   const file = { fileId: randomId(), key: new Uint8Array(32) }
   const long = 'x\n'.repeat(1000)
   const link = { address: 'https://example.com', title: long, description: long, siteName: long }
@@ -82,10 +82,10 @@ test('what a changed program puts beside the text is filtered like it, and no lo
   expect(card?.linkCard?.title).toHaveLength(longestInLink.title)
 })
 
-test('links are for whom the community wants; its own invitations always work', async () => {
+test('links follow the rules of the community, and its own invite links always work', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [room, other] = [await Room.create(anna), await Room.create(anna)]
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const old = await room.say(ben, 'https://example.com/old')
   const inviteTo = ({ communityId }: Room) => anna.ask(core.createInvite, { communityId, validDays: 1 })
   await filter(anna, room, { links: 'all', blockInvites: true })
@@ -120,10 +120,10 @@ test('links are for whom the community wants; its own invitations always work', 
   await expect(filter(ben, room, { words: [] })).rejects.toThrow("Only the community's owner")
 })
 
-test('in raid mode nobody comes in and newcomers wait, whatever their program says', async () => {
+test('in raid mode nobody can join and new members have to wait, even with an altered program', async () => {
   const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const { communityId } = room
   await protect(anna, room, { alertJoins: 1, alertMinutes: 5 })
   const surge = () => anna.ask(core.joinSurge, { communityId })
@@ -136,7 +136,7 @@ test('in raid mode nobody comes in and newcomers wait, whatever their program sa
   const waiting = await room.queue(ben, 'let me in')
   await anna.ask(core.setRaidMode, { communityId, raid: true })
   await expect(ben.ask(core.sendQueued, { localId: waiting })).rejects.toThrow('you can post in 10 minutes')
-  await expect(room.bring(anna, eve)).rejects.toThrow("isn't taking new members")
+  await expect(room.addMembers(anna, eve)).rejects.toThrow("isn't taking new members")
   await room.say(anna, 'Calm down')
 
   const pauseOf = async (person: Person) => {

@@ -17,7 +17,7 @@ const gather = async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   const { communityId } = room
-  await room.bring(anna, ben, cleo)
+  await room.addMembers(anna, ben, cleo)
   const { perms } = await cleo.ask(core.moderation, room)
   const may = { ...perms, manageRoles: true, manageChannels: true }
   const keepers = await anna.ask(core.saveRole, { communityId, name: 'Keepers', perms: may })
@@ -60,7 +60,7 @@ test('a manager can’t lock themselves out, and sees the private channels they 
   await expect.poll(() => secret.texts(cleo)).toEqual(['after'])
 })
 
-test('only roles that moderate or manage put somebody above others, and nobody lifts one above their own', async () => {
+test('only roles that moderate or manage give a rank, and nobody can raise a role above their own', async () => {
   const { anna, ben, cleo, communityId, perms } = await gather()
   const make = (name: string, more: Partial<core.PermsView> = {}) =>
     anna.ask(core.saveRole, { communityId, name, perms: { ...perms, ...more } })
@@ -68,7 +68,7 @@ test('only roles that moderate or manage put somebody above others, and nobody l
     who.ask(core.setMemberRole, { communityId, userId: id, roleId, given: true })
   const [gardener, late] = [await make('Gardeners'), await make('Late moderators', { kick: true, manageRoles: true })]
   const dora = await Person.create('Dora', node)
-  await new Room(communityId, '').bring(anna, dora)
+  await new Room(communityId, '').addMembers(anna, dora)
   await give(anna, cleo, gardener)
   await give(anna, dora, late)
   const membersFor = async (who: Person) => {
@@ -114,7 +114,7 @@ test('two people who change one role or channel at once both keep what they chan
   expect(overwrites.map((overwrite) => overwrite.allow)).toEqual([view | send])
 })
 
-test('somebody in a timeout names nothing, and slow mode has an end', async () => {
+test('somebody in a timeout can’t change names or topics, and slow mode has a longest time', async () => {
   const { anna, ben, communityId, room } = await gather()
   await expect(ben.ask(core.setSlowMode, { ...room, slowModeSeconds: 4_000_000_000 })).rejects.toThrow(
     'at most 6 hours',

@@ -3,7 +3,7 @@ import { ChannelRight, type Community, mayInChannel } from '../../model/communit
 import { channelScope, parseScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import { channel, member } from '../../model/rows'
-import { plainly, wordsIn } from '../../model/searched'
+import { normalized, wordsIn } from '../../model/searched'
 import { minuteMs } from '../../model/times'
 import { members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
@@ -20,7 +20,7 @@ const searchesAMinute = 300
 const namedLike = (community: Community, word: string) => {
   const found: string[] = []
   for (const id of community.all(member).keys()) {
-    if (plainly(nameIn(community, id)).includes(word) && found.push(id) >= mostNamed) break
+    if (normalized(nameIn(community, id)).includes(word) && found.push(id) >= mostNamed) break
   }
   return found
 }
@@ -41,7 +41,7 @@ export const serveSearch = (node: HomeNode) => {
     )
     const sought = query.split(/\s+/).flatMap((word) => {
       const words = wordsIn(word)
-      return words.length === 0 ? [] : [[words, ...namedLike(community, plainly(word)).map((id) => [id])]]
+      return words.length === 0 ? [] : [[words, ...namedLike(community, normalized(word)).map((id) => [id])]]
     })
     if (open.length === 0 || sought.length === 0) return []
     return rows.search(open, sought, mostHits).map(({ scope, row: { kind, id, value, born, changed } }) => ({

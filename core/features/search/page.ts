@@ -8,7 +8,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { channelScope } from '../../model/kind'
 import { channel as channelRow } from '../../model/rows'
 import type { Said } from '../../model/said'
-import { plainly, searchedText } from '../../model/searched'
+import { normalized, searchedText } from '../../model/searched'
 import { threadWith } from '../../model/threads'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { isHidden } from '../../page/hidden'
@@ -26,7 +26,7 @@ const searchCopy = async (channels: readonly ChannelCopy[], words: readonly stri
   const found = await Promise.all(
     channels.map(async (channel) => {
       const hits = await channel.search((said) => {
-        const written = plainly(withNames(channel.community, searchedText(said.content)))
+        const written = normalized(withNames(channel.community, searchedText(said.content)))
         return words.every((word) => written.includes(word))
       }, mostHits)
       return hits.map((said) => ({ channel, said }))
@@ -47,7 +47,7 @@ const askNode = async ({ node, community }: CommunityPlace, query: string): Prom
 
 export const serveSearch = (table: OperationTable<Session>) => {
   table.serve(core.searchMessages, async ({ communityId, query }, session) => {
-    const words = plainly(query).split(/\s+/).filter(Boolean)
+    const words = normalized(query).split(/\s+/).filter(Boolean)
     if (words.length === 0) return []
     const place = session.community(communityId)
     const { node, community } = place

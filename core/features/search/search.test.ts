@@ -11,7 +11,7 @@ afterAll(() => node.end())
 const search = async (person: Person, { communityId }: Room, query: string) =>
   (await person.ask(core.searchMessages, { communityId, query })).map(({ text }) => text)
 
-test('a newcomer finds what was written in an open channel before they came, in every script', async () => {
+test('a new member finds messages from before they joined in an unencrypted channel, in every script', async () => {
   const [anna, ben] = await Person.gather(node, 'Änna', 'Ben')
   const room = await Room.create(anna, { encrypted: false })
   const found: readonly (readonly [text: string, queries: readonly string[]])[] = [
@@ -27,7 +27,7 @@ test('a newcomer finds what was written in an open channel before they came, in 
   await anna.ask(core.sendPoll, { ...room, question: 'Which tree?', options: ['Walnut', 'Pear'], multiple: false })
   // so many messages that Ben's device won't have copied the first ones: the node has to find them
   for (let i = 0; i < 320; i++) await room.say(anna, `${i}`)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   for (const [text, queries] of found) {
     const shown = text.replace(`<@${anna.id}>`, '@Änna')
     for (const query of queries) expect(await search(ben, room, query), query).toEqual([shown])
@@ -36,11 +36,11 @@ test('a newcomer finds what was written in an open channel before they came, in 
   for (const query of ['tnerei', 'neun zehn', '"', '""*']) expect(await search(ben, room, query), query).toEqual([])
 })
 
-test('a search holds to what is there now, and to what the person sees', async () => {
+test('a search finds only present texts, in channels that the person sees', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [room, other] = [await Room.create(anna, { encrypted: false }), await Room.create(anna, { encrypted: false })]
   const { communityId } = room
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const id = await room.say(anna, 'The key lies under the flowerpot')
   await other.say(anna, 'Another flowerpot')
   expect(await search(ben, room, 'flowerpot')).toEqual(['The key lies under the flowerpot'])

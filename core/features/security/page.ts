@@ -87,7 +87,7 @@ export const serveSecurity = (table: OperationTable<Session>) => {
   table.serve(core.checkPin, ({ secret }, session) => pinOf(session).check(secret))
   table.serve(core.setPin, ({ secret, isPassphrase }, session) => pinOf(session).choose(secret, isPassphrase))
   table.serve(core.resetPin, async ({ recoveryWords, secret, isPassphrase }, session) => {
-    await session.account.demandOwn(entropyOf(recoveryWords))
+    await session.account.checkIsOwn(entropyOf(recoveryWords))
     await pinOf(session).choose(secret, isPassphrase)
   })
 }

@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('five wrong PINs cost five minutes, and never more; the words replace a forgotten one', async () => {
+test('five wrong PINs lock for five minutes, and a forgotten PIN is replaced by the recovery words', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const check = (secret: string) => anna.ask(core.checkPin, { secret })
   expect(await anna.ask(core.hasPin)).toBe(false)

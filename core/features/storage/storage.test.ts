@@ -30,10 +30,10 @@ const sendFile = async ({ ask }: Person, room: Room, size: number) => {
   return localId
 }
 
-test('a full community refuses files until there is room, or makes it', async () => {
+test('a full community refuses files, or deletes old ones to make room', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const used = async () => (await anna.ask(core.communityStorage, room))?.usedBytes
   const first = await sendFile(anna, room, 4 * megabyte)
   const refusal = 'this community has used all its storage (6 MB); its owner can make room by deleting old files'
@@ -60,7 +60,7 @@ test('a full community refuses files until there is room, or makes it', async ()
 test('a file whose page was closed arrives whole after its restart', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const sending = sendFile(ben, room, 5 * megabyte).catch(() => {})
   await expect.poll(() => ben.ask(core.outbox), { interval: 1 }).toHaveLength(1)
   await wait(20)
@@ -71,7 +71,7 @@ test('a file whose page was closed arrives whole after its restart', async () =>
   expect(await anna.ask(core.communityStorage, room)).toMatchObject({ usedBytes: 5 * megabyte + 28 })
 })
 
-test('an upload that is cut off is no file yet and goes on where it was, and nobody stores or reads files where they have no business', async () => {
+test('an interrupted upload continues where it was, and only members of a community store and read its files', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)
   const { links } = await Stranger.to(node.address)
@@ -84,7 +84,7 @@ test('an upload that is cut off is no file yet and goes on where it was, and nob
   await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   expect(await store(0)).toBe(pieceLength)
   await expect(read()).rejects.toThrow('no longer there')
-  await links.leave(node.address)
+  await links.disconnect(node.address)
   expect(await store(file.size)).toBe(pieceLength)
 
   // an upload that was allowed in one channel can't be completed in another
@@ -99,10 +99,10 @@ test('an upload that is cut off is no file yet and goes on where it was, and nob
   await expect(others.ask(node.address, readPiece, { ...file, from: 0, messageId: '', most: 0 })).rejects.toThrow(
     'unknown community',
   )
-  await Promise.all([links, others].map((each) => each.leave(node.address)))
+  await Promise.all([links, others].map((each) => each.disconnect(node.address)))
 })
 
-test('a full disk takes no half file, old files go after their time, and lost ones after a day', () => {
+test('a full disk stores no partial file, old files are deleted in time, and unused ones after a day', () => {
   const database = openDatabase(mkdtempSync(join(node.folder, 'disk-')))
   const files = new Files(database, 100 * megabyte)
   const file = { communityId: 'garden', channelId: 'general', accountId: 'anna', belongsTo: '' }
@@ -130,7 +130,7 @@ test('a full disk takes no half file, old files go after their time, and lost on
   expect(files.find('garden', 'small')).toBeUndefined()
 })
 
-test('files that nobody posts take no room from those that somebody does', () => {
+test('files without a message take no room from those with one', () => {
   const database = openDatabase(mkdtempSync(join(node.folder, 'unused-')))
   const files = new Files(database, 100 * megabyte)
   const put = (accountId: string, id: string) => {
@@ -150,7 +150,7 @@ test('files that nobody posts take no room from those that somebody does', () =>
 test('the device keeps what was looked at, up to its limits, until it is cleared', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const picture = noisyPng(500, 500)
   for (let i = 0; i < 2; i++) {
     const localId = await anna.ask(core.queueMessage, { ...room, text: '', picture, files: [], fallbackText: '' })

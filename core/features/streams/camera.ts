@@ -2,7 +2,7 @@
 import type { CallCameraView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
-import { showOwn } from '../../../src/platform/textures'
+import { setOwnTrack } from '../../../src/platform/textures'
 import { type Facing, filmWithCamera } from '../../page/media/capture'
 import type { Filming } from '../../page/media/filming'
 import type { Session } from '../../page/session'
@@ -56,7 +56,7 @@ class OwnCamera {
     for (const old of before?.media.getTracks() ?? []) old.stop()
     this.#facing = facing
     this.#problem = ''
-    showOwn('camera', track)
+    setOwnTrack('camera', track)
   }
 
   turnOff() {
@@ -99,7 +99,7 @@ class OwnCamera {
     if (this.#on?.filming !== filming) return
     for (const track of this.#on.media.getTracks()) track.stop()
     this.#on = undefined
-    showOwn('camera', undefined)
+    setOwnTrack('camera', undefined)
   }
 }
 

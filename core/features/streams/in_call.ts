@@ -5,10 +5,10 @@ import { voiceOf } from '../voice/voice'
 import type { VoiceConnection } from '../voice/voice_connection'
 import { Pictures } from './pictures'
 
-const made = part((_stay: VoiceConnection) => ({ pictures: undefined as Pictures | undefined }))
+const picturesIn = part((_stay: VoiceConnection) => ({ pictures: undefined as Pictures | undefined }))
 
 const open = (session: Session, connection: VoiceConnection, place: ChannelPlace) => {
-  const known = made(connection)
+  const known = picturesIn(connection)
   if (!known.pictures) {
     const pictures = new Pictures(session, connection, place, voiceOf(session).films)
     known.pictures = pictures

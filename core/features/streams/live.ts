@@ -10,7 +10,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { named } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { recordPrograms } from '../../../src/platform/program_sound'
-import { showOwn } from '../../../src/platform/textures'
+import { setOwnTrack } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
 import type { Filming } from '../../page/media/filming'
 import { Mixer } from '../../page/media/mixer'
@@ -201,10 +201,10 @@ class OwnStream {
   }
 
   #follow({ shown, filming }: Live) {
-    showOwn('stream', shown.track)
+    setOwnTrack('stream', shown.track)
     shown.onChange = () => {
       filming.use(shown.track)
-      showOwn('stream', shown.track)
+      setOwnTrack('stream', shown.track)
     }
   }
 
@@ -252,7 +252,7 @@ class OwnStream {
   #end(live: Live) {
     if (this.#live === live) {
       this.#live = undefined
-      showOwn('stream', undefined)
+      setOwnTrack('stream', undefined)
     }
     live.shown.release()
   }

@@ -7,7 +7,7 @@ import type { PageFeed } from '../../node/page_feed'
 import { demand, refuse } from '../../node/rules'
 import { Stream } from '../../protocol/media'
 import { saidByNode } from '../../protocol/signals'
-import { demandCalm, type Talker, type VoiceChannels, voiceRoomsOf, whoTalks } from '../voice/node'
+import { limitVoiceChanges, type Talker, type VoiceChannels, voiceRoomsOf, whoTalks } from '../voice/node'
 import {
   endStream,
   mayNotShare,
@@ -171,7 +171,7 @@ export const serveStreams = (node: HomeNode) => {
   }
   node.answer(openPictures, whoTalks, (_args, talker) => ({ ticket: streams.ticketFor(talker) }))
   node.answer(shareStream, whoTalks, ({ isCamera, hasVoice }, talker, who) => {
-    demandCalm(node, who)
+    limitVoiceChanges(node, who)
     const { id } = streams.share(talker, isCamera, hasVoice)
     return { id }
   })
@@ -181,7 +181,7 @@ export const serveStreams = (node: HomeNode) => {
     return {}
   })
   node.answer(watchStream, whoTalks, ({ id }, talker, who) => {
-    demandCalm(node, who)
+    limitVoiceChanges(node, who)
     streams.watch(talker, id)
     return {}
   })

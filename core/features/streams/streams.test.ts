@@ -65,7 +65,7 @@ test('everybody in the call sees who shows what, and how many watch', async () =
   await expect(eve.watch(id)).rejects.toThrow('That stream has ended.')
 })
 
-test('a node passes on only so much, and only within a call', async () => {
+test('a call has a limited number of streams, and only people in it can watch them', async () => {
   const { attic, come, people } = await gather(6)
   const outsider = await come(attic)
   const shared = await Promise.all(people.slice(0, 5).map((person) => person.share(false)))
@@ -78,7 +78,7 @@ test('a node passes on only so much, and only within a call', async () => {
   await expect(outsider.openPictures()).rejects.toThrow('not in a voice channel')
 })
 
-test('whoever may no longer share has to end', async () => {
+test('a stream ends when its owner loses the right to share', async () => {
   const { ada, communityId, people, streams } = await gather(1)
   const [ben] = people
   await ben?.share(false)

@@ -31,7 +31,7 @@ test('a camera that is dropped near a corner lies in it, and stays there however
   expect(place({ shape: 'circle', corner: 'top-left' }).y).toBeCloseTo(0.02 + (0.2 * 16) / 9 / 2)
 })
 
-test('no wish leads out of the picture', () => {
+test('impossible places and crops are corrected', () => {
   expect(place({ x: 7, y: Number.NaN, size: 3 })).toMatchObject({ ...at(0.75, 0.25), size: 0.5 })
   expect(framed({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({
     fit: 'fit',

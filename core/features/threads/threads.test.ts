@@ -9,10 +9,10 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('an answer in a thread calls whoever began it, until they have looked into the thread', async () => {
+test('a reply in a thread notifies the author of its first message, and stays unread until they open the thread', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
-  await room.bring(anna, ben)
+  await room.addMembers(anna, ben)
   const question = await room.say(ben, 'Who has a ladder?')
   await room.lines(anna)
   await ben.ask(core.newMessages)
@@ -42,7 +42,7 @@ test('an answer in a thread calls whoever began it, until they have looked into 
   expect(await room.channel(ben)).toMatchObject(nothing)
 })
 
-test('the preview of a page goes with the link to it', async () => {
+test('a link preview is removed when its link is edited away', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)
   const address = 'https://garden.example/roses'

@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { Person, TestNode } from '../../../tests/core_people'
 import { isNewer } from './model'
 
-test('whose home node runs a newer version reads what is new and where it is', async () => {
+test('people whose home node runs a newer version are told what is new and where to get it', async () => {
   const silent = await TestNode.start()
   const release = { VELWYN_UPDATE_PLACE: 'https://chat.example.org/velwyn', VELWYN_UPDATE_NOTES: 'Voices are clearer.' }
   const node = await silent.other(release)

@@ -36,7 +36,7 @@ export const verificationOf = async (
   accountKey: Uint8Array,
 ): Promise<core.Verification> => {
   const mark = home.copy.accountRows.get(verifiedMark, userId)
-  const device = account.presented.devices.find(({ id }) => id === mark?.device)
+  const device = account.ownProfile.devices.find(({ id }) => id === mark?.device)
   if (!mark || !device) return 'no'
   return (await isSigned(device.signKey, markPurpose, accountKey, mark.signature)) ? 'verified' : 'changed'
 }
@@ -45,7 +45,7 @@ export const serveVerification = (table: OperationTable<Session>) => {
   table.serve(core.verifyInfo, async ({ userId }, session) => {
     const person = acquaintance(session, userId)
     const { profile } = person.known
-    const own = session.account.presented
+    const own = session.account.ownProfile
     const safetyCode = await safetyCodeOf({ id: session.me, ...own }, { id: userId, ...profile })
     return {
       name: nameOfPerson(person),

@@ -12,7 +12,7 @@ afterAll(() => node.end())
 test('two people see one safety code; the mark is there on all devices, and no node can invent it', async () => {
   const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
   const room = await Room.create(anna)
-  await room.bring(anna, ben, eve)
+  await room.addMembers(anna, ben, eve)
   await anna.ask(core.sync)
   const ofBen = await anna.ask(core.verifyInfo, { userId: ben.id })
   const ofAnna = await ben.ask(core.verifyInfo, { userId: anna.id })

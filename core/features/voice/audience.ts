@@ -1,7 +1,7 @@
 /** Decides who receives which streams in a voice channel. The relay passes on what is listed here, and nothing else. */
 import type { Community } from '../../model/community'
 import { Stream } from '../../protocol/media'
-import type { Flow } from '../../relay/told'
+import type { Flow } from '../../relay/messages'
 import { mayShareIn } from '../streams/model'
 import { mayBeHeardIn, silenced } from './model'
 

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { whoServes } from '../../../host/system/data_directory'
+import { servingProcess } from '../../../host/system/data_directory'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
-import { endsWithTests } from '../../../tests/ends'
+import { endAfterTests } from '../../../tests/ends'
 import { Stranger } from '../../../tests/stranger'
 import { MediaLink } from '../../page/media/media_link'
 import { mediaPath, Stream } from '../../protocol/media'
@@ -37,7 +37,7 @@ const gather = async () => {
     let number = 0
     const box = new Uint8Array(100)
     const speaking = setInterval(() => link.send({ stream: Stream.voice, number: ++number, box }), 20)
-    endsWithTests(() => {
+    endAfterTests(() => {
       clearInterval(speaking)
       link.close()
     })
@@ -58,7 +58,7 @@ const gather = async () => {
 test('people hear each other while the node stands still, and again after its relay has died', async () => {
   const { ben, eve } = await gather()
   await expect.poll(eve.hears).toBe(true)
-  const { pid = 0 } = whoServes(node.folder) ?? {}
+  const { pid = 0 } = servingProcess(node.folder) ?? {}
   process.kill(pid, 'SIGSTOP')
   try {
     await expect.poll(eve.hears).toBe(true)
@@ -71,7 +71,7 @@ test('people hear each other while the node stands still, and again after its re
   await expect.poll(ben.hears).toBe(true)
 })
 
-test('whoever is in a timeout is heard again when it is over', async () => {
+test('somebody in a timeout is heard again when it is over', async () => {
   const { ada, communityId, ben, eve } = await gather()
   await expect.poll(eve.hears).toBe(true)
   await ada.ask(core.setTimeout, { communityId, userId: ben.id, seconds: 5, reason: '' })

@@ -4,7 +4,7 @@ import { VoiceSettingsView } from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { captureKey, VoiceKeys } from './keys'
 
-test('whoever clicks somewhere instead of pressing a key writes on undisturbed', async () => {
+test('a click ends the choice of a key, and typing works again', async () => {
   const field = document.createElement('input')
   document.body.append(field)
   const captured = captureKey()
@@ -27,7 +27,7 @@ const listen = (settings: Partial<VoiceSettingsView>) => {
   return { voice, keys }
 }
 
-test('a combination is kept whole, and works nothing that one of its keys does', async () => {
+test('a combination is stored as a whole, and doesn’t do what one of its keys does', async () => {
   const both = captureKey()
   await userEvent.keyboard('{Control>}{Shift>}d{/Shift}{/Control}')
   const { key = '', label } = (await both) ?? {}
@@ -44,7 +44,7 @@ test('a combination is kept whole, and works nothing that one of its keys does',
   keys.stop()
 })
 
-test('a key that writes a text doesn’t open the microphone, and one that does writes nothing', async () => {
+test('a key that types text doesn’t open the microphone, and a key that opens it types nothing', async () => {
   const field = document.createElement('textarea')
   const typed: string[] = []
   const note = ({ key }: KeyboardEvent) => typed.push(key)
@@ -66,7 +66,7 @@ test('a key that writes a text doesn’t open the microphone, and one that does 
   keys.stop()
 })
 
-test('a modifier does its own work only when no other key follows', async () => {
+test('a modifier acts by itself only when no other key follows', async () => {
   const { voice, keys } = listen({ pushToTalk: true, pttKey: 'AltLeft', muteKey: 'ControlLeft' })
   await userEvent.keyboard('{Control>}a{/Control}')
   expect(voice.muted).toBe(false)

@@ -1,7 +1,7 @@
 /** Keys and mouse buttons for talking and muting. */
 import type { VoiceKeyView, VoiceSettingsView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { hearGlobalKeys } from '../../../src/platform/global_keys'
+import { listenToGlobalKeys } from '../../../src/platform/global_keys'
 import { inEachWindow, isOneInFront } from '../../../src/platform/own_windows'
 import { part } from '../../../src/platform/part'
 import { isForText } from '../../../src/platform/text_fields'
@@ -35,7 +35,7 @@ const ofButton = ({ button }: MouseEvent): VoiceKeyView => ({
  * Names a combination of keys. The last key comes last; the others are sorted, since it makes no difference which was pressed
  * first.
  */
-const together = (held: Iterable<VoiceKeyView>, last?: VoiceKeyView): VoiceKeyView => {
+const combine = (held: Iterable<VoiceKeyView>, last?: VoiceKeyView): VoiceKeyView => {
   const keys = [...held].sort((one, other) => (one.key < other.key ? -1 : 1))
   if (last) keys.push(last)
   return { key: keys.map(({ key }) => key).join('+'), label: keys.map(({ label }) => label).join(' + ') }
@@ -46,7 +46,7 @@ const keysOf = (bound: string) => bound.split('+')
 const isModifier = (key: string) => /^(Shift|Control|Alt|Meta)(Left|Right)$/.test(key)
 
 /** Whether these are modifiers alone: another key may follow, and make a shortcut of them. */
-const mayGoOn = (bound: string) => keysOf(bound).every(isModifier)
+const isModifierOnly = (bound: string) => keysOf(bound).every(isModifier)
 
 /**
  * Resolves with the next key, combination or mouse button that the person presses; with undefined if they press Escape, click
@@ -71,18 +71,18 @@ export const captureKey = () =>
       keep(event)
       if (event.key === 'Escape') end(undefined)
       else if (isModifier(event.code)) held.set(event.code, ofKey(event))
-      else end(together(held.values(), ofKey(event)))
+      else end(combine(held.values(), ofKey(event)))
     }
     // A modifier counts by itself if it is released before another key is pressed. Other listeners get this event too: if the
     // person holds their push-to-talk key, its release has to end the talking.
     const letGo = (event: KeyboardEvent) => {
       event.preventDefault()
-      if (held.has(event.code)) end(together(held.values()))
+      if (held.has(event.code)) end(combine(held.values()))
     }
     const takeButton = (event: MouseEvent) => {
       if (event.button === mainButton) return end(undefined)
       keep(event)
-      end(together(held.values(), ofButton(event)))
+      end(combine(held.values(), ofButton(event)))
     }
     const unfollow = inEachWindow((target) => {
       target.addEventListener('keydown', takeKey, options)
@@ -120,7 +120,7 @@ export const demandNoVoiceKey = (settings: VoiceSettingsView, key: string) => {
   if (ownUses.some((use) => settings[use] === key)) throw new CoreError(keyHasUse)
 }
 
-interface Hearer {
+interface KeyListener {
   /** Returns whether the key did something here. Then nothing else gets it. */
   press(key: string, isForText: boolean): boolean
   letGo(key: string): void
@@ -128,7 +128,7 @@ interface Hearer {
   leave(): void
 }
 
-const hearInFront = ({ press, letGo, leave }: Hearer) => {
+const listenInOwnWindows = ({ press, letGo, leave }: KeyListener) => {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   const used = new Set<string>()
@@ -211,14 +211,15 @@ export class VoiceKeys {
       waiting = ''
       if (isForText) return false
       const isMeant = (one: string) =>
-        keysOf(one).every((each) => held.has(each)) && (mayGoOn(one) ? isModifier(key) : keysOf(one).at(-1) === key)
+        keysOf(one).every((each) => held.has(each)) &&
+        (isModifierOnly(one) ? isModifier(key) : keysOf(one).at(-1) === key)
       // the longest combination counts: Ctrl+D isn't D
       const [chosen] = bound.filter(isMeant).sort((one, other) => keysOf(other).length - keysOf(one).length)
       if (!chosen) return false
       if (chosen === pttKey) voice.pressed = true
-      else if (mayGoOn(chosen)) waiting = chosen
+      else if (isModifierOnly(chosen)) waiting = chosen
       else act(chosen)
-      return !mayGoOn(chosen)
+      return !isModifierOnly(chosen)
     }
     const letGo = (key: string) => {
       held.delete(key)
@@ -227,11 +228,11 @@ export class VoiceKeys {
       if (waiting) act(waiting)
       waiting = ''
     }
-    const endInFront = hearInFront({
+    const endInFront = listenInOwnWindows({
       press: (key, isForText) => {
         // in Velwyn's windows a modifier with another key is a shortcut, and ends push-to-talk; in a game people go on talking
         // while they press other keys
-        if (mayGoOn(pttKey) && !keysOf(pttKey).includes(key) && !isButton(key)) voice.pressed = false
+        if (isModifierOnly(pttKey) && !keysOf(pttKey).includes(key) && !isButton(key)) voice.pressed = false
         return press(key, isForText)
       },
       letGo,
@@ -240,9 +241,9 @@ export class VoiceKeys {
         if (!isHeardEverywhere) for (const key of held) letGo(key)
       },
     })
-    const everywhere = hearGlobalKeys([...new Set(bound.flatMap(keysOf))], (key, pressed) => {
+    const everywhere = listenToGlobalKeys([...new Set(bound.flatMap(keysOf))], (key, pressed) => {
       if (!pressed) letGo(key)
-      // in Velwyn's own windows `hearInFront` does this: it knows whether somebody is typing
+      // in Velwyn's own windows `listenInOwnWindows` does this: it knows whether somebody is typing
       else if (!isOneInFront()) press(key, false)
     })
     this.#end = () => {
@@ -261,7 +262,7 @@ export class VoiceKeys {
 
 /** Whether keys work while another program is in front. Tried once, with a key that hardly any keyboard has. */
 export const keysWorkEverywhere = part(async (_session: Session) => {
-  const { heard, end } = hearGlobalKeys(['F24'], () => {})
+  const { heard, end } = listenToGlobalKeys(['F24'], () => {})
   const works = await heard
   end()
   return works

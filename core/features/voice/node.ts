@@ -180,7 +180,7 @@ export class VoiceChannels {
 }
 
 /** Limits how often a person changes what all others are told of. */
-export const demandCalm = ({ rates }: HomeNode, { accountId }: SignedIn) =>
+export const limitVoiceChanges = ({ rates }: HomeNode, { accountId }: SignedIn) =>
   rates.demand(`${accountId} voice`, changesAMinute, minuteMs, 'too many changes; wait a moment')
 
 export const voiceRoomsOf = part((node: HomeNode) => new VoiceChannels(node))
@@ -232,7 +232,7 @@ export const serveVoice = (node: HomeNode) => {
   }
 
   node.answer(enterVoice, whoSeesChannel, ({ muted, deafened }, { community, channelId, scope }, who) => {
-    demandCalm(node, who)
+    limitVoiceChanges(node, who)
     demandMayConnect(community, channelId, who.accountId, "you can't join this voice channel")
     const talker = rooms.enter(who, scope)
     Object.assign(talker, { muted, deafened })
@@ -247,7 +247,7 @@ export const serveVoice = (node: HomeNode) => {
   })
 
   node.answer(showVoiceState, whoTalks, ({ muted, deafened }, talker, who) => {
-    demandCalm(node, who)
+    limitVoiceChanges(node, who)
     Object.assign(talker, { muted, deafened })
     rooms.tell(talker.room)
     return {}

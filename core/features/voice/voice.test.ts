@@ -22,7 +22,7 @@ const gather = async () => {
   const make = (name: string) =>
     owner.ask(core.createVoiceChannel, { communityId, name, isPrivate: false, roleIds: [] })
   const [lounge, attic] = [await make('Lounge'), await make('Attic')]
-  await new Room(communityId, lounge).bring(owner, ...others)
+  await new Room(communityId, lounge).addMembers(owner, ...others)
   for (const person of others) await person.community(communityId)
   return { people, communityId, lounge, attic }
 }
@@ -34,7 +34,7 @@ const namesIn = async (person: Person, communityId: string, channelId: string) =
 
 const status = (person: Person) => person.ask(core.voiceStatus)
 
-test('everybody sees who talks where, and how', async () => {
+test('everybody sees who is in which voice channel, and who is muted', async () => {
   const { people, communityId, lounge, attic } = await gather()
   const [ada, ben, eve] = people
   await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
@@ -61,13 +61,13 @@ test('everybody sees who talks where, and how', async () => {
   await expect.poll(() => namesIn(late, communityId, lounge)).toEqual(['Ada'])
 })
 
-test('however often somebody asks for keys, they are told now and then', async () => {
+test('somebody who asks for keys all the time gets few answers', async () => {
   const { people, communityId, lounge } = await gather()
   const [ada, ben] = people
   const place = { communityId, channelId: lounge }
   const eve = await Stranger.to(node.address)
   await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
-  await eve.look()
+  await eve.resync()
   eve.listen().catch(() => {})
   const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
   for (const person of [ada, ben]) await person.ask(core.voiceJoin, place)
@@ -83,14 +83,14 @@ test('however often somebody asks for keys, they are told now and then', async (
   expect(told()).toBeLessThan(50)
 })
 
-test('however much members signal to a page, it learns who talks', async () => {
+test('a flood of signals doesn’t keep a page from learning who is in a voice channel', async () => {
   const { people, communityId, lounge } = await gather()
   const [ada, ben] = people
   const place = { communityId, channelId: lounge }
   const [eve, page] = [await Stranger.to(node.address), await Stranger.to(node.address)]
   for (const one of [eve, page]) {
     await one.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
-    await one.look()
+    await one.resync()
   }
   const join = (person: Person) => person.ask(core.voiceJoin, place)
   await join(ada)
@@ -138,7 +138,7 @@ test('moderators mute, move and disconnect, and nobody else does', async () => {
   await expect.poll(() => status(eve)).toMatchObject({ endReason: 'the owner deleted this community' })
 })
 
-test('another device takes over, and a node that was away finds everybody where they were', async () => {
+test('another device takes over a call, and everybody is back in it after a restart of the node', async () => {
   const { people, communityId, lounge } = await gather()
   const [ada, ben] = people
   await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
@@ -156,7 +156,7 @@ test('another device takes over, and a node that was away finds everybody where 
   await expect.poll(() => namesIn(ada, communityId, lounge)).toHaveLength(2)
 })
 
-test('those who went away are moved to a channel in which nobody talks', async () => {
+test('a community has an AFK channel in which nobody can talk, and managers can choose another one', async () => {
   const { people, communityId, attic } = await gather()
   const [ada, ben] = people
   const [, own] = (await ada.community(communityId))?.channels.filter(({ isVoice }) => isVoice) ?? []
@@ -171,7 +171,7 @@ test('those who went away are moved to a channel in which nobody talks', async (
   expect(await status(ben)).toMatchObject({ afk: true })
 })
 
-test('people talk on where their community has moved', async () => {
+test('a call continues at the new node when its community moves', async () => {
   const { people, communityId, lounge, attic } = await gather()
   const [ada, ben, eve] = people
   const far = await node.other()

@@ -59,7 +59,7 @@ class VoiceState {
   #node: NodeClient | undefined
 
   constructor(private readonly session: Session) {
-    session.own(() => this.#goAway())
+    session.own(() => this.#leaveSilently())
     roomsOf(session).onChange = (scope, before) => this.#roomChanged(scope, before)
     streamListOf(session).follow((scope, before) => this.#streamsChanged(scope, before))
     session.signals.on(voiceEnded, ({ node, value }) => {
@@ -67,7 +67,7 @@ class VoiceState {
       const { room, reason, movedTo, by } = value
       if (connection?.scope !== room || place?.node !== node) return
       const moderatorName = by && session.nameOf(place.community.id, by)
-      if (movedTo === place.channel.channelId) this.#comeAfter(place, connection)
+      if (movedTo === place.channel.channelId) this.#followMove(place, connection)
       else if (reason || movedTo) this.#end({ reason, movedTo, moderatorName }, 'moved')
       else this.#stop()
     })
@@ -92,7 +92,7 @@ class VoiceState {
 
   async join(communityId: string, channelId: string) {
     // leave first: if the new channel refuses the person, they mustn't be heard in the old one any more
-    this.#goAway()
+    this.#leaveSilently()
     const attempt = this.#attempts
     await this.session.retryWhileMoving(communityId, channelId, async (place) => {
       if (attempt === this.#attempts) await this.#enter(place)
@@ -127,7 +127,7 @@ class VoiceState {
         lost: (reason) => {
           const now = session.nodeOf(communityId)
           // the connection may be lost before this page hears that the community has moved
-          if (reason === hasMoved || (now && now !== place.node)) this.#comeAfter(place, connection)
+          if (reason === hasMoved || (now && now !== place.node)) this.#followMove(place, connection)
           else this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection')
         },
       },
@@ -161,7 +161,7 @@ class VoiceState {
 
   leave() {
     if (this.connection) equipmentOf(this.session).cues.play('leave_self')
-    this.#goAway()
+    this.#leaveSilently()
   }
 
   get muted() {
@@ -296,7 +296,7 @@ class VoiceState {
   /**
    * The community has moved: enters the same channel at the new node, as soon as this page has followed the community there.
    */
-  async #comeAfter({ community, channel }: ChannelPlace, connection: VoiceConnection) {
+  async #followMove({ community, channel }: ChannelPlace, connection: VoiceConnection) {
     const { session } = this
     if (connection.ended) return
     connection.dispose()
@@ -335,7 +335,7 @@ class VoiceState {
     this.#present = undefined
   }
 
-  #goAway() {
+  #leaveSilently() {
     this.#attempts++
     this.#stop()
     // a node that is offline removes the person by itself

@@ -25,7 +25,7 @@ import type { VoiceSettings } from './settings'
 /** Least time between two answers to a device that asks for the key. */
 const betweenAnswersMs = 1000
 const lookEveryMs = 1000
-/** Packets that were sent more than this many looks ago are refused. */
+/** Packets that were sent more than this many checks ago are refused. */
 const longestOnItsWay = 10
 const purpose = 'velwyn voice'
 const tagPurpose = 'velwyn voice tags'
@@ -37,14 +37,14 @@ const changeKeyAfterMs = 500
  */
 const timeoutMs = 60_000
 
-interface HeardGuest {
+interface HeardPerson {
   readonly opened: OpenedStreams
   /** Undefined if sound isn't available. */
   readonly voice: Voice | undefined
   askedAt: number
 }
 
-interface Surroundings {
+interface VoiceContext {
   readonly session: Session
   readonly place: ChannelPlace
   readonly settings: VoiceSettings
@@ -70,11 +70,11 @@ export class VoiceConnection extends Owner {
   /** The person's other streams, encrypted with the same key. */
   readonly #others = new Map<Stream, SealedStream>()
   /** The other people, by device. */
-  readonly #heard = new Map<string, HeardGuest>()
+  readonly #heard = new Map<string, HeardPerson>()
   #heardElsewhere: ReadonlySet<string> = new Set()
   /** Its `hearers` are the devices that have been sent the key. */
   #key = newKey()
-  /** The packet numbers of the person's streams at each of the last looks. */
+  /** The packet numbers of the person's streams at each of the last checks. */
   #counts: readonly (readonly number[])[] = Array.from({ length: longestOnItsWay }, () => [])
   #lookedAt = Date.now()
   #connectedAt = Date.now()
@@ -82,12 +82,12 @@ export class VoiceConnection extends Owner {
   readonly #answers = new Throttle(this, betweenAnswersMs)
 
   constructor(
-    private readonly around: Surroundings,
+    private readonly context: VoiceContext,
     /** For the first connection only. */
     private ticket: string | undefined,
   ) {
     super()
-    const { speakers, settings, place } = around
+    const { speakers, settings, place } = context
     this.scope = channelScope(place.community.id, place.channel.channelId)
     this.#link = new MediaLink(
       () => this.#address(),
@@ -112,9 +112,9 @@ export class VoiceConnection extends Owner {
     this.own(() => {
       for (const device of [...this.#heard.keys()]) this.#forget(device)
     })
-    this.own(around.session.signals.on(voiceKey, (received) => this.#takeKey(received)))
-    this.every(lookEveryMs, () => this.#look())
-    this.#tellHearers({ ask: true })
+    this.own(context.session.signals.on(voiceKey, (received) => this.#takeKey(received)))
+    this.every(lookEveryMs, () => this.#checkConnection())
+    this.#sendKey({ ask: true })
   }
 
   /** Called with what the others send beside their voice, decrypted. */
@@ -147,7 +147,7 @@ export class VoiceConnection extends Owner {
   }
 
   isThere(userId: string) {
-    return this.around.guests().some((guest) => guest.userId === userId)
+    return this.context.guests().some((guest) => guest.userId === userId)
   }
 
   /** How loud a person speaks now, from 0 to 1. */
@@ -158,25 +158,25 @@ export class VoiceConnection extends Owner {
 
   /** People have come or gone, or a volume has changed. */
   follow() {
-    const guests = new Map(this.around.guests().map((guest) => [guest.device, guest]))
+    const guests = new Map(this.context.guests().map((guest) => [guest.device, guest]))
     for (const [device, { voice }] of [...this.#heard]) {
       const guest = guests.get(device)
       if (!guest) this.#forget(device)
       else if (voice) voice.volume = this.#volumeOf(guest)
     }
-    this.#tellHearers()
+    this.#sendKey()
   }
 
   get #ownDevice() {
-    return this.around.session.account.device.deviceId
+    return this.context.session.account.device.deviceId
   }
 
   /**
    * The devices that get the key. The node has to list them in the channel, and by this page's copy they must be allowed there.
    */
   get #hearers() {
-    const { community, channel } = this.around.place
-    const guests = new Map(this.around.guests().map(({ device, userId }) => [device, userId]))
+    const { community, channel } = this.context.place
+    const guests = new Map(this.context.guests().map(({ device, userId }) => [device, userId]))
     const readers = community.readers(channel.channelId)
     return readers.flatMap(({ userId, device }) =>
       guests.get(device.id) === userId && device.id !== this.#ownDevice ? device : [],
@@ -185,16 +185,16 @@ export class VoiceConnection extends Owner {
 
   async #address() {
     try {
-      const ticket = this.ticket ?? (await this.around.enter())
+      const ticket = this.ticket ?? (await this.context.enter())
       this.ticket = undefined
-      return this.around.place.node.copy.address.replace(/^http/, 'ws') + mediaPath + ticket
+      return this.context.place.node.copy.address.replace(/^http/, 'ws') + mediaPath + ticket
     } catch (error) {
-      if (!(error instanceof ConnectionLost)) this.around.lost(messageOf(error))
+      if (!(error instanceof ConnectionLost)) this.context.lost(messageOf(error))
       throw error
     }
   }
 
-  #look() {
+  #checkConnection() {
     // `Date.now()` goes on while the computer sleeps
     const now = Date.now()
     const hasSlept = now - this.#lookedAt > timeoutMs
@@ -204,13 +204,13 @@ export class VoiceConnection extends Owner {
     this.#counts = [...this.#counts.slice(1), numbers]
     const { isConnected } = this
     if (isConnected) this.#connectedAt = now
-    if (this.#wasConnected === !isConnected) this.around.connectionChanged()
+    if (this.#wasConnected === !isConnected) this.context.connectionChanged()
     // nothing can be lost before the first connection
     if (isConnected || this.#wasConnected) this.#wasConnected = isConnected
-    if (hasSlept || now - this.#connectedAt > timeoutMs) return this.around.lost('The voice connection was lost.')
+    if (hasSlept || now - this.#connectedAt > timeoutMs) return this.context.lost('The voice connection was lost.')
     const present = new Set(this.#hearers.map(({ id }) => id))
     if ([...this.#key.hearers.keys()].some((device) => !present.has(device))) this.#changeKey()
-    this.#tellHearers()
+    this.#sendKey()
   }
 
   /**
@@ -225,12 +225,12 @@ export class VoiceConnection extends Owner {
   }
 
   /** Sends the key to devices that don't have it yet. */
-  #tellHearers({ ask = false } = {}) {
+  #sendKey({ ask = false } = {}) {
     for (const { id } of this.#hearers) if (!this.#key.hearers.has(id)) void this.#tellKey(id, ask)
   }
 
   async #tellKey(to: string, asks = false) {
-    const { session, place } = this.around
+    const { session, place } = this.context
     const hearer = this.#hearers.find(({ id }) => id === to)
     if (!hearer) return
     const { secret, hearers } = this.#key
@@ -253,34 +253,34 @@ export class VoiceConnection extends Owner {
     device,
     value: { secret, asks, from: numbers, tagKey, tagPlace },
   }: Received<Value<typeof voiceKey.codec>>) {
-    if (node !== this.around.place.node || scope !== this.scope) return
-    const guest = this.around.guests().find((one) => one.device === device && one.userId === from)
+    if (node !== this.context.place.node || scope !== this.scope) return
+    const guest = this.context.guests().find((one) => one.device === device && one.userId === from)
     if (!guest || device === this.#ownDevice) return
     if (asks) this.#answers.ask(device, () => this.#tellKey(device))
-    const { deviceId, receiver } = this.around.session.account.device
+    const { deviceId, receiver } = this.context.session.account.device
     const own = { id: deviceId, receiver }
     const opened = await openSealedTo(own, secret, purpose)
     const key = await openSealedTo(own, tagKey, tagPurpose)
     const check = key && { key, place: tagPlace }
-    if (opened?.length === 32 && !this.ended) this.#hearing(guest).opened.takeKey(opened, numbers, check)
+    if (opened?.length === 32 && !this.ended) this.#streamsFrom(guest).opened.takeKey(opened, numbers, check)
   }
 
   #volumeOf({ device, userId }: Participant) {
-    return this.#heardElsewhere.has(device) ? 0 : this.around.settings.volumeOf(userId)
+    return this.#heardElsewhere.has(device) ? 0 : this.context.settings.volumeOf(userId)
   }
 
-  #hearing(guest: Participant) {
+  #streamsFrom(guest: Participant) {
     const { device } = guest
     const known = this.#heard.get(device)
     if (known) return known
-    const { speakers } = this.around
+    const { speakers } = this.context
     const voice = speakers && new Voice(speakers)
     if (voice) voice.volume = this.#volumeOf(guest)
     const play = (stream: number, content: Bytes) => {
       if (stream !== Stream.voice) this.#show(device, stream, content)
       else if (!this.deafened) voice?.play(content)
     }
-    const heard: HeardGuest = { opened: new OpenedStreams(play, () => this.#ask(device)), voice, askedAt: 0 }
+    const heard: HeardPerson = { opened: new OpenedStreams(play, () => this.#ask(device)), voice, askedAt: 0 }
     this.#heard.set(device, heard)
     return heard
   }
@@ -296,12 +296,12 @@ export class VoiceConnection extends Owner {
 
   /** Decrypts a packet, from the sound or the picture connection. */
   take(packet: PassedPacket) {
-    const guest = this.around.guests().find(({ seat }) => seat === packet.from)
-    if (guest) this.#hearing(guest).opened.take(packet)
+    const guest = this.context.guests().find(({ seat }) => seat === packet.from)
+    if (guest) this.#streamsFrom(guest).opened.take(packet)
   }
 
   #show(device: string, stream: number, content: Bytes) {
-    const guest = this.around.guests().find((one) => one.device === device)
+    const guest = this.context.guests().find((one) => one.device === device)
     if (guest) this.onShown(guest, stream, content)
   }
 

@@ -65,7 +65,7 @@ afterAll(async () => {
   await node.end()
 })
 
-test('a website signs somebody in once with its code; what it was told is worth nothing elsewhere', async () => {
+test('a website signs somebody in once with its code, and can’t use the answer elsewhere', async () => {
   const ada = await Person.create('Ada', node)
   const approve = (signInCode: string, siteAddress = site.address) =>
     ada.ask(core.webLoginApprove, { siteAddress, basePath: '/feedback', signInCode })

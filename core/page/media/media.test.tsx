@@ -86,7 +86,7 @@ test('a spoken tone is heard as the same tone, until its speaker is silent', asy
   await expect.poll(heard).toBe(0)
 })
 
-test('a voice with tags for many is heard as it is by those who know of no tags', async () => {
+test('versions without tags can play a voice that has tags for many hearers', async () => {
   const { speakers, heard } = openSpeakers()
   speak(700, speakers, new Map(Array.from({ length: 49 }, (_, i) => [`${i}`, randomBytes(32)])))
   await expect.poll(heard).toEqual(near(700))
@@ -103,7 +103,7 @@ test('each person is as loud as the listener wants', async () => {
   await expect.poll(heard).toEqual(near(2000))
 })
 
-test('only who has the key hears something, and each packet once', async () => {
+test('packets can only be opened with the key, and each is played once', async () => {
   const { speakers } = openSpeakers()
   const spoken = speak(700, speakers)
   const { packets, opened, sealed, voice } = spoken
@@ -171,7 +171,7 @@ test('when a microphone is unplugged, another one takes over', async () => {
   await expect(microphone.use(plain)).rejects.toThrow('no microphone found')
 })
 
-test('who came without a microphone is heard once one is plugged in', async () => {
+test('after joining without a microphone, one that is plugged in is used', async () => {
   const { speakers } = openSpeakers()
   const tone = new Tone(700)
   const asked = plugIn(tone)
@@ -220,7 +220,7 @@ test('a recording is as long as it took, and plays from where somebody wants, as
   expect(playback.status).toBeUndefined()
 })
 
-test('a touch records nothing', async () => {
+test('a recording that is too short is dropped', async () => {
   const tone = new Tone(700)
   ends.push(() => tone.stop())
   expect(await new Recording(tone.track).finish()).toBeUndefined()

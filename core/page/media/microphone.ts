@@ -33,7 +33,7 @@ const problemOf = (error: unknown) =>
 type NoiseFilter = Awaited<ReturnType<typeof noiseFilter>>
 
 /** Ends a filter. The browser frees its memory only after it has run once more and noticed that it is over. */
-const runOut = (filter: NoiseFilter) => {
+const endFilter = (filter: NoiseFilter) => {
   filter.disconnect()
   filter.destroy()
   // let it run once more: without an input it is silent
@@ -128,7 +128,7 @@ export class Microphone {
     // the filter first, because nothing would close the microphone if the filter failed after it
     const filter = noise === 'strong' ? await this.#openFilter() : undefined
     const stream = await navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
-      if (filter) runOut(filter)
+      if (filter) endFilter(filter)
       throw problemOf(error)
     })
     const node = this.context.createMediaStreamSource(stream)
@@ -147,6 +147,6 @@ export class Microphone {
     track.onended = null
     track.stop()
     source.node.disconnect()
-    if (source.filter) runOut(source.filter)
+    if (source.filter) endFilter(source.filter)
   }
 }

@@ -7,7 +7,7 @@ const run = (pace: AdaptiveQuality, from: number, seconds: number, leftOut: numb
   return from + seconds * 1000
 }
 
-test('whoever can’t keep up sends fewer, then smaller pictures, and comes back after half a minute', () => {
+test('if pictures are left out, they get fewer, then smaller, and recover after half a minute', () => {
   const pace = new AdaptiveQuality({ height: 1080, fps: 30 })
   let now = run(pace, 0, 10, 0.2)
   expect(pace.present).toEqual({ height: 1080, fps: 30 })

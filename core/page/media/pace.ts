@@ -9,7 +9,7 @@ export interface Quality {
 
 const judgedMs = 2000
 const mostLeftOut = 0.3
-const patienceMs = 30_000
+const timeoutMs = 30_000
 
 /** Fractions of the wished quality. */
 const steps = [
@@ -50,7 +50,7 @@ export class AdaptiveQuality {
     this.#leftOut = 0
     if (isTooMuch && this.#step < steps.length - 1) this.#change(now, this.#step + 1)
     else if (isTooMuch) this.#changedAt = now
-    else if (this.isReduced && now - this.#changedAt >= patienceMs) this.#change(now, this.#step - 1)
+    else if (this.isReduced && now - this.#changedAt >= timeoutMs) this.#change(now, this.#step - 1)
   }
 
   #change(now: number, step: number) {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { encode } from '../../../src/core_bridge/wire'
-import { createTexture, releaseTexture, showOwn, showTexture } from '../../../src/platform/textures'
+import { createTexture, releaseTexture, setOwnTrack, showTexture } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
 import { testPicture } from './capture'
 import { Composer, layer } from './composer'
@@ -77,7 +77,7 @@ const film = (track: MediaStreamTrack) => {
   return { filming, watch, sent: () => sent }
 }
 
-test('what is filmed is seen, also by somebody who comes while nothing moves', async () => {
+test('viewers see what is sent, also if they come while nothing moves', async () => {
   const canvas = document.createElement('canvas')
   canvas.width = 640
   canvas.height = 360
@@ -120,7 +120,7 @@ test('a dark game is as dark for viewers as it is on the screen', async () => {
   await expect.poll(brightness).toBeCloseTo(40, -1)
 })
 
-test('a screen and a camera are one picture', async () => {
+test('a screen and a camera are combined into one picture', async () => {
   const composer = new Composer(15)
   ends.push(() => composer.dispose())
   composer.film('screen', pictureOf(testPicture('test:1')))
@@ -133,7 +133,7 @@ test('a screen and a camera are one picture', async () => {
   await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['red', 'blue'])
 })
 
-test('a view of the own camera goes on with the next one', async () => {
+test('a view of the own camera shows the next camera too', async () => {
   const texture = createTexture('camera')
   const video = makeVideo()
   ends.push(showTexture(texture, video), () => releaseTexture(texture))
@@ -141,10 +141,10 @@ test('a view of the own camera goes on with the next one', async () => {
     ['test:1', 'blue'],
     ['test:2', 'red'],
   ] as const) {
-    showOwn('camera', pictureOf(testPicture(source)))
+    setOwnTrack('camera', pictureOf(testPicture(source)))
     await expect.poll(colourIn(video)).toBe(colour)
   }
-  showOwn('camera', undefined)
+  setOwnTrack('camera', undefined)
 })
 
 const nothingSeen: PictureChunk = {

@@ -3,7 +3,7 @@ import { type Bytes, randomBytes } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 import { OpenedStreams, SealedStream } from './sealed_stream'
 
-test('what somebody said before they told their key isn’t heard, and nothing once they no longer say that they are there', async () => {
+test('packets from before the key was sent are dropped, and all packets once the sender has stopped confirming it', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const packets: Packet[] = []
   const heard: number[] = []
@@ -31,7 +31,7 @@ test('what somebody said before they told their key isn’t heard, and nothing o
   vi.useRealTimers()
 })
 
-test('whoever has the key of a voice, as all who hear it, doesn’t speak with it', async () => {
+test('a hearer can’t use the key of a voice to speak in its owner’s name', async () => {
   const secret = randomBytes(32)
   const [benFromAda, eveFromAda, benFromEve] = [randomBytes(32), randomBytes(32), randomBytes(32)]
   const speak = async (name: string, ...tagKeys: readonly Bytes[]) => {

@@ -37,7 +37,7 @@ const tagLength = 4
 
 /** The tag includes the stream and the number, so it isn't valid for any other packet. */
 const tagOf = async (key: Bytes, stream: number, number: number, content: Uint8Array) => {
-  const { iv } = howFor(stream, number)
+  const { iv } = cipherFor(stream, number)
   return (await tagFor(key, joined(iv, content))).subarray(0, tagLength)
 }
 
@@ -72,7 +72,7 @@ const isTagged = async ({ key, place }: TagCheck, { stream, number }: Packet, co
 
 const importKey = (secret: Bytes) => subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt'])
 
-const howFor = (stream: number, number: number) => {
+const cipherFor = (stream: number, number: number) => {
   const iv = new Uint8Array(12)
   const view = new DataView(iv.buffer)
   view.setUint8(0, stream)
@@ -118,7 +118,7 @@ export class SealedStream {
   async #seal(number: number, content: Bytes) {
     const key = this.#key
     const whole = await tagged(this.#hearers, this.stream, number, content)
-    return subtle.encrypt(howFor(this.stream, number), await key, whole)
+    return subtle.encrypt(cipherFor(this.stream, number), await key, whole)
   }
 }
 
@@ -175,7 +175,7 @@ export class OpenedStreams {
     const { stream, number, box } = packet
     for (const { key, check } of this.#keys) {
       try {
-        const content = new Uint8Array(await subtle.decrypt(howFor(stream, number), await key, new Uint8Array(box)))
+        const content = new Uint8Array(await subtle.decrypt(cipherFor(stream, number), await key, new Uint8Array(box)))
         return !check || (await isTagged(check, packet, content)) ? content : undefined
       } catch {
         // sealed with the other key, or by somebody else

@@ -33,7 +33,7 @@ export class Speakers {
 
   constructor() {
     this.#master.connect(this.context.destination)
-    this.context.addEventListener('error', () => this.#goOnUnheard())
+    this.context.addEventListener('error', () => this.#playNowhere())
     navigator.mediaDevices.addEventListener('devicechange', this.#follow)
   }
 
@@ -73,7 +73,7 @@ export class Speakers {
     this.#device = name
     const deviceId = await deviceIdOf('audiooutput', name)
     // Set it even if the id is the same: after a device was away, another one is playing. The default needs nothing.
-    if (deviceId || this.context.sinkId) await this.#play(deviceId).catch(() => this.#goOnUnheard())
+    if (deviceId || this.context.sinkId) await this.#play(deviceId).catch(() => this.#playNowhere())
   }
 
   /**
@@ -98,7 +98,7 @@ export class Speakers {
   }
 
   /** If the device fails, continues without one: the microphone's sound passes through the same context, and has to go on. */
-  #goOnUnheard() {
+  #playNowhere() {
     return this.#play({ type: 'none' })
   }
 

@@ -29,7 +29,7 @@ test('a noisy room is learnt within seconds, and speech still stands out from it
   expect(hear(gate, -28, 200)).toBe(200)
 })
 
-test('a threshold of one’s own holds whatever the room is like', () => {
+test('a chosen threshold doesn’t follow the background noise', () => {
   const gate = new VoiceGate({ ...automatic, thresholdDb: -20 })
   expect(hear(gate, -21, 1000)).toBe(0)
   expect(hear(gate, -19, 1000)).toBe(1000)

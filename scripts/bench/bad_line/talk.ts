@@ -7,7 +7,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { Stream } from '../../../core/protocol/media'
-import { Routes } from '../../../core/relay/audience'
+import { Routes } from '../../../core/relay/routes'
 import { SoundRelay } from '../../../core/relay/sound_relay'
 import { VoicePort } from '../../../core/relay/voice_port'
 import { serve } from '../browser/serve'
@@ -31,7 +31,7 @@ const { open, close } = await serve('bad_line_page', 'talk')
 const measure = async (port: number, people: readonly number[], voicePort?: VoicePort) => {
   const audience = new Routes()
   const flows = people.map((from) => ({ from, stream: Stream.voice, to: people.filter((other) => other !== from) }))
-  audience.take({ room: 'train', seats: people, flows })
+  audience.update({ room: 'train', seats: people, flows })
   const relay = new SoundRelay(audience, () => {}, voicePort)
   const server = new WebSocketServer({ port })
   server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))

@@ -13,7 +13,7 @@ export const writeMany = async (node: TestNode, joinAddress: string, count: numb
   doing(`${count.toLocaleString('en')} messages are written`)
   const writer = await Stranger.to(node.address)
   await writer.join(joinAddress)
-  await writer.look()
+  await writer.resync()
   const places = [...writer.copy.communities.values()].flatMap((community) =>
     [...community.all(channel).keys()].map((channelId) => ({ communityId: community.id, channelId })),
   )

@@ -5,7 +5,6 @@
 import * as core from '../../core_bridge/core'
 import { messageOf } from '../../core_bridge/native_core'
 import { Owner } from '../../platform/owner'
-import { Subscribers } from '../model/audience'
 import type { GameController, Listener } from '../model/controller'
 import { assetBytes, type BuilderDoc, decodeDoc, emptyDoc, encodeDoc } from '../model/documents'
 import {
@@ -22,6 +21,7 @@ import {
 import { encodeIntent, type GameIntent } from '../model/intents'
 import { readText } from '../model/json'
 import { type GamePicture, imageOf, type Obj, wholePicture } from '../model/objects'
+import { Subscribers } from '../model/subscribers'
 import { decodeTableView, type TableView } from '../model/table_view'
 
 const askAgainAfter = 30_000
@@ -57,12 +57,12 @@ export class LiveGames extends Owner implements GameController {
   readonly #tables = new Map<string, { readonly key: TableKey; readonly view: TableView | undefined }>()
   readonly #pictures = new Map<string, GamePicture>()
   /** Names of whole pictures that were requested, so that each is fetched only once. */
-  readonly #asked = new Set<string>()
+  readonly #requested = new Set<string>()
   readonly #availability = new Map<string, Promise<boolean>>()
 
   constructor() {
     super()
-    this.own(core.gameHints({ onEvent: (hint) => this.#take(hint) }))
+    this.own(core.gameHints({ onEvent: (hint) => this.#applyHint(hint) }))
     for (const audience of [this.#roomAudience, this.#tableAudience, this.#noticeAudience])
       this.own(() => audience.end())
   }
@@ -195,7 +195,7 @@ export class LiveGames extends Owner implements GameController {
     return key
   }
 
-  #take(hint: string) {
+  #applyHint(hint: string) {
     const [kind, community, channel, id = '', ...text] = hint.split(':')
     if (community === undefined || channel === undefined) return
     const room = { community, channel }
@@ -235,11 +235,11 @@ export class LiveGames extends Owner implements GameController {
 
   /** If a picture can't be fetched, it is requested again when the table is next read. */
   async #fetch(key: TableKey, name: string) {
-    if (this.#asked.has(name)) return
-    this.#asked.add(name)
+    if (this.#requested.has(name)) return
+    this.#requested.add(name)
     const bytes = await core.gameAsset({ assetId: name }).catch(() => undefined)
     if (!bytes) {
-      this.#asked.delete(name)
+      this.#requested.delete(name)
       return
     }
     this.#pictures.set(name, wholePicture(bytes))

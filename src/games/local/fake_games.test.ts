@@ -20,7 +20,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a room tells of its tables, and a table that somebody left is gone', async () => {
+test('a room reports its tables, and a table that the person has left is removed', async () => {
   const heard: number[] = []
   const stop = games.roomUpdates(room, ({ tables }) => heard.push(tables.length))
   const starting = games.start(room, gameOf('free_cards'))

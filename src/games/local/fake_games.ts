@@ -2,7 +2,7 @@
  * Games against simulated players, for trying out the screens without a node. Every table runs in this page, and nothing is
  * stored. Used if the environment variable VELWYN_FAKE_GAMES is 1.
  */
-import { Subscribers } from '../model/audience'
+
 import type { GameController, Listener, Stop } from '../model/controller'
 import { type BuilderDoc, emptyDoc, pieceImage } from '../model/documents'
 import {
@@ -17,6 +17,7 @@ import {
 } from '../model/games'
 import type { GameIntent } from '../model/intents'
 import { seededRandom } from '../model/random'
+import { Subscribers } from '../model/subscribers'
 import type { Player, TableView } from '../model/table_view'
 import { LocalTable, me } from './local_table'
 import { castleSiege, sampleGames } from './samples'

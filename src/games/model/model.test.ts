@@ -10,7 +10,7 @@ import { decodeTableView, encodeTableView, hostPlayer, mySeatIndex } from './tab
 const room = { community: 'aaa', channel: 'bbb' }
 const decode = (table: object) => decodeTableView(room, JSON.stringify(table), 'Evening')
 
-test('what a table lacks has its default, and what has the wrong shape fails the read', () => {
+test('missing members of a table get their defaults, and members of the wrong shape make the read fail', () => {
   const table = decode({
     id: 12,
     kind: 'crazy_eights',
@@ -61,7 +61,7 @@ test('what a table lacks has its default, and what has the wrong shape fails the
     expect(() => decode(broken), JSON.stringify(broken)).toThrow()
 })
 
-test('a view arrives as it was sent', () => {
+test('a view is the same after writing and reading it', () => {
   const table = decode({
     id: 4,
     kind: 'chess',
@@ -84,7 +84,7 @@ test('rooms and games', () => {
   expect(() => decodeGameInfoList('[{"name":"nameless"}]')).toThrow()
 })
 
-test('intents travel whole, and what nobody can do at a table is refused', () => {
+test('intents are the same after writing and reading them, and unknown ones are refused', () => {
   const sent: readonly [GameIntent, object][] = [
     [
       { t: 'move', id: 7, x: -0.5, y: 2.49, done: true },
@@ -114,7 +114,7 @@ test('intents travel whole, and what nobody can do at a table is refused', () =>
     expect(() => decodeIntent(asked)).toThrow(refusal)
 })
 
-test('files from others have bounds', () => {
+test('numbers and lists in files are brought into their bounds or refused', () => {
   const read = (kind: object) => Obj.read({ id: 1, x: -9e9, kind })
   expect(read({ t: 'die', sides: 0 })).toMatchObject({ x: -5000, kind: { sides: 2 } })
   expect(read({ t: 'board', w: 1e9, h: -4 })).toMatchObject({ kind: { w: 5000, h: 1 } })

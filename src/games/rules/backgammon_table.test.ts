@@ -17,7 +17,7 @@ const positions = (board: BackgammonBoard, dice: readonly number[], found = new 
   return found
 }
 
-test('every first roll leads to as many positions as are known, for both sides', () => {
+test('every first roll leads to the known number of positions, for both sides', () => {
   const mirrored = { ...backgammonStart, whiteToMove: false }
   const after = (board: BackgammonBoard, one: number, other: number) =>
     positions(board, one === other ? [one, one, one, one] : [one, other]).size
@@ -44,8 +44,8 @@ const place = (checkers: Readonly<Record<number, number>>, more: Partial<Backgam
 
 test.each([
   ['a high die takes off the farthest checker only', place({ 2: 1, 0: 1 }), [6, 1], '2,-1 0,-1 2,1'],
-  ['nobody leaves while a checker is outside', place({ 6: 1, 0: 1 }), [1], '6,5'],
-  ['who was hit must come in first', place({ 5: 2, 20: -1, 21: -2 }, { barWhite: 1 }), [4, 3], '24,20'],
+  ['no checker leaves the board while another is outside the home', place({ 6: 1, 0: 1 }), [1], '6,5'],
+  ['a checker on the bar must come in first', place({ 5: 2, 20: -1, 21: -2 }, { barWhite: 1 }), [4, 3], '24,20'],
   ['black enters on the other side', place({ 18: -2, 3: 2 }, { barBlack: 1, whiteToMove: false }), [4, 2], '24,1'],
 ] as const)('%s', (_, board, dice, expected) => {
   expect(backgammonMoves(board, dice).join(' ')).toBe(expected)
@@ -70,7 +70,7 @@ test('a turn: doubling, rolling, moving, and the other side', () => {
   expect(table()?.dice).toEqual([2, 2, 2, 2])
 })
 
-test('a roll that allows nothing is seen for a moment, then the turn passes', () => {
+test('a roll that allows no move is shown for a moment, then it is the other player’s turn', () => {
   const { table, view, act } = openTrial('backgammon', ['Ann', 'Bo'], { random: rolling(6, 6) })
   const blocked = place({ 23: 1, 17: -2, 11: -2 })
   const saved = table.save() as { game: object }

@@ -56,7 +56,7 @@ export const backgammonStart: BackgammonBoard = {
 }
 
 /** How many points a checker still has to move until it is off the board. */
-const wayLeft = (white: boolean, place: number) => {
+const stepsLeft = (white: boolean, place: number) => {
   if (place === backgammonOff) return 0
   if (place === backgammonBar) return 25
   return white ? place + 1 : 24 - place
@@ -71,12 +71,12 @@ const movesWith = ({ points, barWhite, barBlack, whiteToMove: white }: Backgammo
     return isOpen(entry) ? [[backgammonBar, entry]] : []
   }
   const places = points.map((_, place) => place).filter((place) => own(place) > 0)
-  const farthest = Math.max(...places.map((place) => wayLeft(white, place)))
+  const farthest = Math.max(...places.map((place) => stepsLeft(white, place)))
   return places.flatMap((from): Move[] => {
-    const left = wayLeft(white, from) - die
+    const left = stepsLeft(white, from) - die
     const to = placeAt(white, left)
     if (to !== backgammonOff) return isOpen(to) ? [[from, to]] : []
-    const mayLeave = farthest <= 6 && (left === 0 || wayLeft(white, from) === farthest)
+    const mayLeave = farthest <= 6 && (left === 0 || stepsLeft(white, from) === farthest)
     return mayLeave ? [[from, to]] : []
   })
 }
@@ -88,7 +88,7 @@ export const backgammonMoves = (board: BackgammonBoard, dice: readonly number[])
 
 /** The die that a move uses up: the exact one, or the smallest of those that are larger. */
 export const dieFor = ({ whiteToMove }: BackgammonBoard, dice: readonly number[], [from, to]: Move) => {
-  const needed = wayLeft(whiteToMove, from) - wayLeft(whiteToMove, to)
+  const needed = stepsLeft(whiteToMove, from) - stepsLeft(whiteToMove, to)
   return Math.min(...dice.filter((die) => die >= needed))
 }
 
@@ -118,7 +118,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
   protected readonly newGame = newGame
   protected state = newGame
 
-  protected override isWhole({ points }: BackgammonState) {
+  protected override isComplete({ points }: BackgammonState) {
     return points.length === backgammonStart.points.length
   }
 

@@ -8,13 +8,13 @@ const count = (pieces: ReadonlyMap<number, string>, blackToMove: boolean, depth:
   return moves.reduce((sum, path) => sum + count(afterCheckersMove(pieces, path), !blackToMove, depth - 1), 0)
 }
 
-test('there are as many ways to play as are known', () => {
+test('the number of possible games up to each length is the known one', () => {
   const known = [7, 49, 302, 1469, 7361, 36768, 179740]
   expect(known.map((_, at) => count(checkersStart, true, at + 1))).toEqual(known)
 })
 
 test.each([
-  ['a man takes on while it can', { 42: 'b', 33: 'w', 17: 'w' }, [[42, 24, 10]]],
+  ['a man goes on capturing while it can', { 42: 'b', 33: 'w', 17: 'w' }, [[42, 24, 10]]],
   ['a man that is crowned stops', { 26: 'b', 17: 'w', 10: 'w', 11: 'w' }, [[26, 8]]],
   ['a king may come back to where it began', { 28: 'B', 19: 'w', 17: 'w', 35: 'w', 33: 'w' }, 2],
   ['taking comes before moving', { 42: 'b', 33: 'w', 44: 'b' }, [[42, 24]]],
@@ -24,7 +24,7 @@ test.each([
   else expect(moves).toEqual(expected)
 })
 
-test('only who is on turn moves, by the rules and on what they see', () => {
+test('only the player whose turn it is can move, by the rules, and not after an outdated view', () => {
   const { table, view, act } = openTrial('checkers', ['Ann', 'Bo'])
   const move = { t: 'checkers', path: [40, 33] } as const
   expect([1, 2, 9].map((slot) => view(slot).checkers?.legal.length)).toEqual([7, 0, 0])

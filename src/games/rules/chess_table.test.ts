@@ -35,7 +35,7 @@ test.each([
   expect(chess()?.san).toEqual([san])
 })
 
-test('mate and stalemate end a game, and nothing can be asked any more', () => {
+test('mate and stalemate end a game, and refuse requests such as taking a move back', () => {
   const { play, chess, act } = open()
   expect([1, 2, 3].map((slot) => chess(slot)?.legal.size)).toEqual([10, 0, 0])
   play('f2f3 e7e5 g2g4 d8h4')
@@ -63,7 +63,7 @@ test('clocks run from the first move on and end a game between people only', () 
   }
 })
 
-test('a clock stands while nobody is there to move', () => {
+test('a clock stands while its player isn’t there', () => {
   const { table, play, chess, view } = open(false)
   const [, bo] = view().seats
   if (!bo) throw new Error('nobody sits there')
@@ -73,7 +73,7 @@ test('a clock stands while nobody is there to move', () => {
   expect(chess()).toMatchObject({ blackMs: 600_000, runningSince: undefined })
   table.join(bo)
   vi.advanceTimersByTime(10_000)
-  table.miss(bo.slot)
+  table.markGone(bo.slot)
   vi.advanceTimersByTime(700_000)
   expect(chess()).toMatchObject({ blackMs: 590_000, runningSince: undefined })
   table.join(bo, true)
@@ -108,7 +108,7 @@ test('draws are offered to the opponent, moves are taken back in practice', () =
   expect(live.chess()?.result).toBe('0-1')
 })
 
-test('a move counts whatever others asked meanwhile, and two who start the next game start one', () => {
+test('a move counts though the opponent has just offered a draw, and two players who start the next game start only one', () => {
   const { table, act, play, chess, view } = open(false)
   const { seq } = view()
   act({ t: 'chessask', request: 'offerDraw' }, 2)
@@ -122,7 +122,7 @@ test('a move counts whatever others asked meanwhile, and two who start the next 
   expect(chess()?.san).toEqual([])
 })
 
-test('a king alone wins nothing when the other one’s time runs out', () => {
+test('if a player’s time runs out and the opponent has only a king, the game is a draw', () => {
   const { from, play, chess } = open(false)
   from('K7/8/8/8/8/8/8/k5q1 w - - 0 1')
   play('a8b8')
@@ -130,7 +130,7 @@ test('a king alone wins nothing when the other one’s time runs out', () => {
   expect(chess()).toMatchObject({ blackMs: 0, result: '1/2-1/2' })
 })
 
-test('people play one game after the other, by turns as White', () => {
+test('players change sides for the next game', () => {
   const { view, act, play } = open(false)
   play('f2f3 e7e5 g2g4')
   expect(() => act({ t: 'again' })).toThrow("That move isn't allowed.")

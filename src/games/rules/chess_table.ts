@@ -39,7 +39,7 @@ const blackSeat = 1
 const minutes = 10
 const increment = 5
 /** How long a simulated player thinks about a request to take a move back. */
-const considering = 900
+const undoDelayMs = 900
 
 const opponentOf = (seat: number) => (seat === whiteSeat ? blackSeat : whiteSeat)
 const wins = (seat: number) => (seat === whiteSeat ? '1-0' : '0-1')
@@ -56,7 +56,7 @@ export class ChessTable extends BoardGame<ChessState> {
   protected readonly newGame = newGame
   protected state = newGame
 
-  protected override isWhole({ positions, san }: ChessState) {
+  protected override isComplete({ positions, san }: ChessState) {
     return positions.length === san.length + 1
   }
 
@@ -145,7 +145,7 @@ export class ChessTable extends BoardGame<ChessState> {
         break
       case 'askUndo':
         if (!this.setting.practice) throw new CoreError("Taking back moves isn't part of this chess game.")
-        if (this.state.san.length > 0) return this.#set({ undoAsked: { by: seat, grantedAt: this.now + considering } })
+        if (this.state.san.length > 0) return this.#set({ undoAsked: { by: seat, grantedAt: this.now + undoDelayMs } })
     }
     throw new CoreError(moveNotAllowed)
   }
@@ -170,10 +170,10 @@ export class ChessTable extends BoardGame<ChessState> {
     if (this.setting.practice || runningSince === undefined) return undefined
     const loser = this.#whiteToMove ? whiteSeat : blackSeat
     const left = this.#whiteToMove ? whiteMs : blackMs
-    return { at: runningSince + left, run: () => this.#runOut(loser) }
+    return { at: runningSince + left, run: () => this.#loseOnTime(loser) }
   }
 
-  #runOut(loser: number) {
+  #loseOnTime(loser: number) {
     this.#set(loser === whiteSeat ? { whiteMs: 0 } : { blackMs: 0 })
     const winner = loser === whiteSeat ? 'b' : 'w'
     const pieces = this.#position.board().flatMap((row) => row.filter((piece) => piece?.color === winner))

@@ -60,7 +60,7 @@ test('a card goes from the deck over the table into a hand, back out and onto th
   expect(kindOf(100)).toMatchObject({ cards: [expect.any(String)] })
 })
 
-test('whoever loads a saved game finds out nothing about the cards at the first table', () => {
+test('loading a saved game reveals no hidden cards of the original table', () => {
   const { table, kindOf, act, objects } = open('freeCards')
   act({ t: 'take', deck: 1, x: 10, y: 20, up: true })
   act({ t: 'flip', id: 2 })
@@ -70,7 +70,7 @@ test('whoever loads a saved game finds out nothing about the cards at the first 
   const load = (...slots: number[]) => {
     const again = makeTable(trialSetting('freeCards', Array(table.seats.length)))
     again.reopen(saved)
-    again.missEverybody()
+    again.markAllGone()
     for (const slot of slots) again.join({ slot, account: `${slot}`, name: '' })
     const play = (intent: GameIntent) => again.act(1, intent, again.viewFor(1).seq)
     const hand = (seat: number, slot: number) => {
@@ -100,7 +100,7 @@ test('whoever loads a saved game finds out nothing about the cards at the first 
   act({ t: 'draw', deck: 1, n: 1 }, 3)
   const ofThree = makeTable(trialSetting('freeCards', Array(table.seats.length)))
   ofThree.reopen(JSON.parse(JSON.stringify(table.saveForFile())))
-  ofThree.missEverybody()
+  ofThree.markAllGone()
   for (const slot of [1, 3]) ofThree.join({ slot, account: `${slot}`, name: '' })
   ofThree.act(1, { t: 'draw', deck: 1, n: 1 }, ofThree.viewFor(1).seq)
   ofThree.join({ slot: 2, account: '2', name: '' })
@@ -115,7 +115,7 @@ test('whoever loads a saved game finds out nothing about the cards at the first 
   expect(objects()).toHaveLength(5)
 })
 
-test('locked things stay, turns are kept in a circle, dice roll', () => {
+test('locked objects don’t move, rotations stay below 360 degrees, dice roll', () => {
   const { kindOf, act, table } = open('freeDice')
   act({ t: 'lock', id: 6, locked: true })
   expect(() => act({ t: 'move', id: 6, x: 0, y: 0, done: true })).toThrow("That move isn't allowed.")
@@ -130,7 +130,7 @@ test('locked things stay, turns are kept in a circle, dice roll', () => {
 const piece = { cols: 8, rows: 5, shuffle: true, faceDown: true, dealEach: 2, color: 0, icon: '', name: '' }
 const token: Kind = { t: 'token', image: '', size: 40, label: '', color: tokenColor, disc: true }
 
-test('a made game fills its decks, keeps the numbers of hands free, and its zones work', () => {
+test('a game from the builder fills its decks, leaves the ids of hands free, and its zones work', () => {
   const doc: BuilderDoc = {
     ...emptyDoc,
     pieces: [{ ...piece, id: 'p1', kind: 'cards', count: 10 }],

@@ -94,7 +94,7 @@ export class FreeTable extends GameTable<FreeState> {
     awaited: [],
   }
 
-  protected override isWhole(state: FreeState) {
+  protected override isComplete(state: FreeState) {
     return hasRoom(state) && this.seats.every((_, seat) => isKind(state.objects.get(firstHand + seat), 'hand'))
   }
 
@@ -103,9 +103,9 @@ export class FreeTable extends GameTable<FreeState> {
     return { ...this.state, objects: this.#shuffledDecks() }
   }
 
-  override missEverybody() {
+  override markAllGone() {
     this.state = { ...this.state, awaited: this.seats.flatMap((player) => player?.slot ?? []) }
-    super.missEverybody()
+    super.markAllGone()
   }
 
   protected override peopleChanged() {
@@ -122,7 +122,7 @@ export class FreeTable extends GameTable<FreeState> {
    * playing at the original one. So unless another of its players is back, this first mixes the hidden cards, without those of
    * players who are there. Each hand keeps its number of cards.
    */
-  #expectLook() {
+  #mixUnseenCards() {
     const { awaited } = this.state
     if (awaited.length === 0) return
     const seats = awaited.map((slot) => this.seatOf(slot))
@@ -130,16 +130,18 @@ export class FreeTable extends GameTable<FreeState> {
       if (kind.t === 'deck') return !kind.up && !this.state.ordered.includes(id)
       return kind.t !== 'hand' || seats.includes(kind.owner)
     }
-    const objects = this.#mixed((object, card) => (takesPart(object) ? backOf(card) : undefined))
+    const objects = this.#withMixedCards((object, card) => (takesPart(object) ? backOf(card) : undefined))
     this.state = { ...this.state, objects, awaited: [] }
   }
 
   #shuffledDecks() {
-    return this.#mixed(({ id, kind }) => (kind.t === 'deck' && !this.state.ordered.includes(id) ? `${id}` : undefined))
+    return this.#withMixedCards(({ id, kind }) =>
+      kind.t === 'deck' && !this.state.ordered.includes(id) ? `${id}` : undefined,
+    )
   }
 
   /** Shuffles the hidden cards of each pile. `pileOf` names the pile of a card; cards without one stay where they are. */
-  #mixed(pileOf: (object: Obj, card: Card) => string | undefined) {
+  #withMixedCards(pileOf: (object: Obj, card: Card) => string | undefined) {
     const piles = new Map<string, Card[]>()
     const exchange = (change: (pile: Card[], card: Card) => Card) =>
       [...this.state.objects.values()].map((object) => {
@@ -239,7 +241,7 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   #takeTop(id: number) {
-    this.#expectLook()
+    this.#mixUnseenCards()
     const deck = this.#findKind(id, 'deck')
     this.#setDeck(deck, { cards: deck.kind.cards.slice(0, -1) })
     return deck.kind.cards.at(-1)
@@ -321,7 +323,7 @@ export class FreeTable extends GameTable<FreeState> {
         return this.#putCard(this.#takeTop(intent.deck), intent.x, intent.y, back)
       }
       case 'tohand': {
-        this.#expectLook()
+        this.#mixUnseenCards()
         const { face } = this.#findKind(intent.card, 'card').kind
         this.#remove(intent.card)
         return this.#setHand(seat, [...this.#hand(seat).kind.cards, face])
@@ -339,7 +341,7 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   #flip(id: number) {
-    this.#expectLook()
+    this.#mixUnseenCards()
     const object = this.#find(id)
     if (isKind(object, 'card')) this.put([{ ...object, kind: { ...object.kind, up: !object.kind.up } }])
     else if (isKind(object, 'deck'))
@@ -348,7 +350,7 @@ export class FreeTable extends GameTable<FreeState> {
 
   #move({ id, x, y, done }: IntentOf<'move'>) {
     // a card that is dropped on an open deck becomes visible
-    if (done && isKind(this.state.objects.get(id), 'card')) this.#expectLook()
+    if (done && isKind(this.state.objects.get(id), 'card')) this.#mixUnseenCards()
     const object = this.#find(id)
     if (object.locked) throw new CoreError(moveNotAllowed)
     if (!done) return this.put([{ ...object, x, y, z: this.#topZ() }])

@@ -18,7 +18,7 @@ test('all hands of five cards fall into the known classes', () => {
 
 test.each([
   ['the wheel is the lowest straight', 'AC 2D 3H 4S 5C', [4, 3]],
-  ['no straight goes round', 'QC KD AH 2S 3C', [0, 12, 11, 10, 1, 0]],
+  ['a straight doesn’t continue from ace to two', 'QC KD AH 2S 3C', [0, 12, 11, 10, 1, 0]],
   ['two pair', 'KC KD 4H 4S QC', [2, 11, 2, 10]],
   ['a full house', '3C 3D 3H AS AC', [6, 1, 12]],
 ])('%s', (_, hand, score) => {

@@ -45,7 +45,7 @@ test('the first hand: blinds, turns, the big blind’s option, the flop', () => 
   expect(poker(3).log.at(-1)?.you).toBe(true)
 })
 
-test('nobody sees another hand before the showdown, and then only those of who is in it', () => {
+test('a player’s cards are hidden from others until the showdown, and stay hidden if they have folded', () => {
   const { poker, act } = open(3)
   const holes = (slot: number) => [0, 1, 2].map((seat) => poker(slot).players.get(seat)?.hole)
   const card = expect.stringMatching(/^card:/)
@@ -66,7 +66,7 @@ test('nobody sees another hand before the showdown, and then only those of who i
   expect(poker()).toMatchObject({ hand: 38, street: 'preflop' })
 })
 
-test('who thinks too long checks, or folds what must be paid', () => {
+test('a player whose time runs out checks, or folds if they would have to pay', () => {
   const { poker } = open(3)
   vi.advanceTimersByTime(60_000)
   expect([0, 1, 2].map((seat) => poker().players.get(seat)?.status)).toEqual(['folded', 'folded', 'active'])
@@ -78,7 +78,7 @@ test('who thinks too long checks, or folds what must be paid', () => {
   expect([0, 1, 2].map((seat) => poker().players.get(seat)?.last?.move)).toEqual(['post', undefined, 'post'])
 })
 
-test('side pots, and the board that comes by itself when nobody can bet any more', () => {
+test('side pots, and the rest of the board is dealt when nobody can bet any more', () => {
   const { poker, act, stacks, chips } = open(3)
   stacks(100, 300, 300)
   expect(poker()).toMatchObject({ button: 1, toAct: 1 })
@@ -100,7 +100,7 @@ test('Omaha is bet up to the pot', () => {
   expect(poker().players.get(0)).toMatchObject({ bet: 70, status: 'active', hole: { length: 4 } })
 })
 
-test('who leaves folds, leaves their bets in the pot and finds the rest of their chips again', () => {
+test('a player who leaves folds and loses their bets, and has their other chips when they come back', () => {
   const { table, poker, act, view } = open(2)
   act('raise', 500)
   table.leave(1)
@@ -115,16 +115,16 @@ test('who leaves folds, leaves their bets in the pot and finds the rest of their
   expect(stack + bet).toBe(1500)
 })
 
-test('who has gone is waited for no longer, gets no cards and keeps their chips', () => {
+test('a player who has gone folds at once, gets no cards and keeps their chips', () => {
   const { table, poker, act, view } = open(3)
   expect(poker().toAct).toBe(0)
-  table.miss(1)
+  table.markGone(1)
   vi.advanceTimersByTime(0)
   expect(poker()).toMatchObject({ toAct: 1, log: [{}, {}, { kind: 'folds', name: 'p0' }] })
   act('fold')
   vi.advanceTimersByTime(4000)
   expect(poker(2).players.get(0)).toMatchObject({ hole: [], status: 'waiting', stack: 2000 })
-  table.miss(2)
+  table.markGone(2)
   vi.advanceTimersByTime(4000)
   // a player who is alone waits, and hasn't won the game
   expect(view(3)).toMatchObject({ over: false, gone: [1, 2], poker: { toAct: undefined } })
@@ -134,7 +134,7 @@ test('who has gone is waited for no longer, gets no cards and keeps their chips'
   expect(view(4).seats.map((player) => player?.slot)).toEqual([1, 4, 3])
 })
 
-test('the next hand waits no longer for whoever let their time run out, until they come back', () => {
+test('a player whose time ran out isn’t dealt into the next hand, until they come back', () => {
   const { table, view, act } = openTrial('holdem', ['Ann', 'Bo', 'Cy'], { practice: false })
   vi.advanceTimersByTime(30_000)
   expect(view(2)).toMatchObject({ gone: [], poker: { toAct: 1 } })
@@ -146,7 +146,7 @@ test('the next hand waits no longer for whoever let their time run out, until th
   expect(view(2).gone).toEqual([])
 })
 
-test('a file tells no card, and gives everybody their bets back', () => {
+test('a saved file contains no cards, and players have their bets back', () => {
   const { table, act, poker, chips } = open(3)
   act('raise', 500)
   const file = table.saveForFile()
@@ -190,7 +190,7 @@ test('every hand ends, whatever people do, and no chip is lost', () => {
   }
 })
 
-test('when one person has all chips, those who sit there can play another game', () => {
+test('when one player has all chips, the players can start another game', () => {
   const { table, view, act } = openTrial('holdem', ['Ann', 'Bo'], { practice: false })
   const stacks = () => [...(view().poker?.players.values() ?? [])].map(({ stack, bet }) => stack + bet)
   expect(() => act({ t: 'again' })).toThrow("That move isn't allowed.")
@@ -210,7 +210,7 @@ test('when one person has all chips, those who sit there can play another game',
   expect(view().poker?.toAct).toBeDefined()
 })
 
-test('nobody gets new chips while somebody who stepped out has some', () => {
+test('no new game starts while a player who has left still has chips', () => {
   const { table, stacks, act, view, poker } = open(3)
   stacks(3000, 3000, 0)
   table.leave(1)

@@ -127,12 +127,12 @@ export class PokerTable extends GameTable<PokerState> {
     return score
   }
 
-  #where(test: (seat: number) => boolean) {
+  #seatsWith(test: (seat: number) => boolean) {
     return this.seats.map((_, seat) => seat).filter(test)
   }
 
   /** The first seat after `from` that passes the test. `from` itself is tried last. */
-  #after(from: number, test: (seat: number) => boolean) {
+  #nextSeat(from: number, test: (seat: number) => boolean) {
     const order = this.seats.map((_, at) => (from + 1 + at) % this.seats.length)
     return order.find(test) ?? from
   }
@@ -143,7 +143,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#set({ log: [...this.state.log, line] })
   }
 
-  protected override isWhole({ seats, toAct }: PokerState) {
+  protected override isComplete({ seats, toAct }: PokerState) {
     return seats.length === this.seats.length && seats[toAct] !== undefined
   }
 
@@ -152,7 +152,7 @@ export class PokerTable extends GameTable<PokerState> {
     const { seats } = this.state
     // bets of players who have left go to a player who is still in the hand
     const lost = sum(seats.map(({ total }, at) => (this.seats[at] ? 0 : total)))
-    const [heir] = this.#where(this.#inHand)
+    const [heir] = this.#seatsWith(this.#inHand)
     const stackOf = ({ stack, total }: PokerSeat, at: number) =>
       this.seats[at] ? stack + total + (at === heir ? lost : 0) : 0
     return {
@@ -175,23 +175,23 @@ export class PokerTable extends GameTable<PokerState> {
   #startHand() {
     const statusOf = (seat: number) => (this.isThere(seat) ? 'active' : 'waiting')
     this.#setSeats(({ stack }, at) => ({ ...emptySeat, stack, status: stack > 0 ? statusOf(at) : 'out' }))
-    const playing = this.#where(this.#canAct)
+    const playing = this.#seatsWith(this.#canAct)
     if (playing.length < 2) {
       this.#setSeats(({ status }) => ({ status: status === 'active' ? 'waiting' : status }))
       return this.#set({ phase: 'waiting' })
     }
     const deck = standardDeck()
     shuffleList(deck, this.setting.random)
-    const button = this.#after(this.state.button, this.#canAct)
+    const button = this.#nextSeat(this.state.button, this.#canAct)
     for (const seat of playing) this.#setSeat(seat, { hole: deck.splice(this.#omaha ? -4 : -2).toReversed() })
     this.#set({ deck, button, hand: this.state.hand + 1, log: [], board: [], street: 'preflop' })
 
-    const smallSeat = playing.length === 2 ? button : this.#after(button, this.#canAct)
-    const bigSeat = this.#after(smallSeat, this.#canAct)
+    const smallSeat = playing.length === 2 ? button : this.#nextSeat(button, this.#canAct)
+    const bigSeat = this.#nextSeat(smallSeat, this.#canAct)
     this.#post(smallSeat, small)
     this.#post(bigSeat, big)
     this.#set({ currentBet: big, lastRaise: big })
-    this.#goOn(bigSeat)
+    this.#continueHand(bigSeat)
   }
 
   #post(seat: number, blind: number) {
@@ -225,17 +225,17 @@ export class PokerTable extends GameTable<PokerState> {
     this.#setSeat(seat, { idle: false })
   }
 
-  #runOut(seat: number) {
+  #endTurn(seat: number) {
     const isFree = this.#seat(seat).bet >= this.state.currentBet
     this.#act(seat, isFree ? 'check' : 'fold', 0)
     this.#setSeat(seat, { idle: !this.setting.practice })
   }
 
   /** Players whose time ran out count as gone, so that the next hand doesn't wait for them. They can come back at any time. */
-  #missIdle() {
+  #markIdleGone() {
     for (const [at, { idle }] of this.state.seats.entries()) {
       const player = this.seats[at]
-      if (player && idle && this.playing.length > 1) this.miss(player.slot)
+      if (player && idle && this.playing.length > 1) this.markGone(player.slot)
     }
   }
 
@@ -264,7 +264,7 @@ export class PokerTable extends GameTable<PokerState> {
         throw new CoreError(moveNotAllowed)
     }
     this.#setSeat(seat, { acted: true })
-    this.#goOn(seat)
+    this.#continueHand(seat)
   }
 
   #raise(seat: number, move: PokerMove, amount: number) {
@@ -288,8 +288,8 @@ export class PokerTable extends GameTable<PokerState> {
   }
 
   /** Called after a player has acted or left. The next player gets the turn, or the street or hand ends. */
-  #goOn(from: number) {
-    const left = this.#where(this.#inHand)
+  #continueHand(from: number) {
+    const left = this.#seatsWith(this.#inHand)
     if (left.length <= 1) return this.#award([{ amount: this.#potTotal, eligible: left }], false)
     const able = left.filter(this.#canAct)
     const owing = able.filter((seat) => {
@@ -301,7 +301,7 @@ export class PokerTable extends GameTable<PokerState> {
     // if all others are all in and this player's bet covers theirs, nobody can bet any more
     const isCovered = able.length === 1 && others.every((seat) => this.#seat(seat).bet <= this.#seat(last).bet)
     if (owing.length === 0 || isCovered) return this.#endStreet()
-    this.#turnTo(this.#after(from, (seat) => owing.includes(seat)))
+    this.#turnTo(this.#nextSeat(from, (seat) => owing.includes(seat)))
   }
 
   #turnTo(seat: number) {
@@ -316,7 +316,7 @@ export class PokerTable extends GameTable<PokerState> {
     else if (street === 'flop') this.#deal('turn', 1)
     else if (street === 'turn') this.#deal('river', 1)
     else return this.#award(this.#pots(), true)
-    if (this.#where(this.#canAct).length > 1) this.#turnTo(this.#after(this.state.button, this.#canAct))
+    if (this.#seatsWith(this.#canAct).length > 1) this.#turnTo(this.#nextSeat(this.state.button, this.#canAct))
     else this.#set({ phase: 'runOut', phaseEndsAt: this.now + streetTime })
   }
 
@@ -332,7 +332,7 @@ export class PokerTable extends GameTable<PokerState> {
     let paid = this.state.seats.map(({ total }) => total)
     const pots: Pot[] = []
     for (;;) {
-      const eligible = this.#where((seat) => (paid[seat] ?? 0) > 0 && this.#inHand(seat))
+      const eligible = this.#seatsWith((seat) => (paid[seat] ?? 0) > 0 && this.#inHand(seat))
       const allIn = eligible.filter((seat) => !this.#canAct(seat))
       const level = Math.min(Number.MAX_SAFE_INTEGER, ...allIn.map((seat) => paid[seat] ?? 0))
       const amount = sum(paid.map((chips) => Math.min(chips, level)))
@@ -348,7 +348,7 @@ export class PokerTable extends GameTable<PokerState> {
   #award(pots: readonly Pot[], isShowdown: boolean) {
     const { button } = this.state
     if (isShowdown) this.#set({ street: 'showdown' })
-    const scores = new Map(isShowdown ? this.#where(this.#inHand).map((seat) => [seat, this.#scoreOf(seat)]) : [])
+    const scores = new Map(isShowdown ? this.#seatsWith(this.#inHand).map((seat) => [seat, this.#scoreOf(seat)]) : [])
     for (const { amount, eligible } of pots) {
       const best =
         eligible
@@ -378,14 +378,14 @@ export class PokerTable extends GameTable<PokerState> {
         return undefined
       case 'betting':
         // the turn of a player who has gone ends at once
-        return { at: this.isThere(toAct) ? at : this.now, run: () => this.#runOut(toAct) }
+        return { at: this.isThere(toAct) ? at : this.now, run: () => this.#endTurn(toAct) }
       case 'runOut':
         return { at, run: () => this.#endStreet() }
       case 'over':
         return {
           at,
           run: () => {
-            this.#missIdle()
+            this.#markIdleGone()
             this.#startHand()
           },
         }
@@ -427,7 +427,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#setSeat(seat, { ...emptySeat, total, status: 'folded' })
     const { phase, toAct } = this.state
     if (!wasPlaying || (phase !== 'betting' && phase !== 'runOut')) return
-    if (toAct === seat || this.#where(this.#inHand).length === 1) this.#goOn(seat)
+    if (toAct === seat || this.#seatsWith(this.#inHand).length === 1) this.#continueHand(seat)
   }
 
   protected gameView(viewer: number | undefined) {
@@ -436,7 +436,7 @@ export class PokerTable extends GameTable<PokerState> {
     const own = viewer === undefined ? undefined : this.#seat(viewer)
     const range = viewer === undefined ? undefined : this.#raiseRange(viewer)
     const players = new Map(
-      this.#where((seat) => !!this.seats[seat]).map((seat) => [seat, this.#playerFor(viewer, seat)]),
+      this.#seatsWith((seat) => !!this.seats[seat]).map((seat) => [seat, this.#playerFor(viewer, seat)]),
     )
     const poker: PokerView = {
       omaha: this.#omaha,
@@ -467,7 +467,7 @@ export class PokerTable extends GameTable<PokerState> {
     const isShowdown = this.state.street === 'showdown'
     const isPlaying = this.#inHand(seat)
     const isOpen = seat === viewer || (isShowdown && isPlaying)
-    const rivals = isShowdown ? this.#where(this.#inHand).map(this.#scoreOf) : []
+    const rivals = isShowdown ? this.#seatsWith(this.#inHand).map(this.#scoreOf) : []
     return {
       stack,
       bet,

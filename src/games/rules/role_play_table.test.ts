@@ -9,7 +9,7 @@ const open = () => {
   return { ...trial, dnd: (slot = 1) => trial.view(slot).dnd }
 }
 
-test('players learn nothing of monsters that hide, nor of secret dice', () => {
+test('players’ views contain neither hidden monsters nor secret rolls', () => {
   const { view, act, dnd } = open()
   const tokens = (slot: number) => [...view(slot).objects.keys()].filter((id) => id >= 10)
   expect(tokens(1)).toEqual([10, 11, 12, 13, 14, 15, 16, 17])
@@ -32,7 +32,7 @@ test('players learn nothing of monsters that hide, nor of secret dice', () => {
   expect(dnd(3)?.log.at(-1)).toMatchObject({ who: 'Ann', secret: false, dice: { length: 1 } })
 })
 
-test('turns go round, hit points stay in their bounds, pings fade', () => {
+test('turns start again after the last row, hit points stay in their bounds, pings disappear', () => {
   const { act, dnd } = open()
   expect(() => act({ t: 'next' }, 2)).toThrow()
   for (let i = 0; i < 5; i++) act({ t: 'next' })

@@ -73,7 +73,7 @@ export abstract class GameTable<State = unknown> {
   protected abstract readonly stateForm: Form<State>
 
   /** Whether a state from a file is complete, for example has all seats. Screens couldn't show it otherwise. */
-  protected isWhole(_state: State) {
+  protected isComplete(_state: State) {
     return true
   }
 
@@ -144,7 +144,7 @@ export abstract class GameTable<State = unknown> {
 
   open() {
     this.begin()
-    this.#arm()
+    this.#scheduleNext()
   }
 
   save() {
@@ -174,7 +174,7 @@ export abstract class GameTable<State = unknown> {
   reopen(saved: unknown) {
     const { seats, gone, seq, time, game } = Saved.read(saved)
     const state = this.stateForm.read(game)
-    if (seats.length !== this.#seats.length || !this.isWhole(state)) throw new CoreError('bad file reference')
+    if (seats.length !== this.#seats.length || !this.isComplete(state)) throw new CoreError('bad file reference')
     this.state = state
     this.#seats = seats
     this.#gone = gone
@@ -182,7 +182,7 @@ export abstract class GameTable<State = unknown> {
     this.#playedAt = seq
     this.#startedAt = performance.now() - time
     this.#startDate = Date.now() - time
-    this.#arm()
+    this.#scheduleNext()
   }
 
   /** Stops the timer, so that nothing happens by itself any more. */
@@ -218,7 +218,7 @@ export abstract class GameTable<State = unknown> {
   }
 
   /** Notes that somebody has gone without leaving the table. The game goes on without them. */
-  miss(slot: number) {
+  markGone(slot: number) {
     if (this.seatOf(slot) === undefined) return this.leave(slot)
     if (this.#gone.includes(slot)) return
     this.#gone = [...this.#gone, slot]
@@ -229,7 +229,7 @@ export abstract class GameTable<State = unknown> {
    * Called after the table was loaded from a file. Players keep their seats, and the game goes on without those who haven't
    * come yet.
    */
-  missEverybody() {
+  markAllGone() {
     this.#gone = this.#sitting
     this.#peopleChanged()
   }
@@ -312,11 +312,11 @@ export abstract class GameTable<State = unknown> {
 
   #changed() {
     this.#seq++
-    this.#arm()
+    this.#scheduleNext()
     this.setting.changed()
   }
 
-  #arm() {
+  #scheduleNext() {
     clearTimeout(this.#timer)
     const step = this.next()
     if (!step) return

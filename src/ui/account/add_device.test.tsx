@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { holdCode } from '../../../tests/hold_code'
+import { showCodeToCamera } from '../../../tests/hold_code'
 import { draw, key } from '../../../tests/views'
 import { AccountView } from '../../core_bridge/core'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'
@@ -29,7 +29,7 @@ const add = (answers: Answers = {}) => {
   return fake
 }
 
-test('pictures go along only with the messages, and nothing that the core does not offer', async () => {
+test('without the message history no pictures are sent either', async () => {
   const fake = add()
   await key('send-pictures').click()
   await key('send-history').click()
@@ -41,7 +41,7 @@ test('pictures go along only with the messages, and nothing that the core does n
   expect(fake.asked('cancelLink')).toEqual([])
 })
 
-test('a link that failed begins again with a new code; who closes the dialog ends it', async () => {
+test('after a failure the dialog gets a new code; closing it cancels the link', async () => {
   const fake = add({
     waitLink: () => {
       throw new CoreError('another device is using this code; start again with a new code')
@@ -54,7 +54,7 @@ test('a link that failed begins again with a new code; who closes the dialog end
   await expect.poll(() => fake.asked('cancelLink')).toHaveLength(1)
 })
 
-test('the camera reads the code of another device and says of others that they are none', async () => {
+test('the scanner accepts the code of another device and rejects other codes', async () => {
   connectFakeCore({
     parseWords: ({ scannedText }) => {
       if (!scannedText.startsWith('velwyn://link')) throw new CoreError('not a Velwyn link code')
@@ -62,14 +62,14 @@ test('the camera reads the code of another device and says of others that they a
     },
   })
   draw(<main />)
-  const putAway = holdCode('https://example.org')
+  const putAway = showCodeToCamera('https://example.org')
   const first = scanLinkCode()
   await expect.element(page.getByText("That isn't a Velwyn code.")).toBeVisible()
   await key('scan-back').click()
   expect(await first).toBeUndefined()
   putAway()
 
-  const end = holdCode('velwyn://link?node=x&code=y')
+  const end = showCodeToCamera('velwyn://link?node=x&code=y')
   expect(await scanLinkCode()).toEqual([home, 'R3VD-8NWC-J6LZ'])
   end()
 })

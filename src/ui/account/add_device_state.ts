@@ -39,7 +39,7 @@ export class AddDeviceState extends ViewState {
   async open() {
     this.step = 'opening'
     this.error = undefined
-    await this.#orFail(async () => {
+    await this.#showingFailure(async () => {
       const [link, { serverAddress }] = await Promise.all([core.startLink(), core.accountInfo()])
       if (this.ended) return
       this.link = link
@@ -54,7 +54,7 @@ export class AddDeviceState extends ViewState {
     this.step = 'sending'
     const withHistory = this.sendHistory && this.offer?.available === true
     const withFiles = withHistory && this.sendMore
-    await this.#orFail(async () => {
+    await this.#showingFailure(async () => {
       await core.approveDevice({ withHistory, withFiles, deviceName: deviceName() })
       this.step = 'done'
       if (withHistory) this.#follow()
@@ -74,7 +74,7 @@ export class AddDeviceState extends ViewState {
     })
   }
 
-  async #orFail(work: () => Promise<void>) {
+  async #showingFailure(work: () => Promise<void>) {
     try {
       await work()
     } catch (error) {

@@ -28,7 +28,7 @@ class LockedScreenState extends ViewState {
 
   constructor(
     server: string,
-    private readonly hand: LockedScreenProps['unlock'],
+    private readonly onUnlock: LockedScreenProps['unlock'],
   ) {
     super()
     this.home = server
@@ -39,7 +39,7 @@ class LockedScreenState extends ViewState {
     try {
       const server = core.checkNode({ serverAddress: this.home })
       this.serverError = undefined
-      this.hand(server, this.words.trim())
+      this.onUnlock(server, this.words.trim())
     } catch (error) {
       this.serverError = errorText(error)
     }

@@ -39,7 +39,7 @@ test('a new account goes to the nearest node, under the trimmed name', async () 
   expect(open).toHaveBeenCalledWith(nearby, 'Ada', '')
 })
 
-test('a blank name and an address that is none are refused where they stand', async () => {
+test('a blank name and an invalid address are refused, with an error at their field', async () => {
   const { open } = onboard()
   await expect.element(server()).toHaveValue(nearby)
   await name().fill('   ')
@@ -54,7 +54,7 @@ test('a blank name and an address that is none are refused where they stand', as
   expect(open).not.toHaveBeenCalled()
 })
 
-test('the suggested node belongs to new accounts, a typed one to whoever typed it', async () => {
+test('the suggested node is only for new accounts; a typed one stays', async () => {
   const { restore } = onboard()
   await expect.element(server()).toHaveValue(nearby)
   const modes = key('onboarding-switch')
@@ -72,7 +72,7 @@ test('the suggested node belongs to new accounts, a typed one to whoever typed i
   expect(restore).toHaveBeenCalledWith('https://chat.example.org', ' one two\n')
 })
 
-test('whoever was invited lives where those are who invited them, and comes to their community', async () => {
+test('with an invite link, a new account uses the node of the inviting community', async () => {
   const { open } = onboard()
   await expect.element(server()).toHaveValue(nearby)
   await name().fill('Ada')
@@ -87,7 +87,7 @@ test('whoever was invited lives where those are who invited them, and comes to t
   expect(open).toHaveBeenCalledWith('https://chat.example.org', 'Ada', invite)
 })
 
-test('a code from another device goes to the home server of the account, which is asked for: it names none', async () => {
+test('a code from another device needs the home server, which the person has to name', async () => {
   const { link } = onboard()
   await expect.element(server()).not.toBeVisible()
   await key('onboarding-switch').click()
@@ -98,7 +98,7 @@ test('a code from another device goes to the home server of the account, which i
   expect(link).toHaveBeenCalledWith(home, 'r3vd-8nwc-j6lz')
 })
 
-test('while it works nothing can be started again; a failure is said', async () => {
+test('while an account is created the buttons are disabled; a failure is shown', async () => {
   onboard({ busy: true, error: 'No answer.' })
   await expect.element(key('onboarding-go')).toBeDisabled()
   await expect.element(key('onboarding-go')).toHaveTextContent('Creating…')

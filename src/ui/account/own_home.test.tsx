@@ -9,7 +9,7 @@ const there = 'https://chat.example.org'
 const atHome = { ...garden, communityId: 'diary', name: 'Diary', serverAddress: here }
 const elsewhere = { ...garden, serverAddress: there }
 
-test('who lives on their own computer is offered the node of a community elsewhere, and moves with one press', async () => {
+test('an account on this computer is offered to move to the node of a community, and moves with one click', async () => {
   const moves = [new CoreError("couldn't reach that node"), undefined]
   const { fake } = startHome({
     serverAddress: here,
@@ -32,7 +32,7 @@ test('who lives on their own computer is offered the node of a community elsewhe
   expect(fake.asked('moveAccount')).toEqual([{ serverAddress: there }, { serverAddress: there }])
 })
 
-test('who wants to stay isn’t asked again', async () => {
+test('after declining to move, the person isn’t asked again', async () => {
   const far = { ...elsewhere, communityId: 'far', serverAddress: 'https://far.example' }
   const { settings } = startHome({ serverAddress: here, communities: [elsewhere, far] })
   await key('home-offer-no').click()
@@ -41,9 +41,9 @@ test('who wants to stay isn’t asked again', async () => {
 })
 
 test.each([
-  ['alone', here, [atHome]],
-  ['within reach', 'https://home.example', [atHome, elsewhere]],
-])('nothing is offered to somebody who is %s', async (_who, serverAddress, communities) => {
+  ['there is no community elsewhere', here, [atHome]],
+  ['others can reach the home node', 'https://home.example', [atHome, elsewhere]],
+])('no move is offered if %s', async (_who, serverAddress, communities) => {
   startHome({ serverAddress, communities })
   await expect.element(page.getByRole('treeitem', { name: 'general' })).toBeVisible()
   await expect.element(key('home-offer')).not.toBeInTheDocument()

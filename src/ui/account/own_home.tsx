@@ -16,8 +16,8 @@ import { useViewState } from '../../toolkit/view_state'
 import { HomePart } from '../home/home_part'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { BusyButton } from '../parts/busy_button'
-import { KeptIds } from '../parts/kept_ids'
 import { serverName } from '../parts/server_name'
+import { StoredIds } from '../parts/stored_ids'
 import { moveAccount } from './move_account'
 import style from './own_home.module.css'
 
@@ -25,7 +25,7 @@ export class OwnHome extends HomePart {
   /** The home node's address. */
   @observable accessor server = ''
   /** Nodes that the person has declined to move to. */
-  readonly #declined = new KeptIds('homes-declined')
+  readonly #declined = new StoredIds('homes-declined')
 
   override start() {
     this.#declined.load()

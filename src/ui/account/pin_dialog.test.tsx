@@ -5,7 +5,7 @@ import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { confirmWithPin } from './pin_dialog'
 
-test('whoever typed a wrong PIN is told so, and can give up', async () => {
+test('a wrong PIN shows an error, and the dialog can be cancelled', async () => {
   const checkPin = () => {
     throw new CoreError('Wrong PIN. 4 tries left.')
   }

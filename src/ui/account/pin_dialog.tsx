@@ -38,7 +38,7 @@ interface PinDialogProps {
 class PinDialogState extends FormState {
   @observable accessor mode: Mode
   /** True for a passphrase, false for a PIN. */
-  @observable accessor pass: boolean
+  @observable accessor isPassphrase: boolean
   @observable accessor secret = ''
   @observable accessor repeated = ''
   @observable accessor words = ''
@@ -50,7 +50,7 @@ class PinDialogState extends FormState {
   constructor(private readonly props: PinDialogProps) {
     super()
     this.mode = props.choose ? 'choose' : 'enter'
-    this.pass = props.passphrase
+    this.isPassphrase = props.passphrase
   }
 
   get isNew() {
@@ -60,15 +60,15 @@ class PinDialogState extends FormState {
   /** False if a new PIN or passphrase is too short. */
   get isComplete() {
     if (!this.isNew) return this.secret !== ''
-    return this.secret.length >= (this.pass ? shortestPassphrase : pinLength)
+    return this.secret.length >= (this.isPassphrase ? shortestPassphrase : pinLength)
   }
 
   type(name: 'secret' | 'repeated', typed: string) {
-    this[name] = this.pass ? typed : typed.replace(/\D/g, '').slice(0, pinLength)
+    this[name] = this.isPassphrase ? typed : typed.replace(/\D/g, '').slice(0, pinLength)
   }
 
   switchKind() {
-    this.pass = !this.pass
+    this.isPassphrase = !this.isPassphrase
     this.secret = ''
     this.repeated = ''
     this.error = undefined
@@ -80,10 +80,10 @@ class PinDialogState extends FormState {
     this.error = undefined
   }
 
-  async go() {
+  async submit() {
     if (this.busy || !this.isComplete) return
     if (this.isNew && this.secret !== this.repeated) {
-      this.error = this.pass ? tr.pinPassphraseMismatch : tr.pinMismatch
+      this.error = this.isPassphrase ? tr.pinPassphraseMismatch : tr.pinMismatch
     } else if (await this.run(() => this.#send())) {
       this.props.close(true)
       return
@@ -93,7 +93,7 @@ class PinDialogState extends FormState {
   }
 
   #send() {
-    const { mode, secret, pass: isPassphrase } = this
+    const { mode, secret, isPassphrase } = this
     if (mode === 'enter') return core.checkPin({ secret })
     if (mode === 'choose') return core.setPin({ secret, isPassphrase })
     return core.resetPin({ recoveryWords: this.words.trim(), secret, isPassphrase })
@@ -119,26 +119,28 @@ const SecretField = observer(({ state, name, label, hint }: SecretFieldProps) =>
     onChange={({ target }) => state.type(name, target.value)}
     slotProps={{
       htmlInput: {
-        className: state.pass ? undefined : style.pin,
-        inputMode: state.pass ? 'text' : 'numeric',
-        maxLength: state.pass ? longestPassphrase : undefined,
+        className: state.isPassphrase ? undefined : style.pin,
+        inputMode: state.isPassphrase ? 'text' : 'numeric',
+        maxLength: state.isPassphrase ? longestPassphrase : undefined,
         autoComplete: 'off',
       },
     }}
   />
 ))
 
-const textsFor = (l: L, { mode, pass }: PinDialogState, purpose: string) => {
+const textsFor = (l: L, { mode, isPassphrase }: PinDialogState, purpose: string) => {
   if (mode === 'enter') {
-    return pass
+    return isPassphrase
       ? { title: l.passphraseEnterTitle, text: purpose, label: l.passphraseLabel, go: l.pinOk }
       : { title: l.pinEnterTitle, text: purpose, label: l.pinLabel, go: l.pinOk }
   }
-  const fields = pass ? { label: l.passphraseNewLabel, go: l.passphraseSave } : { label: l.pinNewLabel, go: l.pinSave }
+  const fields = isPassphrase
+    ? { label: l.passphraseNewLabel, go: l.passphraseSave }
+    : { label: l.pinNewLabel, go: l.pinSave }
   if (mode === 'forgot') {
-    return { title: l.pinResetTitle, text: pass ? l.passphraseResetExplain : l.pinResetExplain, ...fields }
+    return { title: l.pinResetTitle, text: isPassphrase ? l.passphraseResetExplain : l.pinResetExplain, ...fields }
   }
-  return pass
+  return isPassphrase
     ? { title: l.passphraseChooseTitle, text: purpose, ...fields }
     : { title: l.pinChooseTitle, text: l.pinChooseExplain(purpose), ...fields }
 }
@@ -146,13 +148,13 @@ const textsFor = (l: L, { mode, pass }: PinDialogState, purpose: string) => {
 const PinDialog = observer((props: PinDialogProps) => {
   const state = useViewState(() => new PinDialogState(props))
   const l = useL()
-  const { mode, pass, isNew } = state
+  const { mode, isPassphrase, isNew } = state
   const { title, text, label, go } = textsFor(l, state, props.purpose)
   return (
     <AppDialog
       title={title}
       width={380}
-      action={{ key: 'pin-go', label: go, run: () => state.go(), disabled: !state.isComplete }}
+      action={{ key: 'pin-go', label: go, run: () => state.submit(), disabled: !state.isComplete }}
       {...state.progress}
     >
       <p className={dialog.text}>{text}</p>
@@ -163,20 +165,22 @@ const PinDialog = observer((props: PinDialogProps) => {
       )}
       {mode === 'forgot' && <RecoveryWordsField state={state} autoFocus />}
       <SecretField
-        key={`${mode} ${pass} ${state.emptied}`}
+        key={`${mode} ${isPassphrase} ${state.emptied}`}
         state={state}
         name="secret"
         label={label}
-        hint={isNew && pass ? l.passphraseMinimumLength : undefined}
+        hint={isNew && isPassphrase ? l.passphraseMinimumLength : undefined}
       />
-      {isNew && <SecretField state={state} name="repeated" label={pass ? l.passphraseRepeatLabel : l.pinRepeatLabel} />}
+      {isNew && (
+        <SecretField state={state} name="repeated" label={isPassphrase ? l.passphraseRepeatLabel : l.pinRepeatLabel} />
+      )}
       {isNew ? (
         <Button data-key="pin-switch" sx={{ alignSelf: 'start' }} onClick={() => state.switchKind()}>
-          {pass ? l.passphraseUsePin : l.pinUsePassphrase}
+          {isPassphrase ? l.passphraseUsePin : l.pinUsePassphrase}
         </Button>
       ) : (
         <Button data-key="pin-forgot" sx={{ alignSelf: 'start' }} onClick={() => state.forget()}>
-          {pass ? l.passphraseForgot : l.pinForgot}
+          {isPassphrase ? l.passphraseForgot : l.pinForgot}
         </Button>
       )}
     </AppDialog>

@@ -15,7 +15,7 @@ const lookEveryMs = 150
 const mostPixels = 720
 
 /** Converts a scanned text into the result. Returns undefined for a foreign code; then the camera stays on. */
-type Take<T> = (text: string) => T | undefined
+type ParseCode<T> = (text: string) => T | undefined
 
 class QrScannerState<T> extends ViewState {
   @observable accessor error: string | undefined = undefined
@@ -24,7 +24,7 @@ class QrScannerState<T> extends ViewState {
   #handled = false
 
   constructor(
-    private readonly take: Take<T>,
+    private readonly take: ParseCode<T>,
     private readonly close: (found: T) => void,
   ) {
     super()
@@ -85,7 +85,7 @@ const readCode = (picture: ImageData) => {
 interface QrScannerProps<T> {
   readonly title: string
   readonly hint?: string
-  readonly take: Take<T>
+  readonly take: ParseCode<T>
   readonly close: (found?: T) => void
 }
 
@@ -108,7 +108,7 @@ const QrScanner = observer(<T,>({ title, hint, take, close }: QrScannerProps<T>)
 })
 
 /** Returns what `take` made of the code, or undefined if the person went back. */
-export const scanQr = <T,>(title: string, take: Take<T>, hint?: string) =>
+export const scanQr = <T,>(title: string, take: ParseCode<T>, hint?: string) =>
   showDialog<T>((close) => <QrScanner title={title} hint={hint} take={take} close={close} />, {
     full: true,
     label: title,

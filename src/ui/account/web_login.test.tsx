@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { holdCode } from '../../../tests/hold_code'
+import { showCodeToCamera } from '../../../tests/hold_code'
 import { draw, field, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
@@ -18,7 +18,7 @@ beforeEach(() => {
   draw(<main />)
 })
 
-test('a link signs in only who presses the button, and only where the site is the known one', async () => {
+test('a link only signs in after a click on the button, and only to the known site', async () => {
   const fake = connectFakeCore({ accountInfo: make(core.AccountView, { id: 'ada' }), webLoginApprove: undefined })
   for (const foreign of [
     { ...link, site: `${site}.evil.example` },
@@ -40,7 +40,7 @@ test('a link signs in only who presses the button, and only where the site is th
   expect(fake.asked('webLoginApprove')).toEqual([{ siteAddress: site, basePath: '/feedback', signInCode: 'abcd1234' }])
 })
 
-test('a refused code can be typed again; a scanned one is asked about first', async () => {
+test('a refused code can be corrected; a scanned one needs a confirmation', async () => {
   const fake = connectFakeCore({
     accountInfo: make(core.AccountView, { id: 'ada' }),
     webLoginApprove: () => {
@@ -51,7 +51,7 @@ test('a refused code can be typed again; a scanned one is asked about first', as
   await field('web-login-code').fill('abcd')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('expired')
-  const putAway = holdCode(`velwyn://web-login?${new URLSearchParams(link)}`)
+  const putAway = showCodeToCamera(`velwyn://web-login?${new URLSearchParams(link)}`)
   await key('web-login-scan').click()
   await expect.element(page.getByText('ABCD-1234')).toBeVisible()
   await expect.element(key('web-login-code')).not.toBeInTheDocument()

@@ -13,7 +13,7 @@ import { openNamedChannels } from './access_dialog'
 import { showBlockDialog } from './block_dialog'
 import type { BotPlace } from './block_fields'
 import { showBlockPalette } from './block_palette'
-import { type BotBlock, type BotFlow, deepestLevel, depthAfter, lineOf, newBlock, whatToTry } from './flow_document'
+import { type BotBlock, type BotFlow, deepestLevel, depthAfter, lineOf, newBlock, testEventFor } from './flow_document'
 
 export interface EditedBot {
   readonly community: core.CommunityView
@@ -69,7 +69,7 @@ export class BotEditorState extends FormState {
       }),
     )
     this.#readRules(rules)
-    Object.assign(this, whatToTry(this.lines[0]?.block))
+    Object.assign(this, testEventFor(this.lines[0]?.block))
   }
 
   /** Loads the community's roles and the bot's permissions. If that fails, the editor works without a choice of roles. */
@@ -162,7 +162,7 @@ export class BotEditorState extends FormState {
   }
 
   tryOut() {
-    if (this.#settle()) this.test.load()
+    if (this.#updateRules()) this.test.load()
   }
 
   forgetTests() {
@@ -171,7 +171,7 @@ export class BotEditorState extends FormState {
   }
 
   save() {
-    if (!this.#settle()) return
+    if (!this.#updateRules()) return
     const { community, bot } = this.edited
     const ids = { communityId: community.communityId, botId: bot.id }
     return this.run(async () => {
@@ -190,7 +190,7 @@ export class BotEditorState extends FormState {
   }
 
   /** Updates the text from the blocks: the text is what is tried and saved. Returns false if that fails. */
-  #settle() {
+  #updateRules() {
     return this.tab === 'text' || this.#writeRules()
   }
 

@@ -22,7 +22,7 @@ interface BotTrialProps {
 }
 
 /** Events that contain a text. */
-const spoken: ReadonlySet<string> = new Set(['message', 'reaction', 'button', 'time'])
+const eventsWithText: ReadonlySet<string> = new Set(['message', 'reaction', 'button', 'time'])
 
 const Outcome = observer(({ state, result }: BotTrialProps & { readonly result: TestRunView }) => {
   const l = useL()
@@ -69,7 +69,7 @@ export const BotTrial = observer(({ state }: BotTrialProps) => {
             </MenuItem>
           ))}
         </TextField>
-        {spoken.has(testEvent) && (
+        {eventsWithText.has(testEvent) && (
           <TextField
             size="small"
             data-key="bot-test-text"

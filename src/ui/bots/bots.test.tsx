@@ -29,7 +29,7 @@ const entriesOf = async (botId: string) => {
   return Array.from(menu.querySelectorAll('[data-key]'), (entry) => entry.getAttribute('data-key'))
 }
 
-test('every kind of bot says what it is doing', async () => {
+test('the list shows the state of every kind of bot', async () => {
   open([
     { id: 'on', kind: 'node', running: true, connected: true, readableChannels: ['secret'] },
     { id: 'off', kind: 'node' },
@@ -54,8 +54,8 @@ test('every kind of bot says what it is doing', async () => {
 })
 
 test.each([
-  ['is told of encrypted channels while a bot on the server reads none', [], 1],
-  ['is no longer told once it does', ['secret'], 0],
+  ['sees the hint about encrypted channels while a bot can read none', [], 1],
+  ['doesn’t see it once the bot can read one', ['secret'], 0],
 ] as const)('the owner %s', async (_what, readableChannels, times) => {
   open([{ id: 'on', kind: 'node', readableChannels }])
   await expect.element(key('bot-on')).toBeVisible()
@@ -68,12 +68,12 @@ test.each([
   ['node', true, ['edit', 'access', 'remove']],
   ['node', false, ['edit', 'remove']],
   ['api', false, ['api-events-b', 'api-token-b', 'api-dms-b', 'remove']],
-] as const)('a bot of the kind %s offers what fits, owner: %s', async (kind, isOwner, entries) => {
+] as const)('the menu of a bot has the actions for its kind: %s, owner: %s', async (kind, isOwner, entries) => {
   open([{ id: 'b', kind }], {}, isOwner)
   expect(await entriesOf('b')).toEqual(entries)
 })
 
-test('a webhook gets an open text channel and shows its address once', async () => {
+test('a webhook can only be added to an open text channel, and its address is shown once', async () => {
   const fake = open([], {
     createWebhook: make(core.WebhookView, { url: 'https://books.example/hooks/1/2' }),
   })
@@ -96,7 +96,7 @@ test('a webhook gets an open text channel and shows its address once', async () 
   expect(fake.asked('createWebhook')).toEqual([{ communityId: 'c', channelId: 'open', name: 'Builds' }])
 })
 
-test('a bot reads an encrypted channel only after a warning, and stops at once', async () => {
+test('letting a bot read an encrypted channel shows a warning first; forbidding it does not', async () => {
   const allowed = new Set(['board'])
   const fake = open([{ id: 'b', kind: 'node', name: 'Filter' }], {
     botChannels: () =>
@@ -123,7 +123,7 @@ test('a bot reads an encrypted channel only after a warning, and stops at once',
   ])
 })
 
-test('a new token is asked for first and says that the old one is void', async () => {
+test('a new token needs a confirmation, and the dialog says that the old one no longer works', async () => {
   open([{ id: 'b', kind: 'api', connected: true }], {
     resetApiBotToken: make(core.ApiBotSecretsView, { token: 'T', signingSecret: 'S', address: 'A' }),
   })
@@ -134,7 +134,7 @@ test('a new token is asked for first and says that the old one is void', async (
   await expect.element(page.getByText('The old token and signing secret no longer work.')).toBeVisible()
 })
 
-test('what fails is said where it was asked for, and the list stays', async () => {
+test('if an action fails, the dialog shows the error and keeps the list', async () => {
   open([{ id: 'b', kind: 'external', name: 'Helper' }], {
     removeBot: () => Promise.reject(new CoreError('the connection is gone')),
   })
@@ -159,7 +159,7 @@ test.each([
   expect(isEventsAddress(address)).toBe(allowed)
 })
 
-test('the buttons of a message rest while one is pressed', async () => {
+test('the buttons of a message are disabled while a press is sent', async () => {
   let answer = () => {}
   const fake = connectFakeCore({
     pressButton: () =>

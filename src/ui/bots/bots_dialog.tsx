@@ -96,7 +96,7 @@ const botActions = (state: BotsDialogState, bot: BotView): readonly Action[] => 
   )
 }
 
-const doingOf = (l: L, bot: BotView) => {
+const stateTextOf = (l: L, bot: BotView) => {
   const { kind, error, running, connected, webhookChannel, apiEvents, apiError, dmsAllowed } = bot
   if (error !== '') return kind === 'external' ? errorText(error) : l.botPausedReason(errorText(error))
   switch (kind) {
@@ -120,7 +120,7 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
   const l = useL()
   const { id, name, kind, error, apiError, readableChannels } = bot
   const Icon = icons[kind]
-  const status = [doingOf(l, bot), readableChannels.length > 0 && l.botReadsChannels(readableChannels.join(', '))]
+  const status = [stateTextOf(l, bot), readableChannels.length > 0 && l.botReadsChannels(readableChannels.join(', '))]
   const words = (
     <>
       <span className={style.name}>
@@ -156,7 +156,7 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
 /**
  * Whether to explain why a bot says nothing in encrypted channels: the owner has such channels, and a bot that can read none.
  */
-const missesChannels = ({ isOwner, channels }: CommunityView, bots: readonly BotView[]) =>
+const needsChannelHint = ({ isOwner, channels }: CommunityView, bots: readonly BotView[]) =>
   isOwner &&
   channels.some(({ encrypted, isVoice }) => encrypted && !isVoice) &&
   bots.some(({ kind, readableChannels }) => (kind === 'node' || kind === 'api') && readableChannels.length === 0)
@@ -187,7 +187,7 @@ const BotsDialog = observer(({ community }: { readonly community: CommunityView 
                 <BotRow key={bot.id} state={state} bot={bot} />
               ))}
             </ul>
-            {missesChannels(community, bots) && <p className={dialog.note}>{l.botAccessExplain}</p>}
+            {needsChannelHint(community, bots) && <p className={dialog.note}>{l.botAccessExplain}</p>}
           </>
         )}
       </WhenFetched>

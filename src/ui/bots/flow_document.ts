@@ -112,7 +112,7 @@ export const lineOf = (index: number) => index + 3
 const twoDigits = (value: unknown) => String(value).padStart(2, '0')
 
 /** The test event that triggers a bot whose rules begin with this block. */
-export const whatToTry = (
+export const testEventFor = (
   trigger: BotBlock | undefined,
 ): { readonly testEvent?: string; readonly testText?: string } => {
   switch (trigger?.kind) {

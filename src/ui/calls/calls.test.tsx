@@ -43,7 +43,7 @@ const start = (people: readonly core.VoicePersonView[] = []) => {
   return { fake, post, answersTo, voice }
 }
 
-test('one call rings at a time, until it is answered here or elsewhere', async () => {
+test('only one call rings at a time, until it is answered here or on another device', async () => {
   const { post, answersTo, fake } = start()
   await expect.element(key('start-call')).toBeEnabled()
   post('ring', 'own', 1)
@@ -68,7 +68,7 @@ test('one call rings at a time, until it is answered here or elsewhere', async (
   expect(answersTo('fourth')).toEqual(['accept'])
 })
 
-test('whoever is writing when a call comes in goes on writing', async () => {
+test('an incoming call doesn’t interrupt a person who is typing', async () => {
   const { post, answersTo } = start()
   const field = key('composer')
   await field.click()
@@ -85,7 +85,7 @@ test('whoever is writing when a call comes in goes on writing', async () => {
   await key('call-decline').click()
 })
 
-test('whoever calls learns the answer; a call that nobody answered is found in the conversation', async () => {
+test('the caller is told the answer; a missed call leaves a message in the conversation', async () => {
   const { post, answersTo, fake } = start()
   await key('start-call').click()
   await expect.element(key('calling-bar')).toHaveTextContent('Calling Bob…')
@@ -104,7 +104,7 @@ test('whoever calls learns the answer; a call that nobody answered is found in t
   expect(answersTo('mine')).toEqual(['cancel', 'cancel'])
 })
 
-test('whoever comes to a call that goes on rings at nobody, and who comes has answered', async () => {
+test('joining a call that others are in doesn’t ring', async () => {
   const bob = make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })
   const goingOn = start([bob])
   await expect.element(key('ongoing-call')).toHaveTextContent('Bob')
@@ -114,7 +114,7 @@ test('whoever comes to a call that goes on rings at nobody, and who comes has an
   expect(goingOn.fake.asked('startCall')).toEqual([])
 })
 
-test('a call that somebody joins by themselves doesn’t end for want of an answer', async () => {
+test('a call counts as answered when somebody joins it without pressing the button', async () => {
   const { voice, answersTo } = start()
   await key('start-call').click()
   await expect.element(key('calling-bar')).toBeVisible()
@@ -127,7 +127,7 @@ test('a call that somebody joins by themselves doesn’t end for want of an answ
   await expect.element(key('voice-state')).toHaveTextContent('Nobody else is here')
 })
 
-test('two who call each other at once go on talking after the time for ringing', async () => {
+test('if two people call each other at the same time, their call doesn’t end when the ringing would', async () => {
   const { fake, voice } = start()
   const ringMs = 300
   Object.assign(fake.answers, {
@@ -146,7 +146,7 @@ test('two who call each other at once go on talking after the time for ringing',
   expect(fake.asked('voiceLeave')).toEqual([])
 })
 
-test('a call ends with the window of whoever calls', async () => {
+test('a call stops ringing when the caller’s window is closed', async () => {
   const { fake, post } = start([make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })])
   await expect.element(key('ongoing-call')).toBeVisible()
   post('ring', 'call')
@@ -156,6 +156,6 @@ test('a call ends with the window of whoever calls', async () => {
   await expect.element(key('incoming-call')).not.toBeInTheDocument()
 })
 
-test.each(['ring:chat:talk:one:bob', 'ring:chat:talk:one:bob:0:more'])('%s is no call', (text) => {
+test.each(['ring:chat:talk:one:bob', 'ring:chat:talk:one:bob:0:more'])('%s isn’t a valid call event', (text) => {
   expect(parseCallEvent(text)).toBeUndefined()
 })

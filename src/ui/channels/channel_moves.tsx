@@ -10,7 +10,7 @@ import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { type ChannelContext, channelTitle } from './channel_context'
-import { type ChannelPosition, last, placeBeside, placeBeyond, shownCategory } from './channel_order'
+import { type ChannelPosition, last, positionInCategory, positionInList, shownCategory } from './channel_order'
 
 export const moveChannel = (home: HomeScreenState, channelId: string, to: ChannelPosition) => {
   const { community: communityId } = home.place
@@ -31,12 +31,12 @@ export const moveWithKeys = (event: KeyboardEvent, move: (step: 1 | -1) => void)
 /** Moves a channel of the open community up or down, also into the next category. */
 export const stepChannel = (home: HomeScreenState, channel: core.ChannelView, step: 1 | -1) => {
   const { currentCommunity: community } = home.place
-  const to = community?.canManage && placeBeyond(community, channel, step)
+  const to = community?.canManage && positionInList(community, channel, step)
   if (to) moveChannel(home, channel.channelId, to)
 }
 
 export const moveUpAction = ({ home, community, channel }: ChannelContext): Action | undefined => {
-  const above = community.canManage ? placeBeside(community, channel, -1) : undefined
+  const above = community.canManage ? positionInCategory(community, channel, -1) : undefined
   return (
     above && {
       key: 'up',
@@ -48,7 +48,7 @@ export const moveUpAction = ({ home, community, channel }: ChannelContext): Acti
 }
 
 export const moveDownAction = ({ home, community, channel }: ChannelContext): Action | undefined => {
-  const below = community.canManage ? placeBeside(community, channel, 1) : undefined
+  const below = community.canManage ? positionInCategory(community, channel, 1) : undefined
   return (
     below && {
       key: 'down',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CategoryView, ChannelView, CommunityView } from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
-import { type ChannelPosition, channelsOf, last, placeBeside, placeBeyond } from './channel_order'
+import { type ChannelPosition, channelsOf, last, positionInCategory, positionInList } from './channel_order'
 
 const channel = (name: string, categoryId?: number, canView = true) =>
   make(ChannelView, { channelId: name, name, categoryId, canView })
@@ -12,7 +12,7 @@ const community = make(CommunityView, {
 })
 const named = (name: string) => community.channels.find((known) => known.name === name) ?? channel(name)
 
-test('a channel of an unknown category stands at the top', () => {
+test('a channel with an unknown category is listed at the top', () => {
   expect(channelsOf(community, undefined).map(({ name }) => name)).toEqual(['top', 'lost'])
 })
 
@@ -26,7 +26,7 @@ test.each<[name: string, step: 1 | -1, place: ChannelPosition | undefined]>([
   ['top', -1, undefined],
 ])('%s moves by %i', (name, step, place) => {
   const channel = named(name)
-  expect(placeBeyond(community, channel, step)).toEqual(place)
+  expect(positionInList(community, channel, step)).toEqual(place)
   const staysInside = place?.categoryId === channel.categoryId
-  expect(placeBeside(community, channel, step)).toEqual(staysInside ? place : undefined)
+  expect(positionInCategory(community, channel, step)).toEqual(staysInside ? place : undefined)
 })

@@ -25,7 +25,7 @@ export const shownCategory = (community: CommunityView, channel: ChannelView) =>
   community.categories.find(({ categoryId }) => categoryId === channel.categoryId)?.categoryId
 
 /** The position of the next channel above or below that the person can see in the same category. */
-export const placeBeside = (
+export const positionInCategory = (
   community: CommunityView,
   channel: ChannelView,
   step: 1 | -1,
@@ -38,7 +38,7 @@ export const placeBeside = (
 }
 
 /** Like `placeBeside`, but continues in the next category at the end of this one. */
-export const placeBeyond = (
+export const positionInList = (
   community: CommunityView,
   channel: ChannelView,
   step: 1 | -1,
@@ -46,7 +46,7 @@ export const placeBeyond = (
   const groups = [undefined, ...community.categories.map(({ categoryId }) => categoryId)]
   const at = groups.indexOf(shownCategory(community, channel)) + step
   return (
-    placeBeside(community, channel, step) ??
+    positionInCategory(community, channel, step) ??
     (at in groups ? { categoryId: groups[at], position: step === 1 ? 0 : last } : undefined)
   )
 }

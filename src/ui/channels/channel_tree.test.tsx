@@ -16,7 +16,7 @@ test('the channel list shows what the person may see, and remembers folded categ
   await expect.element(page.getByRole('menuitem')).toHaveLength(1)
 })
 
-test('whoever manages a community moves channels with the mouse and with the keyboard', async () => {
+test('people who manage a community can move channels with the mouse and the keyboard', async () => {
   const { fake } = startHome({ communities: [{ ...garden, canManage: true }], answers: { moveChannel: undefined } })
   await userEvent.dragAndDrop(row('general'), row('seeds'))
   await expect

@@ -16,7 +16,7 @@ const books = {
   ownRoleIds: undefined,
 }
 
-test('on phones what is chosen further down leaves the way out in sight', async () => {
+test('on phones the close button stays visible after a choice further down', async () => {
   await page.viewport(360, 640)
   draw(<main />)
   showCreateChannelDialog(books)
@@ -24,7 +24,7 @@ test('on phones what is chosen further down leaves the way out in sight', async 
   await expect.element(key('dialog-close')).toBeInViewport()
 })
 
-test('nobody makes a channel without deciding who can read it', async () => {
+test('a channel can only be created after choosing who can read it', async () => {
   const create = vi.fn().mockRejectedValueOnce(new CoreError('the connection is gone')).mockResolvedValueOnce('c7')
   connectFakeCore({ createChannel: (channel) => create(channel) })
   draw(<main />)

@@ -14,7 +14,7 @@ import style from './panel_toggles.module.css'
 export const ChannelsToggle = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const shown = home.panels.channelsShown
-  const { unread, mentions } = home.data.waiting
+  const { unread, mentions } = home.data.unreadTotal
   return (
     <IconAction
       data-key="fold-channels"

@@ -18,7 +18,7 @@ const withBob = make(core.CommunityView, {
 test.each([
   { declined: [], text: "If you write something, they're invited again." },
   { declined: [{ id: 'bob', name: 'Bob', reason: 'deleted' as const }], text: 'Bob no longer has an account.' },
-])('whoever is left alone in a conversation reads what is true: $text', async ({ declined, text }) => {
+])('a conversation without its other person says why: $text', async ({ declined, text }) => {
   startHome({ communities: [{ ...withBob, declined }] })
   await key('direct-home').click()
   await key('conversation-bob').click()

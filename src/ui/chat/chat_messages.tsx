@@ -38,7 +38,7 @@ class ChatMessagesState extends ViewState {
   }
 
   override start() {
-    const look = () => ({ line: this.home.history.lines.at(-1), known: this.home.history.linesKnown })
+    const look = () => ({ line: this.home.history.lines.at(-1), known: this.home.history.linesLoaded })
     let last = look()
     this.react(look, (now) => {
       const { line } = now
@@ -48,7 +48,7 @@ class ChatMessagesState extends ViewState {
       last = now
     })
     this.react(
-      () => this.home.history.linesKnown && !this.home.history.hasMore,
+      () => this.home.history.linesLoaded && !this.home.history.hasMore,
       (isAll) => isAll && this.#lookEarlier(),
       { fireImmediately: true },
     )
@@ -61,7 +61,7 @@ class ChatMessagesState extends ViewState {
   @computed get rows(): readonly Row[] {
     const { data, history, outbox } = this.home
     const lines = withoutBlocked(history.lines, data.blocked)
-    return outbox.here.length === 0 ? lines : [...lines, ...outbox.here]
+    return outbox.inOpenChannel.length === 0 ? lines : [...lines, ...outbox.inOpenChannel]
   }
 
   /**
@@ -86,7 +86,7 @@ class ChatMessagesState extends ViewState {
   }
 }
 
-const whyItBegins = (l: L, earlier: core.Earlier) =>
+const beginningText = (l: L, earlier: core.Earlier) =>
   ({ nothing: undefined, before_person: l.chatBeforeYouCame, before_device: l.chatBeforeThisDevice })[earlier]
 
 interface OnlyBlockedProps {
@@ -117,7 +117,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
   const l = useL()
   const { history, composer } = home
   const { rows, arrived } = state
-  const beginning = whyItBegins(l, state.earlier)
+  const beginning = beginningText(l, state.earlier)
   const aloud = (
     <div aria-live="polite" className="visually-hidden">
       {arrived && (
@@ -137,7 +137,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
     return (
       <>
         <div className={style.empty}>
-          {canRead && home.history.linesKnown && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
+          {canRead && home.history.linesLoaded && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
         </div>
         {aloud}
       </>
@@ -146,7 +146,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
   return (
     <>
       <MessageList
-        ref={history.drawnBy}
+        ref={history.onListChange}
         rows={rows}
         context={state.context}
         label={placeName(context)}

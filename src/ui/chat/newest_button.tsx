@@ -9,7 +9,7 @@ import style from './newest_button.module.css'
 export const NewestButton = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const { history, place, composer } = home
-  if (history.newestSeen) return null
+  if (history.isAtNewest) return null
   const { unreadCount = 0, mentionCount = 0, callingThread } = place.currentChannel ?? {}
   const goThere = () => {
     history.toNewest()

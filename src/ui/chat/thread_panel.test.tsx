@@ -5,7 +5,7 @@ import { key } from '../../../tests/views'
 import { CoreError } from '../../core_bridge/native_core'
 import { dismissLayers, showDialog } from '../../toolkit/launchers'
 
-test('a reply stands in its thread; one that fails comes back before what was written meanwhile', async () => {
+test('a reply appears in its thread; one that fails returns to the field, before newly typed text', async () => {
   const root = line('m1', 0, { replyCount: 1 })
   const replies = [line('r1', 1)]
   const failing = Promise.withResolvers<void>()
@@ -38,7 +38,7 @@ test('a reply stands in its thread; one that fails comes back before what was wr
   await expect.element(key('composer')).toHaveFocus()
 })
 
-test('a thread asks too before it notifies everyone', async () => {
+test('a reply that notifies everyone asks for confirmation too', async () => {
   const { home, fake } = startChat([line('m1')], {
     threadLines: { token: '1', lines: [line('m1')] },
     sendReply: undefined,
@@ -52,7 +52,7 @@ test('a thread asks too before it notifies everyone', async () => {
   expect(fake.asked('sendReply')).toEqual([])
 })
 
-test('a thread is read when its newest reply is in sight', async () => {
+test('a thread is marked as read when its newest reply is visible', async () => {
   const root = line('m1', 0, { replyCount: 60 })
   const replies = Array.from({ length: 60 }, (_, i) => line(`r${i}`, i + 1))
   const { fake } = startChat([root], { threadLines: { token: '1', lines: [root, ...replies] } })

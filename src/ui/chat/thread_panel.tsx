@@ -24,7 +24,7 @@ interface ThreadPanelProps {
 const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => {
   const state = useViewState(() => new ThreadPanelState(home, ids, threadId))
   const l = useL()
-  const { shown, reply, context, isBegun } = state
+  const { shown, reply, context, hasFirstMessage } = state
   const channel = home.place.currentChannel
   const canSend = channel?.canSend ?? true
   const canAttach = canSend && (channel?.canAttach ?? true)
@@ -43,7 +43,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
       <header className={style.header}>
         <ThreadIcon fontSize="small" sx={{ color: 'var(--accent)' }} />
         <h2 className={style.title}>{l.threadTitle}</h2>
-        <span className={style.count}>{l.threadReplies(shown.length - (isBegun ? 1 : 0))}</span>
+        <span className={style.count}>{l.threadReplies(shown.length - (hasFirstMessage ? 1 : 0))}</span>
         <IconAction data-key="thread-close" label={l.threadClose} onClick={() => home.place.closeThread()}>
           <CloseIcon />
         </IconAction>
@@ -52,14 +52,14 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
         <MessageList
           ref={(list) => {
             state.list = list ?? undefined
-            home.sight.repliesDrawnBy(list)
+            home.sight.onReplyListChange(list)
           }}
           rows={state.rows}
           context={context}
           label={l.threadTitle}
-          isThread={isBegun}
+          isThread={hasFirstMessage}
           highlight={state.highlight}
-          beginning={isBegun ? undefined : l.pinsMessageMissing}
+          beginning={hasFirstMessage ? undefined : l.pinsMessageMissing}
           onLeave={() => reply.field?.focus()}
         />
       )}

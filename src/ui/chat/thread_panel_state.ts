@@ -12,7 +12,7 @@ import type { StoredText } from '../composer/stored_text'
 import type { HomeScreenState } from '../home/home_screen_state'
 import type { MessageContext } from '../messages/message_context'
 import type { ChannelIds } from '../messages/message_ids'
-import { type MessageListState, markedFor } from '../messages/message_list_state'
+import { highlightMs, type MessageListState } from '../messages/message_list_state'
 import { type Row, withoutBlocked } from '../messages/message_rows'
 import type { Outgoing } from '../messages/outgoing'
 import { openProfile } from '../people/open_profile'
@@ -26,7 +26,7 @@ export class ThreadPanelState extends ViewState {
     return answer.lines || !known ? answer : known
   })
   /** Replies that are being sent, each with the ids of the messages that were there before. */
-  @observableRef private accessor leaving: readonly {
+  @observableRef private accessor unsentReplies: readonly {
     readonly reply: Outgoing
     readonly before: ReadonlySet<string>
   }[] = []
@@ -69,7 +69,7 @@ export class ThreadPanelState extends ViewState {
     const messageId = this.shown.findLast(wanted)?.id
     this.home.place.wantedReply = undefined
     this.highlight = messageId === undefined ? undefined : { messageId }
-    this.after(markedFor, () => {
+    this.after(highlightMs, () => {
       this.highlight = undefined
     })
   }
@@ -85,11 +85,11 @@ export class ThreadPanelState extends ViewState {
   @computed get rows(): readonly Row[] {
     const isThere = ({ line }: Outgoing, before: ReadonlySet<string>) =>
       this.shown.some(({ id, mine, text }) => mine && text === line.text && !before.has(id))
-    return [...this.shown, ...this.leaving.flatMap(({ reply, before }) => (isThere(reply, before) ? [] : reply))]
+    return [...this.shown, ...this.unsentReplies.flatMap(({ reply, before }) => (isThere(reply, before) ? [] : reply))]
   }
 
   /** Whether the thread's first message is there. People who joined later may have only the replies. */
-  @computed get isBegun() {
+  @computed get hasFirstMessage() {
     return this.shown[0]?.id === this.#thread.threadId
   }
 
@@ -143,13 +143,13 @@ export class ThreadPanelState extends ViewState {
     const writing = reply.take()
     reply.keepUntilSent(writing)
     const sent = {
-      reply: this.home.outbox.draw({ ...writing, text, channel: this.#thread }),
+      reply: this.home.outbox.createRow({ ...writing, text, channel: this.#thread }),
       before: new Set(this.shown.map(({ id }) => id)),
     }
     const arrive = () => {
-      this.leaving = this.leaving.filter((other) => other !== sent)
+      this.unsentReplies = this.unsentReplies.filter((other) => other !== sent)
     }
-    this.leaving = [...this.leaving, sent]
+    this.unsentReplies = [...this.unsentReplies, sent]
     this.list?.toNewest()
     try {
       await this.#post(text, writing.attached)

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { garden, startHome } from '../../../tests/home'
 import { key } from '../../../tests/views'
 
-test('an owner is told how to leave; anybody else leaves after a question', async () => {
+test('an owner is told how to leave; others leave after a confirmation', async () => {
   const chess = { ...garden, communityId: 'chess', name: 'Chess', isOwner: true }
   const { fake } = startHome({ communities: [garden, chess], answers: { leaveCommunity: undefined } })
   await page.getByRole('button', { name: 'Chess' }).click({ button: 'right' })

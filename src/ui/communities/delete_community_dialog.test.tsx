@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import { draw, key } from '../../../tests/views'
 import { confirmDeleteCommunity } from './delete_community_dialog'
 
-test('a community is deleted only under its exact name', async () => {
+test('a community is only deleted after typing its exact name', async () => {
   draw(<main />)
   const confirmed = confirmDeleteCommunity({ name: 'Book Club', memberCount: 3 })
   const name = page.getByLabelText('Type Book Club to confirm')

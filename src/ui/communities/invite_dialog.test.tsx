@@ -8,7 +8,7 @@ import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
 import { showInviteDialog } from './invite_dialog'
 
-test('a person is invited by their whole address, everybody else by a link', async () => {
+test('people are invited by their full address, or with a link', async () => {
   const links = ['first', 'second']
   const invitePerson = vi.fn().mockRejectedValueOnce(new CoreError('the invite has expired'))
   const fake = connectFakeCore({
@@ -51,14 +51,14 @@ test('a person is invited by their whole address, everybody else by a link', asy
   expect(invitePerson.mock.calls).toEqual([[person], [person]])
 })
 
-test('who invites into a community that takes nobody for now is told', async () => {
+test('the invite dialog says if the community takes no new members at the moment', async () => {
   connectFakeCore({ protection: make(core.ProtectionView, { paused: true }) })
   draw(<main />)
   showInviteDialog(garden)
   await expect.element(page.getByText("This community isn't taking new members right now")).toBeVisible()
 })
 
-test('from a link that works on this computer alone its owner moves the community, and has one for everybody', async () => {
+test('if an invite link only works on this computer, the owner can move the community and gets a link that works everywhere', async () => {
   const addresses = ['http://127.0.0.1:20000', 'https://chat.example.org']
   connectFakeCore({
     createInvite: () => `${addresses.shift()}/join#1`,

@@ -4,7 +4,7 @@ import { draw, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { showInvitesDialog } from './invites_dialog'
 
-test('every invitation says what it is for; accepting one answers which', async () => {
+test('each invitation says what it is for; the dialog returns the accepted one', async () => {
   connectFakeCore({ avatar: undefined })
   draw(<main />)
   const invitation = {

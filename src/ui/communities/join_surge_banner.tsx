@@ -34,16 +34,16 @@ class JoinSurgeState extends FormState {
   }
 
   override start() {
-    this.every(lookEveryMs, () => this.look())
+    this.every(lookEveryMs, () => this.refresh())
     // a new member changes the list of communities
     this.react(
       () => this.home.data.communities,
-      () => this.look(),
+      () => this.refresh(),
       { fireImmediately: true },
     )
   }
 
-  async look() {
+  async refresh() {
     const { communityId } = this
     const protection = await quietly(core.protection({ communityId }))
     if (this.ended) return
@@ -58,14 +58,14 @@ class JoinSurgeState extends FormState {
 
   dismiss() {
     core.dismissJoinSurge({ communityId: this.communityId })
-    this.look()
+    this.refresh()
   }
 
   turnOnRaidMode() {
     return this.run(async () => {
       await core.setRaidMode({ communityId: this.communityId, raid: true })
       await this.home.data.reload()
-      this.look()
+      this.refresh()
     })
   }
 }
@@ -84,7 +84,7 @@ const Surge = observer(({ home, communityId }: SurgeProps) => {
     const protect = currentCommunity && protectAction(home, currentCommunity)
     const change = async () => {
       if (protect) await protect.run()
-      await state.look()
+      await state.refresh()
     }
     const label = protection.raid ? l.raidModeTitle : l.protectionPauseInvites
     return (

@@ -28,7 +28,7 @@ export const leave = async (home: HomeScreenState, { communityId, name, kind }: 
     danger: true,
   })
   if (!sure) return
-  if (kind !== 'community') home.friends.openInsteadOf(communityId)
+  if (kind !== 'community') home.friends.openIfLeaving(communityId)
   await home.place.leave(communityId, () =>
     home.change(
       () => core.leaveCommunity({ communityId }),

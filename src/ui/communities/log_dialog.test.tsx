@@ -7,7 +7,7 @@ import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
 import { showLogDialog } from './log_dialog'
 
-test('pages that new entries have shifted show nothing twice; a page that fails is asked for again', async () => {
+test('entries that new ones have shifted to the next page aren’t shown twice; a failed page can be loaded again', async () => {
   const log = Array.from({ length: 150 }, (_, i) =>
     make(core.ModLogEntryView, { action: 'kick', actor: 'Ada', member: `Guest ${i}`, at: 1000 - i }),
   )

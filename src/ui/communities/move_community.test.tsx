@@ -8,7 +8,7 @@ import { showMoveCommunity } from './move_community'
 
 const community = { ...garden, serverAddress: 'https://here.example//' }
 
-test('a community moves only to a node that answers and is another one', async () => {
+test('only other nodes that answer can be chosen for a move', async () => {
   const fake = connectFakeCore({
     nodeLatencies: [
       { address: 'https://here.example', latencyMs: 3 },
@@ -28,7 +28,7 @@ test('a community moves only to a node that answers and is another one', async (
   expect(fake.asked('moveCommunity')).toEqual([{ communityId: 'garden', serverAddress: 'https://near.example' }])
 })
 
-test('a node that nobody here knows is named by its address, which stays when the move fails', async () => {
+test('an unknown node can be typed, and its address stays in the field if the move fails', async () => {
   const moveCommunity = vi.fn().mockRejectedValueOnce(new CoreError('roster kept changing; gave up'))
   const checkNode = ({ serverAddress }: { readonly serverAddress: string }) => `https://${serverAddress}`
   connectFakeCore({ nodeLatencies: [], checkNode, moveCommunity })
@@ -42,7 +42,7 @@ test('a node that nobody here knows is named by its address, which stays when th
   expect(await moved).toBe(true)
 })
 
-test('whoever closes the dialog while the community moves hears why it failed', async () => {
+test('if the move fails after the dialog was closed, a notice says why', async () => {
   const move = Promise.withResolvers<undefined>()
   const nodeLatencies = [{ address: 'https://near.example', latencyMs: 12 }]
   connectFakeCore({ nodeLatencies, moveCommunity: () => move.promise })

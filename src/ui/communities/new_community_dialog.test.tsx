@@ -4,7 +4,7 @@ import { draw, field, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { showNewCommunityDialog } from './new_community_dialog'
 
-test('a new community has a name and a channel; whoever gives none makes none', async () => {
+test('a new community needs a name and gets a channel; cancelling creates nothing', async () => {
   const fake = connectFakeCore({ createCommunity: 'books', createChannel: 'general' })
   draw(<main />)
 

@@ -8,7 +8,7 @@ import { showStorageDialog } from './storage_dialog'
 const community = { communityId: 'c', name: 'Gardeners' }
 const storage = { usedBytes: 95, limitBytes: 100, oldestFirst: false, keepDays: 45, canEdit: true }
 
-test('changed settings are saved; what is refused stays to be tried again', async () => {
+test('changed settings are saved; if that is refused they stay in the dialog', async () => {
   let allowed = false
   const fake = connectFakeCore({
     communityStorage: storage,
@@ -58,7 +58,7 @@ test('saved with Enter, the switch keeps the focus', async () => {
   await expect.element(page.getByRole('switch')).toHaveFocus()
 })
 
-test('whoever may not change the settings only sees them; a failed look ends the waiting', async () => {
+test('people who may not change the settings can read them; a failed request ends the waiting', async () => {
   connectFakeCore({ communityStorage: { ...storage, canEdit: false } })
   draw(null)
   showStorageDialog(community)

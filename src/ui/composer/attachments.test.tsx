@@ -33,7 +33,7 @@ const attachedNames = () =>
     .elements()
     .map((file) => file.querySelector('[data-tip]')?.textContent)
 
-test('files are taken up to the limit, also when two heaps come at once; the first refusal is said', async () => {
+test('files are attached up to the limit, also if two batches come at the same time; a notice tells the first refusal', async () => {
   const { home } = startChat([line('a')])
   await expect.element(composer()).toHaveFocus()
   chooseFiles(fileOf('1.txt'), fileOf('too large.txt', 'x'.repeat(5001)), fileOf('empty.txt', ''), fileOf('2.txt'))
@@ -49,7 +49,7 @@ test('files are taken up to the limit, also when two heaps come at once; the fir
   await expect.element(key('attach-file')).toHaveAttribute('aria-disabled', 'true')
 })
 
-test('pictures go as such whatever their names, each in a message of its own; what is none goes as a file', async () => {
+test('pictures are recognised whatever their names, and each is a message of its own; other files are sent as files', async () => {
   let queued = 0
   const { fake } = startChat([line('a')], { queueMessage: () => `q${++queued}`, sendQueued: undefined })
   await expect.element(composer()).toHaveFocus()
@@ -71,7 +71,7 @@ test('pictures go as such whatever their names, each in a message of its own; wh
   ])
 })
 
-test('whoever sends something sees it, also from further up', async () => {
+test('after sending, the chat shows the new message, also if it was scrolled up', async () => {
   const { arrive } = startChat(lines(100), {
     sendPoll: ({ question }) => arrive(line('poll', 900, { text: question })),
   })
@@ -86,7 +86,7 @@ test('whoever sends something sees it, also from further up', async () => {
   await expect.element(key('chat-list').getByText('When?')).toBeInViewport()
 })
 
-test('where nothing may be attached, a drop says so', async () => {
+test('dropping a file shows an error if nothing can be attached', async () => {
   const { home } = startChat([line('a')])
   await expect.element(composer()).toHaveFocus()
   const channel = home.place.currentChannel
@@ -99,7 +99,7 @@ test('where nothing may be attached, a drop says so', async () => {
   expect(attachedNames()).toEqual([])
 })
 
-test('a picture shows in its row while it is on its way; what the core refuses comes back to be mended', async () => {
+test('a picture is visible while it is being sent; a refused message returns to the field', async () => {
   let refuses = true
   const { fake } = startChat([line('a')], {
     queueMessage: () => {

@@ -23,7 +23,7 @@ export interface Attached {
 const nothing: Attached = { files: [] }
 
 /** The attachments of a draft that was stored before the last restart. */
-export const attachedAgain = async ({ pictures, gif, files }: core.DraftView): Promise<Attached> => {
+export const restoreAttached = async ({ pictures, gif, files }: core.DraftView): Promise<Attached> => {
   const [picture, ...more] = await Promise.all(pictures.map(measurePicture))
   return { picture, more, gif: picture ? undefined : gif, files }
 }

@@ -46,7 +46,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
       {timeoutUntil > Date.now() ? (
         <TimeoutNotice home={home} communityId={communityId} until={timeoutUntil} />
       ) : (
-        <VoiceComposer home={home} enabled={!disabled && canAttach} writing={draft.holdsMessage}>
+        <VoiceComposer home={home} enabled={!disabled && canAttach} writing={draft.hasContent}>
           <ComposerField
             // a field of its own for each channel: its undo history must not bring back the text of another channel
             key={place.key}
@@ -54,7 +54,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
             dataKey="composer"
             hint={home.voiceNotes.recorder.hint ?? hintFor(l, community, channel)}
             sendLabel={l.composerSend}
-            sendShown={!layout.isNarrow || draft.holdsMessage}
+            sendShown={!layout.isNarrow || draft.hasContent}
             disabled={disabled}
             onSend={() => composer.send()}
             onUp={() => history.focus()}

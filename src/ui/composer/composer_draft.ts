@@ -10,7 +10,8 @@ import { ComposerLink } from './composer_link'
 import { StoredText } from './stored_text'
 import type { Typed } from './suggestions'
 
-const holdsAny = ({ picture, gif, files }: Attached) => picture !== undefined || gif !== undefined || files.length > 0
+const hasAttachments = ({ picture, gif, files }: Attached) =>
+  picture !== undefined || gif !== undefined || files.length > 0
 
 export const nothingWritten = { text: '', written: { text: '', mentionIds: new Map() } }
 
@@ -60,7 +61,7 @@ export class Draft extends StoredText {
    * Puts back a message with attachments that couldn't be sent, unless something else is being written. Returns whether it did.
    */
   restoreUnsent(message: Unsent) {
-    if (this.holdsMessage || !holdsAny(message.attached)) return false
+    if (this.hasContent || !hasAttachments(message.attached)) return false
     return this.editAgain(message)
   }
 
@@ -68,7 +69,7 @@ export class Draft extends StoredText {
    * Puts back a refused message, so that the person can correct it. Returns false, and does nothing, if both have attachments.
    */
   editAgain(message: Unsent) {
-    if (holdsAny(message.attached) && !this.attachments.isEmpty) return false
+    if (hasAttachments(message.attached) && !this.attachments.isEmpty) return false
     this.putBack(message)
     this.confirmSent(message)
     return true

@@ -5,7 +5,7 @@ import { quietly } from '../../core_bridge/quietly'
 import type { ViewState } from '../../toolkit/view_state'
 
 /** How long the text has to stay unchanged before the page is fetched: the address may not be complete yet. */
-const restTime = 800
+const typingPauseMs = 800
 
 export class ComposerLink {
   @observableRef accessor preview: core.LinkPreviewView | undefined = undefined
@@ -23,7 +23,7 @@ export class ComposerLink {
     this.preview = undefined
     this.#fetching?.()
     if (address === undefined || this.#unwanted.has(address)) return
-    this.#fetching = this.owner.after(restTime, async () => {
+    this.#fetching = this.owner.after(typingPauseMs, async () => {
       const preview = await quietly(core.linkPreview({ address }))
       if (this.#address === address && !this.#unwanted.has(address)) this.preview = preview
     })

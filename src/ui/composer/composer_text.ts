@@ -52,7 +52,7 @@ export class ComposerText {
   }
 
   /** Whether there is a text or an attachment. */
-  @computed get holdsMessage() {
+  @computed get hasContent() {
     return !this.isEmpty || !this.attachments.isEmpty
   }
 
@@ -67,7 +67,7 @@ export class ComposerText {
   }
 
   @computed get canSend() {
-    return this.holdsMessage && this.tooLongBy === 0
+    return this.hasContent && this.tooLongBy === 0
   }
 
   /** The text as it is sent: names that were chosen, or written in full, become mentions. */

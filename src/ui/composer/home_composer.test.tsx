@@ -34,7 +34,7 @@ test('each channel keeps its own text, answer and mentions; Enter sends to the c
   ])
 })
 
-test('what is written on the way to a conversation doesn’t go to the channel that is still open', async () => {
+test('text that is typed while a conversation is being opened is not sent to the channel that is still open', async () => {
   const conversation = Promise.withResolvers<core.ConversationView>()
   const { home, fake } = startChat(lines(1), { messagePeer: () => conversation.promise })
   await expect.element(composer()).toHaveFocus()
@@ -45,7 +45,7 @@ test('what is written on the way to a conversation doesn’t go to the channel t
   expect(fake.asked('queueMessage')).toEqual([])
 })
 
-test('Escape takes back the answer, then closes the thread; the text stays', async () => {
+test('Escape cancels the reply, then closes the thread; the text stays', async () => {
   const { home } = startChat([line('m1')], { threadLines: { token: '1', lines: [line('m1')] } })
   await composer().fill('hello')
   home.place.openThread('m1')
@@ -60,7 +60,7 @@ test('Escape takes back the answer, then closes the thread; the text stays', asy
   await expect.element(composer()).toHaveValue('hello')
 })
 
-test('a stored draft comes back, before what is typed already, and goes once the core has the message', async () => {
+test('a stored draft is put before text that is typed already, and deleted once the core has the message', async () => {
   const taken = Promise.withResolvers<string>()
   const loaded = Promise.withResolvers<string>()
   const { home, settings } = startChat(lines(3), {
@@ -86,7 +86,7 @@ test('a stored draft comes back, before what is typed already, and goes once the
   await expect.poll(() => reply.text).toBe('from before')
 })
 
-test('a message on its way stands as it will arrive; one that can not go says why and is tried again', async () => {
+test('a message is formatted while it is being sent; one that fails says why and can be sent again', async () => {
   let online = false
   const queued: core.QueuedView[] = []
   const { arrive, fake } = startChat([line('m1', 0, { authorId: ada })], {
@@ -125,7 +125,7 @@ test('a message on its way stands as it will arrive; one that can not go says wh
   expect(fake.asked('queueMessage')).toHaveLength(3)
 })
 
-test('news is read while a large file is still on its way', async () => {
+test('new messages are fetched while a large file is still being sent', async () => {
   let said = lines(1)
   const { fake } = startChat(said, {
     flushOutbox: () => new Promise(() => {}),
@@ -137,7 +137,7 @@ test('news is read while a large file is still on its way', async () => {
   await expect.element(key('chat-list').getByText('message m1')).toBeVisible()
 })
 
-test('what the last start left unsent waits in its channel, and goes from there when it was sent', async () => {
+test('messages that were unsent before a restart are shown in their channel until they are sent', async () => {
   const waiting = make(core.QueuedView, {
     localId: 'q9',
     communityId: 'engine',
@@ -157,7 +157,7 @@ test('what the last start left unsent waits in its channel, and goes from there 
   await expect.element(page.getByText('for @Bob')).not.toBeInTheDocument()
 })
 
-test('everyone is only called after a question; whoever goes elsewhere meanwhile has sent nothing', async () => {
+test('@everyone asks for confirmation; opening another channel instead sends nothing', async () => {
   const { home, fake } = startChat(lines(3), sending())
   await composer().fill('@everyone hello')
   await userEvent.keyboard('{Enter}')
@@ -174,7 +174,7 @@ test('everyone is only called after a question; whoever goes elsewhere meanwhile
   expect(fake.asked('queueMessage')).toMatchObject([{ channelId: 'general', text: '<@everyone> hello' }])
 })
 
-test('what is typed while nothing has the focus is written; a name in it means its person', async () => {
+test('text typed while nothing has the focus goes to the composer; a full name in it becomes a mention', async () => {
   const { fake } = startChat(lines(3), sending())
   await expect.element(composer()).toHaveFocus()
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
@@ -182,7 +182,7 @@ test('what is typed while nothing has the focus is written; a name in it means i
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: `hello <@${bob}> how are you` }])
 })
 
-test("a bot's command is offered where it would be heard; one that is whole is just sent", async () => {
+test("a bot's commands are suggested only in its channels; a complete command is sent as typed", async () => {
   const commands = ['remind', 'rank', 'roll'].map((name) => make(core.CommandView, { name, botName: 'Helper' }))
   const told = Promise.withResolvers<typeof commands>()
   const { home, fake } = startChat(lines(3), {
@@ -202,7 +202,7 @@ test("a bot's command is offered where it would be heard; one that is whole is j
   await expect.element(page.getByRole('option')).not.toBeInTheDocument()
 })
 
-test('a text that is too long stays whole and waits until it is shorter', async () => {
+test('a text that is too long is neither cut nor sent', async () => {
   const { fake } = startChat(lines(3), { ...sending(), maxMessageLength: 40 })
   const long = 'word '.repeat(9).trim()
   await composer().fill(long)
@@ -213,7 +213,7 @@ test('a text that is too long stays whole and waits until it is shorter', async 
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: long.slice(0, -4).trim() }])
 })
 
-test('a message into a dead connection soon says that it has not gone', async () => {
+test('a message on a dead connection soon says that it is not sent yet', async () => {
   const queued: core.QueuedView[] = []
   startChat(lines(3), {
     queueMessage: ({ communityId, channelId, text }) => {
@@ -247,7 +247,7 @@ test('the field says who can read what is written there, a bot at the node too',
   await expect.element(info).not.toHaveTextContent('End-to-end encrypted')
 })
 
-test('a half-written poll goes only with the word of whoever wrote it', async () => {
+test('opening another channel asks before it discards a half-written poll', async () => {
   const { home } = startChat(lines(3))
   await key('composer-attach').click()
   await key('attach-poll').click()

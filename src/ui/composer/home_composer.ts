@@ -68,8 +68,8 @@ export class HomeComposer extends HomePart {
   }
 
   /** Whether any draft has a text or an attachment. */
-  get holdsAnything() {
-    return this.#texts.some(({ holdsMessage }) => holdsMessage)
+  get hasUnsent() {
+    return this.#texts.some(({ hasContent }) => hasContent)
   }
 
   get #texts(): readonly StoredText[] {

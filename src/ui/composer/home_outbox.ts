@@ -32,7 +32,7 @@ export class HomeOutbox extends HomePart {
   }
 
   /** Messages of the open channel that aren't among its lines yet, in the order in which they were written. */
-  @computed get here(): readonly Outgoing[] {
+  @computed get inOpenChannel(): readonly Outgoing[] {
     const { history, place } = this.home
     const written = this.outgoing.filter(({ channel }) => channelKey(channel) === place.key)
     if (written.length === 0) return written
@@ -42,7 +42,7 @@ export class HomeOutbox extends HomePart {
   }
 
   /** Makes the row that shows a message while it is being sent. */
-  draw(message: Unsent) {
+  createRow(message: Unsent) {
     const { channel, text, replyTo, attached, voice } = message
     const reply = replyTo && quoteOf(replyTo)
     const line = this.#lineOf({ id: crypto.randomUUID(), text, reply, voice, ...attachedParts(attached) })
@@ -51,7 +51,7 @@ export class HomeOutbox extends HomePart {
 
   /** Shows a message below the newest one, and sends it. */
   send(message: Unsent) {
-    return this.deliver(this.draw(message))
+    return this.deliver(this.createRow(message))
   }
 
   /** Sends a message, or tries again. A message that the core has already is never queued twice. */

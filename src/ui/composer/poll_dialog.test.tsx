@@ -6,7 +6,7 @@ import { CoreError } from '../../core_bridge/native_core'
 import { closeLayers } from '../../toolkit/launchers'
 import { showPollDialog } from './poll_dialog'
 
-test('a half-written poll outlives its window, in its channel alone, until somebody throws it away', async () => {
+test('a half-written poll is stored for its channel until the person discards it', async () => {
   const settings = new Map<string, string>()
   connectFakeCore({
     getSetting: ({ key }) => settings.get(key) ?? '',

@@ -9,7 +9,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { storeSoon } from '../../toolkit/store_soon'
 import type { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { attachedAgain } from './attachments'
+import { restoreAttached } from './attachments'
 import { ComposerText, type Writing } from './composer_text'
 
 const isText = (text: string) => text.trim() !== ''
@@ -18,7 +18,7 @@ export class StoredText extends ComposerText {
   /** The message that is replied to. */
   @observableRef accessor replyTo: core.LineView | undefined = undefined
   /** Taken out of the field to be sent, and not stored by the core yet. */
-  @observableShallow private accessor leaving: Writing[] = []
+  @observableShallow private accessor beingSent: Writing[] = []
   readonly #storeNow: readonly (() => void)[]
 
   constructor(
@@ -56,18 +56,18 @@ export class StoredText extends ComposerText {
 
   /** Keeps storing something that was taken out of the field, until `confirmSent` is called for it. */
   keepUntilSent(writing: Writing) {
-    this.leaving.push(writing)
+    this.beingSent.push(writing)
   }
 
   /** Stops storing it here: the core has it, it is back in its field, or the person has discarded it. */
   confirmSent(writing: Writing) {
-    this.leaving = this.leaving.filter((other) => other !== writing)
+    this.beingSent = this.beingSent.filter((other) => other !== writing)
     for (const store of this.#storeNow) store()
   }
 
   get #all(): readonly Writing[] {
     const { text, attachments, replyTo } = this
-    return [...this.leaving, { written: { text, mentionIds: new Map() }, attached: attachments.attached, replyTo }]
+    return [...this.beingSent, { written: { text, mentionIds: new Map() }, attached: attachments.attached, replyTo }]
   }
 
   get #allText() {
@@ -92,7 +92,7 @@ export class StoredText extends ComposerText {
   /** Puts the stored text before anything that was written while it was being loaded. */
   async #load(key: string) {
     const [text, parts] = await Promise.all([recall(key), quietly(core.keptDraft({ key }))])
-    const attached = parts ? await attachedAgain(parts) : { files: [] }
+    const attached = parts ? await restoreAttached(parts) : { files: [] }
     this.putBack({ written: { text, mentionIds: new Map() }, attached, replyTo: parts?.replyTo })
   }
 }

@@ -22,7 +22,7 @@ const roses: ListingView = {
   joined: false,
 }
 
-test('a tag finds others like it, and a community that could not be joined is tried again', async () => {
+test('a tag searches for communities with the same tag, and joining can be retried', async () => {
   const discover = vi.fn(() => [roses])
   const joinLink = vi.fn().mockRejectedValueOnce(new CoreError('bad invite link')).mockResolvedValueOnce('roses')
   connectFakeCore({ discover, joinLink })
@@ -38,7 +38,7 @@ test('a tag finds others like it, and a community that could not be joined is tr
   expect(await joined).toBe('roses')
 })
 
-test('what an owner wrote is listed with its short link, and taken out without one', async () => {
+test('an owner can list the community with a short link, and remove it from the directory', async () => {
   const setListing = vi.fn()
   const setShortLink = vi.fn(() => 'https://roses.example/join/tea-roses')
   connectFakeCore({ discoveryAvailable: true, myListing: roses, setListing, setShortLink })

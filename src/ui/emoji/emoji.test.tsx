@@ -37,7 +37,7 @@ test("a text shows the community's own emoji and leaves other names as they are"
   expect(document.getElementById('root')?.textContent).toBe(' xy :Wave: :hello: https://a.example/:wave:')
 })
 
-test('a sticker that the community no longer has is named', async () => {
+test('a removed sticker is shown by its name', async () => {
   connectFakeCore({ communityEmojis: viewOf(item('sticker', 'hello')), emojiPicture: await drawPicture(8, 8) })
   await CommunityEmojis.of('stickers').load()
   draw(
@@ -109,7 +109,7 @@ test('an emoji is added from a file, renamed and removed; each change shows in t
   await expect.element(page.getByText(':rose:')).not.toBeInTheDocument()
 })
 
-test('what is full takes no more; a list that can not be had is said', async () => {
+test('nothing can be added to a full list; a list that cannot be loaded shows an error', async () => {
   let reachable = false
   connectFakeCore({
     communityEmojis: () => {

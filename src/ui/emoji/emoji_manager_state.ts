@@ -80,7 +80,7 @@ export class EmojiManagerState extends FormState {
     if (sure) await this.#change(() => core.removeCommunityEmoji({ communityId: this.communityId, itemId: id }))
   }
 
-  hear({ id }: core.EmojiItemView) {
+  preview({ id }: core.EmojiItemView) {
     return this.run(() => core.soundboardPreview({ communityId: this.communityId, soundId: id }))
   }
 

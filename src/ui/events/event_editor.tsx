@@ -22,7 +22,7 @@ import { IconAction } from '../parts/icon_action'
 import { LimitedField } from '../parts/limited_field'
 import { dateLocaleOf } from './date_locale'
 import style from './event_editor.module.css'
-import { EventEditorState, type EventPlace } from './event_editor_state'
+import { type EventCommunity, EventEditorState } from './event_editor_state'
 
 interface TimeFieldProps {
   readonly dataKey: string
@@ -51,7 +51,7 @@ const TimeField = ({ dataKey, label, value, own, onChange }: TimeFieldProps) => 
 }
 
 interface EventEditorProps {
-  readonly place: EventPlace
+  readonly place: EventCommunity
   readonly event: EventItemView | undefined
   readonly close: (saved: boolean) => void
 }
@@ -128,7 +128,7 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
           label={l.eventStarts}
           value={startsAt}
           own={event?.start}
-          onChange={(value) => state.begin(value)}
+          onChange={(value) => state.setStart(value)}
         />
         {hasEnd ? (
           <div className={style.row}>
@@ -172,5 +172,5 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
 })
 
 /** Returns true if the event was saved. */
-export const showEventEditor = (place: EventPlace, event?: EventItemView) =>
+export const showEventEditor = (place: EventCommunity, event?: EventItemView) =>
   showDialog<boolean>((close) => <EventEditor place={place} event={event} close={close} />)

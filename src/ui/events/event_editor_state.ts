@@ -5,7 +5,7 @@ import { FormState } from '../../toolkit/form_state'
 import { pickImageBytes } from '../parts/pictures'
 import { hourMs, proposedStart } from './event_times'
 
-export interface EventPlace {
+export interface EventCommunity {
   readonly communityId: string
   readonly name: string
   /** Voice channels in which events can be held. */
@@ -27,7 +27,7 @@ export class EventEditorState extends FormState {
   @observable accessor coverRemoved = false
 
   constructor(
-    private readonly community: EventPlace,
+    private readonly community: EventCommunity,
     private readonly event: core.EventItemView | undefined,
     private readonly close: (saved: boolean) => void,
   ) {
@@ -54,7 +54,7 @@ export class EventEditorState extends FormState {
   }
 
   /** Sets the start. If the end isn't after it, moves the end to an hour later. */
-  begin(start: number | undefined) {
+  setStart(start: number | undefined) {
     this.startsAt = start
     if (start !== undefined && this.endsAt !== undefined && this.endsAt <= start) this.endsAt = start + hourMs
   }

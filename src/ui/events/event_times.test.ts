@@ -9,7 +9,7 @@ afterEach(() => {
   process.env.TZ = zone
 })
 
-test('where summer time ends an event stays in its moment, and everybody reads it on their own clock', () => {
+test('the end of summer time doesn’t shift an event, and everybody sees it in their own time zone', () => {
   // In Berlin, clocks go back that night: this is the first of two times that they show 2:30.
   const now = Date.parse('2026-10-25T00:30:00Z')
   process.env.TZ = 'Europe/Berlin'
@@ -25,7 +25,7 @@ test('where summer time ends an event stays in its moment, and everybody reads i
   expect(new Date(proposedStart(now)).getMinutes()).toBe(0)
 })
 
-test('the channel list shows what goes on or begins within the hour', () => {
+test('the channel list shows events that take place now or start within an hour', () => {
   const event = (id: string, start: number, live = false) => make(EventItemView, { id, start, live })
   const now = 10 * hourMs
   const events = [event('live', now - 1, true), event('soon', now + hourMs), event('later', now + hourMs + 1)]

@@ -19,7 +19,7 @@ import { confirm } from '../parts/confirmation'
 import { SizedPicture } from '../parts/sized_picture'
 import { WhenFetched } from '../parts/when_fetched'
 import { showEventEditor } from './event_editor'
-import type { EventPlace } from './event_editor_state'
+import type { EventCommunity } from './event_editor_state'
 import { eventTimeText } from './event_times'
 import style from './events_dialog.module.css'
 import { LiveBadge } from './live_badge'
@@ -39,7 +39,7 @@ class EventsDialogState extends ViewState {
     return { events, mayManage }
   })
 
-  constructor(private readonly place: EventPlace) {
+  constructor(private readonly place: EventCommunity) {
     super()
   }
 
@@ -152,7 +152,7 @@ const EventCard = ({ state, communityId, event, mayManage, onJoin }: EventCardPr
   )
 }
 
-interface EventsDialogProps extends EventPlace {
+interface EventsDialogProps extends EventCommunity {
   readonly close: (channelId: string) => void
 }
 
@@ -201,5 +201,5 @@ const EventsDialog = observer(({ close, ...place }: EventsDialogProps) => {
 })
 
 /** Returns the voice channel of the event that the person wants to join, or undefined. */
-export const showEventsDialog = (place: EventPlace) =>
+export const showEventsDialog = (place: EventCommunity) =>
   showDialog<string>((close) => <EventsDialog {...place} close={close} />)

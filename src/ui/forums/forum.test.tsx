@@ -43,7 +43,7 @@ test('only the latest search of a forum counts, and a tag narrows it', async () 
   await expect.poll(() => fake.asked('forumPosts').at(-1)).toMatchObject({ tagId: 2, query: '' })
 })
 
-test('tags are edited once they are known, and saved with what they were', async () => {
+test('tags can be edited once they are loaded, and are saved together with their former state', async () => {
   let answer = (_tags: readonly core.ForumTagView[]) => {}
   let asked = 0
   const { fake } = await openForum({

@@ -12,8 +12,8 @@ import { followWheel } from '../../toolkit/fingers'
 import { pointOf } from '../../toolkit/point'
 import { useSize } from '../../toolkit/use_size'
 import { IconAction } from '../parts/icon_action'
-import { feltAround, hasPlace, occupied } from './around'
 import style from './felt.module.css'
+import { feltAround, liesOnFelt, occupied } from './felt_area'
 import type { SceneState } from './scene_state'
 
 interface FeltProps {
@@ -38,7 +38,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
   const l = useL()
   const { x, y, width, height } = feltAround(objects)
   const [measured, room] = useSize()
-  const lying = objects.filter(hasPlace)
+  const lying = objects.filter(liesOnFelt)
   useLayoutEffect(() => {
     scene.felt = { x, y, width, height }
     scene.occupied = occupied(lying)

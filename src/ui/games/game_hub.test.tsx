@@ -71,7 +71,7 @@ test('a table is started in a voice channel, left for the chat and found again',
   await expect.element(key('composer')).not.toBeInTheDocument()
 })
 
-test('a game that was brought in is the chosen one, and what nobody wants any more is removed', async () => {
+test('an imported game is selected, and can be removed', async () => {
   await start()
   await askForTable()
   chooseFiles(new File(['a game'], 'Quiz.vwgame'))

@@ -4,7 +4,7 @@
  */
 import { Fingers } from '../../toolkit/fingers'
 import type { Point } from '../../toolkit/point'
-import { type Area, together } from './around'
+import { type Area, unionOf } from './felt_area'
 
 const smallest = 0.3
 const largest = 3
@@ -59,7 +59,7 @@ export class SceneState {
 
   /** Makes a new object visible, unless the person has moved or zoomed the table. */
   include(part: Area) {
-    if (this.#isFitted && !this.#shows(part)) this.lookAt(together(this.#chosen ?? this.felt, part))
+    if (this.#isFitted && !this.#shows(part)) this.lookAt(unionOf(this.#chosen ?? this.felt, part))
   }
 
   #shows({ x, y, width, height }: Area) {

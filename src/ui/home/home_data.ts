@@ -35,7 +35,7 @@ export class HomeData extends HomePart {
    * The number of unread messages, invitations and friend requests, without muted channels. Shown while the list of channels is
    * hidden.
    */
-  @computed get waiting() {
+  @computed get unreadTotal() {
     const channels = this.communities.flatMap(({ communityId, kind, channels }) =>
       channels
         .filter(({ channelId }) => !isChannelMuted(communityId, channelId))

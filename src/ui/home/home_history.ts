@@ -3,7 +3,7 @@ import { computed, observable, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { channelKey } from '../messages/message_ids'
-import { type MessageListState, markedFor } from '../messages/message_list_state'
+import { highlightMs, type MessageListState } from '../messages/message_list_state'
 import { Feed } from './feed'
 import { HomePart } from './home_part'
 
@@ -36,7 +36,7 @@ export class HomeHistory extends HomePart {
   }
 
   /** The open channel's messages are loaded. If there are none, the channel is empty. */
-  @computed get linesKnown() {
+  @computed get linesLoaded() {
     return this.recentLines.has(this.home.place.key ?? '')
   }
 
@@ -53,12 +53,12 @@ export class HomeHistory extends HomePart {
   }
 
   /** The newest message is in view: the list isn't scrolled up. */
-  @computed get newestSeen() {
+  @computed get isAtNewest() {
     return this.list?.atNewest ?? true
   }
 
   /** Called by the list on the screen when it appears, and with null when it disappears. */
-  readonly drawnBy = (list: MessageListState | null) => {
+  readonly onListChange = (list: MessageListState | null) => {
     this.list = list ?? undefined
   }
 
@@ -78,18 +78,18 @@ export class HomeHistory extends HomePart {
     if (!channel || key === undefined) return
     const wantsOlder = this.loadingMore
     const limit =
-      this.newestSeen || wantsOlder ? this.#pageSize : Math.max(this.#pageSize, this.lines.length) + pageOfLines
+      this.isAtNewest || wantsOlder ? this.#pageSize : Math.max(this.#pageSize, this.lines.length) + pageOfLines
     const page = `${key}/${limit}`
     const answer = await core.linesUpdate({
       ...channel,
       limit,
-      token: this.linesKnown ? this.#feed.tokenFor(page) : '',
+      token: this.linesLoaded ? this.#feed.tokenFor(page) : '',
     })
     // stale: another channel was opened, or more messages were asked for since
     if (this.ended || here !== this.home.place.here || limit < this.#pageSize) return
     const { lines } = answer
     // while the list is scrolled up, it keeps its first message, so that nothing moves when others write
-    const shown = new Set(wantsOlder || this.newestSeen ? [] : this.lines.map(({ id }) => id))
+    const shown = new Set(wantsOlder || this.isAtNewest ? [] : this.lines.map(({ id }) => id))
     const older = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
     const isTooShort = older === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
     // the person has scrolled up since the request, and the answer lacks messages that are on the screen
@@ -156,7 +156,7 @@ export class HomeHistory extends HomePart {
     this.#fading?.()
     const line = await this.#find(isWanted)
     this.highlight = line && { messageId: line.id }
-    this.#fading = this.after(markedFor, () => {
+    this.#fading = this.after(highlightMs, () => {
       this.highlight = undefined
       this.#jumping = false
     })

@@ -45,13 +45,14 @@ export class HomeNotices extends HomePart {
   #tellingVoice = Promise.resolve()
 
   /** The message that the last banner shows, and a function that closes the banner. */
-  @observableRef private accessor told: { readonly message: NewMessageView; readonly close: () => void } | undefined =
-    undefined
+  @observableRef private accessor lastBanner:
+    | { readonly message: NewMessageView; readonly close: () => void }
+    | undefined = undefined
 
   override start() {
     this.react(
-      () => this.told !== undefined && this.home.sight.shows(this.told.message),
-      (isSeen) => isSeen && this.told?.close(),
+      () => this.lastBanner !== undefined && this.home.sight.shows(this.lastBanner.message),
+      (isSeen) => isSeen && this.lastBanner?.close(),
     )
     this.own(
       onCoreEvent('voice', (communityId) => {
@@ -84,7 +85,7 @@ export class HomeNotices extends HomePart {
       body: messageBody(text, unseen.length),
       onTap: () => this.#open(message),
     })
-    this.told = { message, close }
+    this.lastBanner = { message, close }
   }
 
   tellReminders() {

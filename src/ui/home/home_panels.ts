@@ -2,7 +2,7 @@
 import { computed, observable } from 'mobx'
 import { recall, remember } from '../../core_bridge/memory'
 import { layout } from '../../toolkit/layout'
-import { KeptIds } from '../parts/kept_ids'
+import { StoredIds } from '../parts/stored_ids'
 import { centreViews } from './home_centre'
 import { HomePart } from './home_part'
 
@@ -12,7 +12,7 @@ export class HomePanels extends HomePart {
   @observable accessor channelDrawerOpen = false
   @observable accessor memberDrawerOpen = false
   /** Permanent notices about channels that the person has closed. */
-  readonly readNotices = new KeptIds('read_notices')
+  readonly readNotices = new StoredIds('read_notices')
 
   override start() {
     this.#load()

@@ -6,7 +6,7 @@ import { dismissLayers, holdsUnsaved, isAnythingOpen } from '../../toolkit/launc
 import { CommunityEmojis } from '../emoji/community_emojis'
 import { emojiDrawer } from '../emoji/emoji_picture'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
-import { mayThrowAway } from '../parts/confirmation'
+import { confirmDiscard } from '../parts/confirmation'
 import { HomePart } from './home_part'
 
 const lastChannels = 'last_channels'
@@ -151,7 +151,7 @@ export class HomePlace extends HomePart {
    * person is asked first; returns false if they want to keep it.
    */
   async go(there: () => void) {
-    if (holdsUnsaved() && !(await mayThrowAway())) return false
+    if (holdsUnsaved() && !(await confirmDiscard())) return false
     dismissLayers()
     runInAction(() => {
       this.opening = undefined

@@ -32,14 +32,14 @@ test.each([
   expect(there.join(', ')).toBe(shown)
 })
 
-test('whoever comes to an empty home screen is greeted, and goes on from there with the keyboard', async () => {
+test('an empty home screen shows a welcome, from which the keyboard continues', async () => {
   startHome({ communities: [] })
   await expect.element(page.getByRole('heading', { name: 'Welcome to Velwyn' })).toHaveFocus()
   await userEvent.keyboard('{Tab}')
   await expect.element(key('welcome-new')).toHaveFocus()
 })
 
-test('a few letters lead anywhere, and leave none behind', async () => {
+test('the quick switcher opens a channel by a few letters, and none of them end up in the composer', async () => {
   startHome({ communities: [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }] })
   await expect.element(row('general')).toBeVisible()
   await userEvent.keyboard('{Control>}k{/Control}see{Enter}')
@@ -50,7 +50,7 @@ test('a few letters lead anywhere, and leave none behind', async () => {
   await expect.element(key('composer')).toHaveValue('')
 })
 
-test('who has pressed a button beside the chat and types writes a message', async () => {
+test('text typed after a click on a button beside the chat goes to the composer', async () => {
   startHome({ communities: [{ ...garden, channels: [channel('general', { canSend: true })] }], answers: typing })
   await key('members-button').click()
   await userEvent.keyboard('hello you')
@@ -69,7 +69,7 @@ const message = (channelId: string, text: string) =>
 
 const typing = { findLink: undefined, sendTyping: undefined }
 
-test('news from elsewhere is told once and leads there; the open chat needs no telling', async () => {
+test('messages of another channel show one banner, which opens it; those of the open channel show none', async () => {
   let news: readonly core.NewMessageView[] = []
   const { fake } = startHome({ answers: { newMessages: () => news } })
   await expect.element(row('general')).toHaveAttribute('aria-current', 'true')
@@ -81,7 +81,7 @@ test('news from elsewhere is told once and leads there; the open chat needs no t
   await expect.element(row('seeds')).toHaveAttribute('aria-current', 'true')
 })
 
-test('a newcomer is told of other channels only, until they look there', async () => {
+test('after joining a community, banners are only shown for other channels, until these are opened', async () => {
   let communities: readonly core.CommunityView[] = []
   let news: readonly core.NewMessageView[] = []
   const { fake } = startHome({
@@ -98,7 +98,7 @@ test('a newcomer is told of other channels only, until they look there', async (
   await expect.element(banner).not.toBeInTheDocument()
 })
 
-test('a page that lacks a part asks before it begins anew while somebody writes', async () => {
+test('a page with a missing file asks before it reloads if there is unsent text', async () => {
   startHome({ communities: [{ ...garden, channels: [channel('general', { canSend: true })] }], answers: typing })
   await key('composer').fill('half a thought')
   window.dispatchEvent(Object.assign(new Event('vite:preloadError'), { payload: new Error('Failed to fetch') }))
@@ -107,7 +107,7 @@ test('a page that lacks a part asks before it begins anew while somebody writes'
   await expect.element(key('composer')).toHaveValue('half a thought')
 })
 
-test('who joins a voice channel is told to those who want it, but nobody who was there before', async () => {
+test('people who join a voice channel are notified if the setting is on, but not those who were there before', async () => {
   const person = (userId: string) => make(core.VoicePersonView, { userId, name: userId })
   let people = [person('Bob')]
   const { fake } = startHome({
@@ -130,7 +130,7 @@ test.each([
   ['community', [], "You can't see this community anymore."],
   ['channel', [{ ...garden, channels: [channel('seeds')] }], "You can't see this channel anymore."],
 ])(
-  'whoever is removed from a %s in mid-sentence writes nowhere else, and keeps the words',
+  'if the person is removed from the open %s, their unsent text is kept, and further typing goes nowhere',
   async (_what, left, said) => {
     const choir = make(core.CommunityView, { communityId: 'choir', name: 'Choir', channels: [channel('general')] })
     const before = [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }, choir]
@@ -148,7 +148,7 @@ test.each([
   },
 )
 
-test('a thread that takes the place of the chat keeps its answer and the place of the reader', async () => {
+test('a thread that replaces the chat keeps its draft, and the chat keeps its scroll position', async () => {
   const said = Array.from({ length: 60 }, (_, i) => line(`m${i}`, i * 3, { replyCount: i === 20 ? 1 : 0 }))
   const community = { ...garden, channels: [channel('general', { canSend: true })] }
   const answers = {
@@ -188,7 +188,7 @@ test('a chat in which only blocked people wrote says so and shows them again', a
   await expect.element(page.getByText('Hello')).toBeVisible()
 })
 
-test('the community whose node is away says so, and the others nothing', async () => {
+test('only the community whose node is away shows a notice', async () => {
   const shed = { ...garden, communityId: 'shed', name: 'Shed', serverAddress: 'https://shed.example' }
   const { fake } = startHome({
     communities: [garden, shed],
@@ -209,7 +209,7 @@ test('the community whose node is away says so, and the others nothing', async (
   await expect.element(notice).not.toBeInTheDocument()
 })
 
-test('whoever is let in again is told that there is more from before they came', async () => {
+test('after being let in again, the chat says that earlier messages cannot be read', async () => {
   let communities = [garden]
   let isCopied = false
   const { fake } = startHome({

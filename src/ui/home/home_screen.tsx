@@ -14,7 +14,7 @@ import { ChannelPanel } from '../channels/channel_panel'
 import { ThreadPanel } from '../chat/thread_panel'
 import { CommunityRail } from '../communities/community_rail'
 import { JoinSurgeBanner } from '../communities/join_surge_banner'
-import { Later } from '../parts/later'
+import { LazyView } from '../parts/lazy_view'
 import { MemberPanel } from '../people/member_panel'
 import { StreamStage } from '../streams/stream_stage'
 import { VoiceBar, VoiceLine, VoiceStrip } from '../voice/voice_bar'
@@ -87,9 +87,9 @@ const Centre = observer(({ home }: HomeProps) => {
     <div className={style.view}>
       {centre && (
         // a `key` for each view: after one that couldn't be loaded, the next one is still shown
-        <Later key={centreViews.indexOf(centre)}>
+        <LazyView key={centreViews.indexOf(centre)}>
           <centre.View home={home} />
-        </Later>
+        </LazyView>
       )}
     </div>
   )

@@ -66,7 +66,7 @@ const covers: readonly (readonly [string, boolean, Covers])[] = [
   ],
 ]
 
-test('messages that are still on their way were read by nobody', async () => {
+test('a channel is not marked as read before its messages are loaded', async () => {
   const told = Promise.withResolvers<core.LinesUpdate>()
   const { home, fake } = startChat([], { linesUpdate: () => told.promise })
   await expect.element(key('composer')).toHaveFocus()
@@ -78,30 +78,33 @@ test('messages that are still on their way were read by nobody', async () => {
   expect(fake.asked('markRead')).not.toContainEqual({ communityId: 'engine', channelId: 'general' })
 })
 
-test.each(covers)('under %s a chat is read: %s; whoever goes there sees it', async (_name, isRead, cover) => {
-  const news = [
-    make(core.NewMessageView, { communityId: 'engine', channelId: 'general', text: 'for you', mentionsMe: true }),
-  ]
-  const { home, fake } = startChat(lines(60), {
-    threadLines: { token: '1', lines: [line('m1')] },
-    newMessages: () => (fake.asked('newMessages').length > before ? news.splice(0) : []),
-    ...stream,
-  })
-  let before = Number.POSITIVE_INFINITY
-  await expect.element(page.getByText('message m59', { exact: true })).toBeInViewport()
-  await expect.poll(() => home.sight.channel).toBeDefined()
-  cover(home)
-  await expect.poll(() => home.sight.channel !== undefined).toBe(isRead)
-  await home.data.reload()
-  const read = fake.asked('markRead').length
-  before = fake.asked('newMessages').length
-  await home.sync.fetchUpdates()
-  expect(fake.asked('markRead').length > read).toBe(isRead)
-  // there is no sound during a call
-  expect(fake.asked('playCue')).toEqual(isRead || home.voice.status ? [] : [{ cue: 'mention' }])
-  if (lifeCycle.state === 'resumed') await expect.element(key('in-app-notification')).toHaveLength(isRead ? 0 : 1)
-  lifeCycle.state = 'resumed'
-  if (home.calls.incoming) home.calls.stopRinging()
-  await home.place.openChannel('general')
-  await expect.poll(() => home.sight.channel).toBeDefined()
-})
+test.each(covers)(
+  'a chat under %s is marked as read: %s; opening it makes it visible',
+  async (_name, isRead, cover) => {
+    const news = [
+      make(core.NewMessageView, { communityId: 'engine', channelId: 'general', text: 'for you', mentionsMe: true }),
+    ]
+    const { home, fake } = startChat(lines(60), {
+      threadLines: { token: '1', lines: [line('m1')] },
+      newMessages: () => (fake.asked('newMessages').length > before ? news.splice(0) : []),
+      ...stream,
+    })
+    let before = Number.POSITIVE_INFINITY
+    await expect.element(page.getByText('message m59', { exact: true })).toBeInViewport()
+    await expect.poll(() => home.sight.channel).toBeDefined()
+    cover(home)
+    await expect.poll(() => home.sight.channel !== undefined).toBe(isRead)
+    await home.data.reload()
+    const read = fake.asked('markRead').length
+    before = fake.asked('newMessages').length
+    await home.sync.fetchUpdates()
+    expect(fake.asked('markRead').length > read).toBe(isRead)
+    // there is no sound during a call
+    expect(fake.asked('playCue')).toEqual(isRead || home.voice.status ? [] : [{ cue: 'mention' }])
+    if (lifeCycle.state === 'resumed') await expect.element(key('in-app-notification')).toHaveLength(isRead ? 0 : 1)
+    lifeCycle.state = 'resumed'
+    if (home.calls.incoming) home.calls.stopRinging()
+    await home.place.openChannel('general')
+    await expect.poll(() => home.sight.channel).toBeDefined()
+  },
+)

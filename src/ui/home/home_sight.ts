@@ -13,7 +13,7 @@ export class HomeSight extends HomePart {
   @observableRef private accessor replies: MessageListState | undefined = undefined
 
   /** Called by the open thread's list when it appears, and with null when it disappears. */
-  readonly repliesDrawnBy = (list: MessageListState | null) => {
+  readonly onReplyListChange = (list: MessageListState | null) => {
     this.replies = list ?? undefined
   }
 
@@ -27,7 +27,7 @@ export class HomeSight extends HomePart {
   /** The open channel, while its newest message is visible. Undefined while its messages are still being loaded. */
   @computed get channel() {
     const { history, panels, place } = this.home
-    const isSeen = history.linesKnown && history.newestSeen
+    const isSeen = history.linesLoaded && history.isAtNewest
     return this.isUncovered && panels.chatShown && isSeen ? place.channel : undefined
   }
 

@@ -27,10 +27,10 @@ import { HomePart } from './home_part'
 const refreshEvery = 60_000
 const betweenShownMs = 1000
 /** How long the window has to be hidden before `reapConnections` is called: the person may come back at once. */
-const letGoAfter = 2_000
+const hiddenForMs = 2_000
 
 /** Kinds of events after which nothing is fetched here: other parts of the screen handle them. */
-const needNoNews: readonly string[] = [
+const handledElsewhere: readonly string[] = [
   'bots',
   'call',
   'events',
@@ -71,7 +71,7 @@ export class HomeSync extends HomePart {
     this.every(refreshEvery, () => this.#tick())
     // on another network the old connections are dead, but nothing has noticed it yet
     this.listen(window, 'online', () => {
-      if (this.home.inFront || Push.stayConnected) this.#comeBack()
+      if (this.home.inFront || Push.stayConnected) this.#reconnect()
     })
     this.react(
       () => lifeCycle.state,
@@ -85,7 +85,7 @@ export class HomeSync extends HomePart {
       () => this.home.place.community,
       () => {
         this.notice = undefined
-        this.#askOpen()
+        this.#updateNotice()
       },
     )
     this.#prepare()
@@ -105,7 +105,7 @@ export class HomeSync extends HomePart {
   /** Fetches the news of the community that the event names, or of all. */
   #onCoreEvent(event: string) {
     const [kind = ''] = event.split(':', 1)
-    if (needNoNews.includes(kind)) return
+    if (handledElsewhere.includes(kind)) return
     const subject = event.slice(event.lastIndexOf(':') + 1)
     if (event === everything) this.refreshInvites()
     CommunityEmojis.refreshSoon(subject || (this.home.place.community ?? ''))
@@ -142,8 +142,8 @@ export class HomeSync extends HomePart {
    */
   async #sync(communityId: string) {
     const synced = communityId === everything ? core.sync() : core.syncCommunity({ communityId })
-    if (communityId === everything) this.#askOpen()
-    else if (communityId === this.home.place.community) this.#askOpen(synced)
+    if (communityId === everything) this.#updateNotice()
+    else if (communityId === this.home.place.community) this.#updateNotice(synced)
     try {
       await synced
     } catch (error) {
@@ -162,7 +162,7 @@ export class HomeSync extends HomePart {
   }
 
   /** Sets `notice` if the open community's node can't be reached. Other nodes say nothing about that. */
-  async #askOpen(answer?: Promise<void>) {
+  async #updateNotice(answer?: Promise<void>) {
     const { community } = this.home.place
     const asking = ++this.#asking
     const asked = answer ?? (community === undefined ? undefined : core.syncCommunity({ communityId: community }))
@@ -219,7 +219,7 @@ export class HomeSync extends HomePart {
   }
 
   /** Replaces dead connections, for example after the computer slept, then fetches everything. */
-  async #comeBack() {
+  async #reconnect() {
     ConnectionCheck.markAlive()
     await quietly(core.reapConnections())
     await this.fetchUpdates()
@@ -227,7 +227,7 @@ export class HomeSync extends HomePart {
   }
 
   /** The person is in a voice channel or sees a second window, so they are still there although the main window is hidden. */
-  get #isElsewhere() {
+  get #isStillHere() {
     return this.home.voice.status !== undefined || SecondWindow.isAnySeen
   }
 
@@ -238,12 +238,12 @@ export class HomeSync extends HomePart {
     core.phase({ phase: state === 'resumed' ? 'front' : 'background' })
     if (state === 'resumed') {
       IdleWatch.touch()
-      this.#comeBack()
+      this.#reconnect()
       return
     }
     if (!SecondWindow.isAnySeen) IdleWatch.setIdle(true)
-    this.after(letGoAfter, () => {
-      if (lifeCycle.state === 'paused' && !Push.stayConnected && !this.#isElsewhere) quietly(core.reapConnections())
+    this.after(hiddenForMs, () => {
+      if (lifeCycle.state === 'paused' && !Push.stayConnected && !this.#isStillHere) quietly(core.reapConnections())
     })
   }
 }

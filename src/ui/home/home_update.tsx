@@ -25,7 +25,7 @@ const checkEvery = 4 * 3_600_000
  * A page that was opened more recently isn't reloaded without a question. Otherwise it would reload forever if a file is
  * missing for good.
  */
-const youngPage = 30_000
+const minPageAgeMs = 30_000
 
 export class HomeUpdates extends HomePart {
   @observableRef accessor available: core.UpdateView | undefined = undefined
@@ -35,7 +35,7 @@ export class HomeUpdates extends HomePart {
     this.listen(window, 'vite:preloadError', ({ payload }) => {
       // the code that needed the file shows this as its error
       payload.message = tr.updateRestart
-      this.#beginAnew()
+      this.#reloadPage()
     })
     if (environmentValue('VELWYN_NO_UPDATES') !== undefined) return
     this.after(firstCheckAfter, () => this.#check())
@@ -45,24 +45,23 @@ export class HomeUpdates extends HomePart {
   /**
    * Reloads the page: after an update, files that it hasn't loaded yet no longer exist. Asks first if that could lose anything.
    */
-  async #beginAnew() {
+  async #reloadPage() {
     if (this.#asking) return
     this.#asking = true
     const question = { title: tr.updateRestart, explanation: tr.updatedWhileOpen, yes: tr.updateRestartNow }
-    const isSure = this.#losesNothing || (await confirm(question))
+    const isSure = this.#canReloadSafely || (await confirm(question))
     this.#asking = false
     if (isSure) location.reload()
   }
 
-  get #losesNothing() {
+  get #canReloadSafely() {
     const { calls, composer, games, outbox, voice, voiceNotes } = this.home
     const isTalking = voice.status !== undefined || calls.call !== undefined || voiceNotes.recorder.mode !== 'idle'
     const isPlaying = games.shownTable !== undefined || games.unsaved.size > 0
     // a message that is being edited isn't in any draft
-    const isWriting =
-      composer.holdsAnything || [...document.querySelectorAll('textarea')].some(({ value }) => value !== '')
+    const isWriting = composer.hasUnsent || [...document.querySelectorAll('textarea')].some(({ value }) => value !== '')
     const isBusy = isTalking || isPlaying || isWriting || outbox.outgoing.length > 0 || isAnythingOpen()
-    return !isBusy && performance.now() > youngPage
+    return !isBusy && performance.now() > minPageAgeMs
   }
 
   async #check() {

@@ -10,7 +10,7 @@ import { showEditDialog } from './edit_dialog'
 const ada = 'ada00000000000000000000000'
 const bob = 'bob00000000000000000000000'
 
-test('an edited message keeps its mentions; what is refused stays to be sent again', async () => {
+test('an edited message keeps its mentions; a refused edit can be saved again', async () => {
   let refuse = true
   const fake = connectFakeCore({
     maxMessageLength: 100,

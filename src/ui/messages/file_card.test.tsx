@@ -9,7 +9,7 @@ import { FileCard } from './file_card'
 
 const sent = { communityId: 'c', channelId: 'd', messageId: 'm', fileIndex: 2 }
 
-test('a file is saved and says where; a failure is said and the button comes back', async () => {
+test('saving a file shows where it is, or why it failed; then it can be saved again', async () => {
   let full = true
   const fake = connectFakeCore({
     saveFile: () => {

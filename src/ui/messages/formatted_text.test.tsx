@@ -7,7 +7,7 @@ import { LinkPreviewBox } from './link_preview_box'
 const ada = 'ada00000000000000000000000'
 const me = 'me000000000000000000000000'
 
-test('hidden text is nowhere until it is asked for, then all of the message is shown', async () => {
+test('spoilers are not in the page until one is clicked; then all spoilers of that message are shown', async () => {
   draw(
     <>
       <FormattedText text="It was ||the **gardener**|| with ||a rake||" ownId={me} />

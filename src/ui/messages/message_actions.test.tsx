@@ -36,7 +36,7 @@ test.each([
   expect(actions.map(({ key }) => key).join(' ')).toBe(keys)
 })
 
-test('a reaction is joined and taken back from the menu; a refusal is told', async () => {
+test('reactions are added and removed from the menu; a refusal shows an error', async () => {
   const mine = [{ emoji: '👍', count: 1, mine: true, personNames: ['Ada'], personIds: ['Ada'] }]
   let refuse = false
   const { fake } = startChat([line('m1', 0, { reactions: mine })], {

@@ -25,7 +25,7 @@ const scrollUp = async (pixels: number) => {
   await new Promise((done) => setTimeout(done, 100))
 }
 
-test('a chat rests at its newest message while others arrive and the window changes', async () => {
+test('a chat stays at its newest message when others arrive and when its height changes', async () => {
   const { arrive } = startChat(lines(150))
   await expect.element(message('m149')).toBeVisible()
   expect(fromEnd()).toBe(0)
@@ -43,7 +43,7 @@ test('a chat rests at its newest message while others arrive and the window chan
   await expect.poll(fromEnd).toBe(0)
 })
 
-test('whoever reads further up stays there when messages arrive and when older ones are loaded', async () => {
+test('a list that is scrolled up keeps its position when messages arrive and when older ones are loaded', async () => {
   const { arrive, home } = startChat(lines(400))
   await expect.element(message('m399')).toBeVisible()
   await scrollUp(1200)
@@ -63,7 +63,7 @@ test('whoever reads further up stays there when messages arrive and when older o
   await expect.poll(moved).toBeLessThan(1)
 })
 
-test('whoever scrolls up in the moment in which something comes isn’t pulled back', async () => {
+test('scrolling up at the moment in which the rows change is not undone', async () => {
   const { home } = startChat(lines(90))
   await expect.element(message('m89')).toBeVisible()
   await standingStill()
@@ -76,7 +76,7 @@ test('whoever scrolls up in the moment in which something comes isn’t pulled b
   expect(fromEnd()).toBeGreaterThan(500)
 })
 
-test('what comes right behind older messages isn’t taken for one of them', async () => {
+test('a message that arrives while older ones are being loaded does not move the list', async () => {
   const { arrive, home } = startChat(lines(400))
   await expect.element(message('m399')).toBeVisible()
   await standingStill()
@@ -90,7 +90,7 @@ test('what comes right behind older messages isn’t taken for one of them', asy
   expect(Math.abs((topOf('m355') ?? 0) - top)).toBeLessThan(2)
 })
 
-test('older messages come above their reader, who is not thrown to the oldest of them', async () => {
+test('loading older messages keeps the scroll position, and does not jump to the oldest one', async () => {
   const { home } = startChat(lines(800))
   await expect.element(message('m799')).toBeVisible()
   await scrollUp(list().scrollTop - 300)
@@ -99,7 +99,7 @@ test('older messages come above their reader, who is not thrown to the oldest of
   expect(list().scrollTop).toBeGreaterThan(list().clientHeight)
 })
 
-test('an answer for fewer messages that comes late takes none away', async () => {
+test('a late answer with fewer messages removes none from the list', async () => {
   const all = lines(400)
   let late: Promise<void> | undefined
   const { home } = startChat(all, {
@@ -119,7 +119,7 @@ test('an answer for fewer messages that comes late takes none away', async () =>
   expect(home.history.lines).toHaveLength(200)
 })
 
-test('a quote leads to a message long ago; back at the end the long past is let go', async () => {
+test('a quote jumps to an old message; back at the end, old messages are unloaded', async () => {
   const old = lines(500)
   const answered = old[10]
   if (!answered) throw new Error('no message')
@@ -136,7 +136,7 @@ test('a quote leads to a message long ago; back at the end the long past is let 
   await expect.element(message('last')).toBeInViewport()
 })
 
-test('a jump leads further back than what is left of a longer page', async () => {
+test('a jump still works after the page size was reset', async () => {
   const { home } = startChat(lines(500))
   await expect.element(message('m499')).toBeVisible()
   await home.history.showOlder()
@@ -169,7 +169,7 @@ test('arrow keys go through the messages, Tab through one, Escape back to the co
   await expect.element(key('composer')).toHaveValue('h')
 })
 
-test('a message is read with its author and time, and a new one is said aloud', async () => {
+test('screen readers read a message with its author and time, and announce new ones', async () => {
   const { arrive } = startChat([line('m1'), line('m2', 1)])
   await expect.element(page.getByRole('article', { name: 'Bob message m2' })).toBeVisible()
   await userEvent.keyboard('{ArrowUp}')
@@ -178,14 +178,14 @@ test('a message is read with its author and time, and a new one is said aloud', 
   await expect.element(page.getByText('Bob message m3')).toBeInTheDocument()
 })
 
-test('the first message of an empty channel is said aloud too', async () => {
+test('the first message of an empty channel is announced too', async () => {
   const { arrive, home } = startChat([])
-  await expect.poll(() => home.history.linesKnown).toBe(true)
+  await expect.poll(() => home.history.linesLoaded).toBe(true)
   await arrive(line('m1'))
   await expect.element(page.getByText('Bob message m1')).toBeInTheDocument()
 })
 
-test('nobody reads whom they have blocked', async () => {
+test('messages of blocked people are hidden', async () => {
   const blocked: string[] = []
   const { home } = startChat([line('m1'), line('m2', 1, { authorId: ada })], { blockedIds: () => blocked })
   await expect.element(message('m1')).toBeVisible()
@@ -195,7 +195,7 @@ test('nobody reads whom they have blocked', async () => {
   await expect.element(message('m2')).toBeVisible()
 })
 
-test('what comes while somebody reads further up is read when they come back to it', async () => {
+test('messages that arrive while the list is scrolled up are marked as read when it is back at the end', async () => {
   const { arrive, fake, home } = startChat(lines(150))
   await expect.element(message('m149')).toBeVisible()
   await standingStill()

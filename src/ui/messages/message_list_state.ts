@@ -5,7 +5,7 @@ import { ViewState } from '../../toolkit/view_state'
 import { keyOf, type Row } from './message_rows'
 
 /** How long a message is highlighted after a jump to it. */
-export const markedFor = 1600
+export const highlightMs = 1600
 
 export interface MessageListEvents {
   /** The person has scrolled near the oldest message. */
@@ -47,7 +47,7 @@ export class MessageListState extends ViewState {
   #offset = 0
   #focusing = false
   /** The focus is leaving the list through `edgeBelow`, which must not lead back into the list then. */
-  #goingOut = false
+  #leavingBelow = false
 
   constructor(
     readonly events: MessageListEvents,
@@ -130,8 +130,8 @@ export class MessageListState extends ViewState {
 
   /** Called when the focus comes from below. It goes to a message, not to the last visible button. */
   enterFromBelow() {
-    if (!this.#goingOut) this.focus()
-    this.#goingOut = false
+    if (!this.#leavingBelow) this.focus()
+    this.#leavingBelow = false
   }
 
   /** Moves the focus to the message that had it last, at first to the newest. */
@@ -171,7 +171,7 @@ export class MessageListState extends ViewState {
       const inside = message.querySelectorAll('a, button:not([tabindex="-1"], :disabled), [tabindex="0"]')
       if (target === (shiftKey ? message : (inside.item(inside.length - 1) ?? message))) {
         // only the edge below leads back into the list
-        this.#goingOut = !shiftKey
+        this.#leavingBelow = !shiftKey
         ;(shiftKey ? this.edgeAbove : this.edgeBelow)?.focus()
       }
     } else if (isWriting(event)) this.events.onLeave()

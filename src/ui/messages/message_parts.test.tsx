@@ -8,7 +8,7 @@ import { LinkCard } from './link_card'
 import { ReactionBar } from './reaction_bar'
 import { ReplyQuote } from './reply_quote'
 
-test("a press takes one's own reaction back and joins that of others", async () => {
+test("a click removes the person's own reaction, or adds theirs to that of others", async () => {
   const onToggle = vi.fn()
   const reactions = [
     { emoji: '👍', count: 2, mine: true, personNames: ['Ada', 'Bo'], personIds: ['Ada', 'Bo'] },

@@ -30,7 +30,7 @@ const shownSizes = () =>
     return [Math.round(width), Math.round(height)]
   })
 
-test('pictures have their place before they come, whatever size they claim', async () => {
+test('pictures take up their space before they are loaded, whatever size the message gives', async () => {
   const asked: ((picture: Uint8Array) => void)[] = []
   connectFakeCore({ lineImage: () => new Promise((resolve) => asked.push(resolve)) })
   drawImages([1000, 500], [200, 100], [500, 2000], [0, 0], [4_000_000_000, 1])
@@ -48,7 +48,7 @@ test('pictures have their place before they come, whatever size they claim', asy
   expect(shownSizes()).toEqual(places)
 })
 
-test('a picture is fetched once for all who show it, and opens over the whole window', async () => {
+test('a picture is fetched once for all views, and opens in the whole window', async () => {
   const picture = await drawPicture(220, 110)
   const fake = connectFakeCore({ lineImage: picture })
   const image = <MessageImage {...place} messageId="220/110" image={{ width: 220, height: 110 }} />
@@ -77,7 +77,7 @@ test('a picture is fetched once for all who show it, and opens over the whole wi
   await expect.element(large).not.toBeInTheDocument()
 })
 
-test('what is no picture, or a trap, is said to be missing', async () => {
+test('files that are no pictures, or would fill the memory, are shown as missing', async () => {
   const trap = await drawPicture(8, 8)
   new DataView(trap.buffer).setUint32(16, 60_000)
   new DataView(trap.buffer).setUint32(20, 60_000)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { appLinks } from '../../platform/app_links'
 import { isInviteLink } from './open_link'
 
-test('invitations stay here, also short ones of nodes that are known', () => {
+test('invitations open in the application, also short ones of known nodes', () => {
   appLinks.nodes = ['https://roses.example']
   const code = 'a'.repeat(26)
   const invitations = [

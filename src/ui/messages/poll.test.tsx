@@ -31,7 +31,7 @@ test.each([
   await expect.element(option).toHaveFocus()
 })
 
-test('a vote that fails is said, and can be tried again', async () => {
+test('a vote that fails shows an error, and can be repeated', async () => {
   connectFakeCore({
     vote: () => {
       throw new CoreError('no such message')

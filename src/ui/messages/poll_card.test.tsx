@@ -10,7 +10,7 @@ const poll = make(core.PollView, {
   options: ['Monday', 'Tuesday', 'Friday'].map((text) => make(core.PollOptionView, { text })),
 })
 
-test('whoever chooses several answers in a row has chosen them all, however slow the node is', async () => {
+test('several answers that are chosen in a row are all sent, however slow the node is', async () => {
   const counted = Promise.withResolvers<void>()
   const { fake } = startChat([line('m1', 0, { poll })], { vote: () => counted.promise })
   for (const option of [0, 1, 2]) await key(`poll-option-${option}`).click()

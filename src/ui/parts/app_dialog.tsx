@@ -27,7 +27,7 @@ export interface AppDialogProps {
   /** The action is running. */
   readonly busy?: boolean
   /** The action continues if the dialog is closed. */
-  readonly goesOn?: boolean
+  readonly runsInBackground?: boolean
   /** Why the action failed. */
   readonly error?: string
   /** Called when a field changes, since `error` may not be true any more. */
@@ -47,7 +47,7 @@ const stop = (event: SyntheticEvent) => {
  * While the action runs, the fields can't be changed, since it uses their present values. They can keep the focus, and Escape
  * still closes the dialog.
  */
-const holdStill = {
+const lockedContent = {
   'aria-busy': true,
   onClickCapture: stop,
   onMouseDownCapture: stop,
@@ -56,7 +56,18 @@ const holdStill = {
 }
 
 export const AppDialog = (props: AppDialogProps) => {
-  const { title, children, width, height, action, busy = false, goesOn, error, onCorrect, focusButton } = props
+  const {
+    title,
+    children,
+    width,
+    height,
+    action,
+    busy = false,
+    runsInBackground,
+    error,
+    onCorrect,
+    focusButton,
+  } = props
   const l = useL()
   const dismiss = useDismiss()
   const page = useIsPage()
@@ -86,7 +97,7 @@ export const AppDialog = (props: AppDialogProps) => {
       )}
       <DialogContent className={style.body}>
         <div
-          {...(busy && holdStill)}
+          {...(busy && lockedContent)}
           className={style.content}
           style={{ width, ...(height && { flex: `1 1 ${height}px`, minHeight: 0 }) }}
         >
@@ -104,7 +115,7 @@ export const AppDialog = (props: AppDialogProps) => {
           {!page && (
             <BusyButton
               data-key="dialog-cancel"
-              busy={busy && !goesOn}
+              busy={busy && !runsInBackground}
               autoFocus={focusButton && !action}
               onClick={dismiss}
             >

@@ -23,7 +23,7 @@ beforeAll(async () => {
 
 const shown = () => [...document.querySelectorAll('img')].map(({ src }) => src)
 
-test('a picture is fetched once for all who show it, and changes without ever going away', async () => {
+test('a picture is fetched once for all views, and changes without disappearing', async () => {
   let picture: Uint8Array | undefined = red
   const fake = connectFakeCore({ avatar: () => picture })
   draw(

@@ -3,7 +3,7 @@ import { ByteCache } from './byte_cache'
 
 const kept = (cache: ByteCache) => ['a', 'b', 'c'].filter((key) => cache.peek(key))
 
-test('what was not asked for the longest goes first, what came last always stays', () => {
+test('the entry that was not used for the longest time is dropped first, and the newest always stays', () => {
   const cache = new ByteCache(100, 2)
   cache.put('a', new Uint8Array(10))
   cache.put('b', new Uint8Array(10))

@@ -29,7 +29,7 @@ export const confirm = ({ title, explanation, yes, danger }: Question) =>
   )
 
 /** Asks before something that isn't saved is discarded. */
-export const mayThrowAway = async () =>
+export const confirmDiscard = async () =>
   (await confirm({
     title: tr.leaveUnsavedAsk,
     explanation: tr.leaveUnsavedExplain,

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { draw, key } from '../../../tests/views'
 import { showInAppNotification } from './in_app_notification'
 
-test('the newest banner is the one that is seen; a tap takes it down and goes there once', async () => {
+test('only the newest banner is shown; a tap closes it and opens its target once', async () => {
   const [goBack, goThere] = [vi.fn(), vi.fn()]
   draw(<main />)
   showInAppNotification({ title: 'Bob', body: 'earlier', onTap: goBack })

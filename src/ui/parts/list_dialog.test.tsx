@@ -5,7 +5,7 @@ import { Fetched } from '../../toolkit/fetched'
 import { showDialog } from '../../toolkit/launchers'
 import { ListDialog } from './list_dialog'
 
-test('a list that can not be fetched says why and is asked for again; an empty one says so', async () => {
+test('a list that cannot be fetched shows the error and can be tried again; an empty one says so', async () => {
   const answers = [new Error('no such community'), [], Array.from({ length: 5000 }, (_, i) => `Person ${i}`)]
   const people = new Fetched<readonly string[]>(async () => {
     const answer = answers.shift()

@@ -86,7 +86,7 @@ const MoveDialog = observer((props: MoveDialogProps) => {
       }}
       {...state.progress}
       // a large community takes long, so the dialog can be closed meanwhile
-      goesOn
+      runsInBackground
       closeLabel={busy ? l.actionClose : undefined}
     >
       {explain && <p className={dialog.text}>{explain}</p>}

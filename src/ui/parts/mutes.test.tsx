@@ -4,7 +4,7 @@ import { channelMuteKey, isMuted } from '../../background/mutes'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { MuteButton, muteAction } from './mutes'
 
-test('a channel is muted from its header and heard again from its menu', async () => {
+test('a channel is muted from its header and unmuted from its menu', async () => {
   connectFakeCore({ setSetting: undefined })
   const muteKey = channelMuteKey('books', 'general')
   draw(

@@ -61,7 +61,7 @@ class Picture {
 
 const mostKept = 400
 
-class PictureShelf {
+class PictureCache {
   /** The first picture wasn't used for the longest time. */
   readonly #pictures = new Map<string, Picture>()
 
@@ -92,8 +92,8 @@ class PictureShelf {
   }
 }
 
-const avatars = new PictureShelf((userId) => core.avatar({ userId }))
-const icons = new PictureShelf((communityId) => core.communityIcon({ communityId }))
+const avatars = new PictureCache((userId) => core.avatar({ userId }))
+const icons = new PictureCache((communityId) => core.communityIcon({ communityId }))
 
 /** Returns the picture's bytes, or undefined if there is none. The calling component has to be an observer. */
 const usePicture = (picture: Picture) => {

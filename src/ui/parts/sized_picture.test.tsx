@@ -7,7 +7,7 @@ import { SizedPicture } from './sized_picture'
 
 afterEach(() => setReduceMotion(true))
 
-test('an animation stands still for whoever wants stillness, until they change their mind', async () => {
+test('an animation shows only its first frame while reduced motion is on', async () => {
   draw(<SizedPicture bytes={blinkingGif()} width={20} height={20} label="GIF" />)
   await expect.poll(() => document.querySelector('canvas')?.width).toBe(1)
   setReduceMotion(false)
@@ -15,7 +15,7 @@ test('an animation stands still for whoever wants stillness, until they change t
   await expect.element(page.getByRole('img', { name: 'GIF' })).toBeVisible()
 })
 
-test('a drawing with scripts is no picture, whatever sent it', async () => {
+test('an SVG drawing is not accepted as a picture', async () => {
   const onBroken = vi.fn()
   const drawing = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
   draw(<SizedPicture bytes={drawing} width={20} height={20} onBroken={onBroken} />)

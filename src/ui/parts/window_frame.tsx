@@ -10,7 +10,7 @@ import { MessagesProvider } from '../../l10n/use_l'
 import { startData } from '../../platform/start_data'
 import { LayerHost, type Layers } from '../../toolkit/launchers'
 import { theme } from '../theme'
-import { Later } from './later'
+import { LazyView } from './lazy_view'
 
 /** Makes menus, dialogs and tooltips open in a second window. Otherwise they would open in the main one. */
 const themeIn = ({ body: container }: Document): Theme => ({
@@ -43,7 +43,7 @@ export const WindowFrame = observer(({ page = document, layers, children }: Wind
       <ThemeProvider theme={look}>
         <CssBaseline />
         <MessagesProvider value={LanguageChoice.instance.messages}>
-          <Later>{children}</Later>
+          <LazyView>{children}</LazyView>
           <LayerHost above={layers} />
         </MessagesProvider>
       </ThemeProvider>

@@ -15,7 +15,7 @@ const withBob = (unreadCount: number) =>
     channels: [channel('general', { unreadCount })],
   })
 
-test('a conversation that was put away comes back with the next message, and stays', async () => {
+test('a closed conversation is listed again after the next message, and stays', async () => {
   let unread = 0
   let version = 0
   const { fake } = startHome({
@@ -38,7 +38,7 @@ test('a conversation that was put away comes back with the next message, and sta
   }
 })
 
-test('whoever leaves the open conversation comes to their friends, and into no other chat', async () => {
+test('after leaving the open conversation the friends page opens, not another chat', async () => {
   const left = { ...withBob(0), communityId: 'cleo', name: 'Cleo', userIds: ['cleo'] }
   let communities = [garden, left, withBob(0)]
   startHome({

@@ -2,10 +2,10 @@
  * Conversations that the person has closed on this device. They aren't listed until they have unread messages or are opened.
  */
 import { HomePart } from '../home/home_part'
-import { KeptIds } from '../parts/kept_ids'
+import { StoredIds } from '../parts/stored_ids'
 
 export class ClosedConversations extends HomePart {
-  readonly #closed = new KeptIds('closed_conversations')
+  readonly #closed = new StoredIds('closed_conversations')
 
   override start() {
     this.react(
@@ -23,7 +23,7 @@ export class ClosedConversations extends HomePart {
   }
 
   async close(communityId: string) {
-    this.home.friends.openInsteadOf(communityId)
+    this.home.friends.openIfLeaving(communityId)
     await this.#closed.add(communityId)
   }
 

@@ -7,7 +7,7 @@ import { make } from '../../core_bridge/wire'
 
 const person = (name: string, relation: core.Relation) => make(core.FriendView, { id: name, name, relation })
 
-test('requests wait on every way to them, those to answer first; an address that fails stays to be mended', async () => {
+test('badges show open requests, which are listed first; an address that fails stays in the field', async () => {
   const { fake } = startHome({
     answers: {
       friends: [person('Ann', 'outgoing'), person('Bob', 'incoming'), person('Cleo', 'friend')],
@@ -37,7 +37,7 @@ test('requests wait on every way to them, those to answer first; an address that
   await expect.element(page.getByText('None of your friends is online right now.')).toBeVisible()
 })
 
-test('whoever has answered one request answers the next, and types on, while a node takes its time', async () => {
+test('while a node is slow, further requests can be answered and addresses typed', async () => {
   const { fake } = startHome({
     answers: {
       friends: [person('Bob', 'incoming'), person('Cleo', 'incoming')],
@@ -57,7 +57,7 @@ test('whoever has answered one request answers the next, and types on, while a n
   await expect.element(field).toHaveValue('eve')
 })
 
-test('whoever was blocked is found in a list of their own, and let go there', async () => {
+test('blocked people have their own list, where they can be unblocked', async () => {
   let people = [person('Ann', 'friend'), person('Bob', 'blocked')]
   startHome({
     answers: {

@@ -6,7 +6,7 @@ import { conversationsOf } from './home_conversation_order'
 const conversation = (communityId: string, known: Partial<CommunityView>) =>
   make(CommunityView, { communityId, kind: 'direct', unreadCount: 1, ...known })
 
-test('a person is listed once, with the conversation that everybody accepted and all that is unread', () => {
+test('each person is listed once, with the accepted conversation and the unread messages of all', () => {
   const conversations = conversationsOf([
     conversation('waiting', { userIds: ['bob'], pendingNames: ['Bob'] }),
     conversation('hike', { kind: 'group', userIds: ['bob', 'eve'] }),

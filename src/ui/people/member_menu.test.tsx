@@ -5,7 +5,7 @@ import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 
-test('a member’s menu offers what one may do; a refusal says why', async () => {
+test('a member’s menu has the actions that the person may use; a refused one shows the reason', async () => {
   const person = (name: string, known: Partial<core.MemberView>) =>
     make(core.MemberView, { userId: name, name, ...known })
   const { fake } = startHome({

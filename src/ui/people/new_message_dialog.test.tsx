@@ -7,7 +7,7 @@ import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
 import { showNewMessageDialog } from './new_message_dialog'
 
-test('a conversation that can not start says why, and nobody types the addresses again', async () => {
+test('if a conversation can not start, the dialog says why and keeps the addresses', async () => {
   const startConversation = vi
     .fn()
     .mockRejectedValueOnce(new CoreError('the invite has expired'))

@@ -42,7 +42,7 @@ test.each([
   await expect.element(card.getByRole('alert')).not.toBeInTheDocument()
 })
 
-test('who may remove somebody finds that on the card too', async () => {
+test('moderators can ban a member from the profile card too', async () => {
   startHome({
     members: [make(core.MemberView, { userId: 'bob', name: 'Bob', canBan: true })],
     answers: { profile: { ...bob, hasBanner: false } },
@@ -53,7 +53,7 @@ test('who may remove somebody finds that on the card too', async () => {
   await expect.element(key('profile-card')).not.toBeInTheDocument()
 })
 
-test('what was refused is told on the card, which stays as it was', async () => {
+test('a refused action shows an error on the card, which stays usable', async () => {
   const card = await openCard(
     {},
     {
@@ -67,7 +67,7 @@ test('what was refused is told on the card, which stays as it was', async () => 
   await expect.element(card.getByTestId('friend-add')).toBeEnabled()
 })
 
-test('a profile that could not be read is never saved over', async () => {
+test('a profile that could not be loaded can not be overwritten', async () => {
   let isAway = true
   const { fake } = startHome({
     answers: {

@@ -36,7 +36,7 @@ const message = async () => {
   }
 }
 
-test('what is typed on the way to a conversation stands in its field', async () => {
+test('text typed while a conversation is created appears in its text field', async () => {
   const arrive = await message()
   await userEvent.keyboard('a secret{Enter}')
   arrive()
@@ -45,7 +45,7 @@ test('what is typed on the way to a conversation stands in its field', async () 
   await expect.element(key('composer')).toHaveValue('a secret, you know')
 })
 
-test('whoever accepts an invitation and opens something else isn’t taken away from there', async () => {
+test('what the person opens while an invitation is being accepted stays open', async () => {
   const joined = Promise.withResolvers<string>()
   startHome({
     communities: [community, talk],
@@ -64,7 +64,7 @@ test('whoever accepts an invitation and opens something else isn’t taken away 
   await expect.element(key('quick-switcher')).toBeVisible()
 })
 
-test('whoever goes elsewhere on the way to a conversation writes there, and stays', async () => {
+test('a channel that the person opens while a conversation is created stays open, with the typed text', async () => {
   const arrive = await message()
   await row('seeds').click()
   await userEvent.keyboard('good soil')

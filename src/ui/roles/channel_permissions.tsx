@@ -42,9 +42,9 @@ const nameOf = (l: L, { kind, targetId, name }: OverwriteView) =>
   kind === 'role' ? roleName(l, { roleId: Number(targetId), name }) : name
 
 /** How many are offered at most. Communities can have thousands of members; the others are found by typing. */
-const most = 50
-const findTargets = createFilterOptions<OverwriteView>({ limit: most })
-const findMembers = createFilterOptions<MemberNameView>({ limit: most })
+const mostOffered = 50
+const findTargets = createFilterOptions<OverwriteView>({ limit: mostOffered })
+const findMembers = createFilterOptions<MemberNameView>({ limit: mostOffered })
 
 interface StateProps {
   readonly state: ChannelPermissionsState
@@ -206,7 +206,7 @@ const Effective = observer(({ state }: StateProps) => {
         getOptionLabel={({ name }) => name}
         getOptionKey={({ id }) => id}
         isOptionEqualToValue={(one, other) => one.id === other.id}
-        onChange={(_event, chosen) => state.look(chosen ?? undefined)}
+        onChange={(_event, chosen) => state.showMember(chosen ?? undefined)}
         renderInput={(field) => (
           <TextField
             {...field}

@@ -100,7 +100,7 @@ export class ChannelPermissionsState extends ViewState {
     return Object.keys(this.touched).length > 0
   }
 
-  look(member: core.MemberNameView | undefined) {
+  showMember(member: core.MemberNameView | undefined) {
     this.member = member
     this.effective.value = undefined
     this.effective.load()

@@ -9,7 +9,7 @@ import { showRolesDialog } from './roles_dialog'
 
 const perms = (known: Partial<core.PermsView>) => make(core.PermsView, known)
 
-test('an editor gives only what they have, and puts what they changed onto the role as it is by now', async () => {
+test('the role editor only offers own permissions, and merges changes into the present role', async () => {
   const role = make(core.RoleView, { roleId: 3, name: 'Helpers', editable: true, perms: perms({ send: true }) })
   const moderation = make(core.ModerationView, {
     perms: perms({ manageRoles: true, kick: true, manageBots: true }),
@@ -39,7 +39,7 @@ test('an editor gives only what they have, and puts what they changed onto the r
   ])
 })
 
-test('what is changed for one role stays while another is looked at, and is saved with it', async () => {
+test('changes for several roles are kept while switching between them, and saved together', async () => {
   const overwrite = (targetId: string, name: string, known: Partial<core.OverwriteView>) =>
     make(core.OverwriteView, { kind: 'role', targetId, name, editable: true, ...known })
   const fake = connectFakeCore({

@@ -29,7 +29,7 @@ beforeEach(() => {
   connectFakeCore({ storage, setCacheLimits: undefined, appVersion: '1.2' })
 })
 
-test('a wide window shows the list beside a page, the first one for a name that is none', async () => {
+test('a wide window shows the list next to a page: the first one if the name is unknown', async () => {
   open('nonsense')
   await expect.element(key('settings-page-account')).toBeVisible()
   await key('settings-about').click()
@@ -39,7 +39,7 @@ test('a wide window shows the list beside a page, the first one for a name that 
   await expect.poll(() => closed).toBe(true)
 })
 
-test('in a narrow window Escape and the arrow lead from a page to the list, then out', async () => {
+test('in a narrow window Escape and the back button lead from a page to the list; Escape there closes the settings', async () => {
   layout.width = 390
   open('storage')
   await key('settings-back').click()
@@ -53,7 +53,7 @@ test('in a narrow window Escape and the arrow lead from a page to the list, then
   await expect.poll(() => closed).toBe(true)
 })
 
-test('a limit of one kind is changed and leaves the other; the one in force is always there', async () => {
+test('changing one limit keeps the other; the present limit is always among the choices', async () => {
   const fake = connectFakeCore({ storage, setCacheLimits: undefined })
   open('storage')
   const pictures = page.getByRole('group', { name: 'Keep at most, Pictures in messages' })

@@ -17,7 +17,7 @@ import { listKeys } from '../../toolkit/list_keys'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import { IconAction } from '../parts/icon_action'
-import { Later } from '../parts/later'
+import { LazyView } from '../parts/lazy_view'
 import style from './settings_dialog.module.css'
 import { type SettingsPage, type SettingsPageProps, settingsPages } from './settings_pages'
 
@@ -116,9 +116,9 @@ const OpenPage = ({ page: { id, title, View }, onBack, ...props }: OpenPageProps
     <Header title={useL()[title]} onBack={onBack} />
     <div key={id} data-key={`settings-page-${id}`} className={style.content}>
       <div>
-        <Later fallback={<CircularProgress className={style.waiting} />}>
+        <LazyView fallback={<CircularProgress className={style.waiting} />}>
           <View {...props} />
-        </Later>
+        </LazyView>
       </div>
     </div>
   </section>

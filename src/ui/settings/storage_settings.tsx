@@ -52,7 +52,7 @@ interface KeptProps {
   readonly storage: StorageView
 }
 
-const Kept = observer(({ state, storage }: KeptProps) => {
+const StoredData = observer(({ state, storage }: KeptProps) => {
   const l = useL()
   const { pictureLimitMib, gifLimitMib } = storage
   const sizes = [
@@ -111,7 +111,7 @@ const StorageSettings = observer(() => {
   return (
     <SettingsView>
       <p className={dialog.text}>{useL().storageIntro}</p>
-      <WhenFetched fetched={state.storage}>{(storage) => <Kept state={state} storage={storage} />}</WhenFetched>
+      <WhenFetched fetched={state.storage}>{(storage) => <StoredData state={state} storage={storage} />}</WhenFetched>
     </SettingsView>
   )
 })

@@ -62,7 +62,7 @@ test('on a phone a stream is seen beside the chat, and watching it closes the dr
   await expect.element(key('stream-now-7')).not.toBeInTheDocument()
 })
 
-test('a stream that ends says so, and is seen again when it comes back at once by another number', async () => {
+test('a notice says that a stream has ended, and it is opened again if it soon comes back with another id', async () => {
   let streams = [bobsStream(7)]
   await joinOnPhone(() => streams)
   await expect.element(key('stream-now-7')).toBeInTheDocument()

@@ -7,8 +7,8 @@ import * as core from '../../core_bridge/core'
 import { attempt } from '../../toolkit/attempt'
 import { ViewState } from '../../toolkit/view_state'
 import { type Crop, type Handle, moveHandle, within, zoomOf, zoomTo } from './crop'
-import { PacedWrites } from './paced_writes'
 import type { StudioState } from './studio_state'
+import { ThrottledWrites } from './throttled_writes'
 
 const zoomStep = 0.25
 const whole: Crop = { x: 0, y: 0, w: 1, h: 1 }
@@ -23,7 +23,7 @@ interface Drag {
 export class FramingState extends ViewState {
   @observableRef accessor #changed: core.FramingView | undefined = undefined
   @observableRef accessor #drag: Drag | undefined = undefined
-  readonly #writes = new PacedWrites(core.studioSetFraming)
+  readonly #writes = new ThrottledWrites(core.studioSetFraming)
 
   constructor(private readonly state: StudioState) {
     super()
@@ -97,7 +97,7 @@ export class FramingState extends ViewState {
 
   /** Shows a value that may still change, because the person is still dragging. */
   #pass(crop: Crop) {
-    this.#writes.pass({ framing: this.#show(crop) })
+    this.#writes.sendIfIdle({ framing: this.#show(crop) })
   }
 
   #show(change: Partial<core.FramingView>) {

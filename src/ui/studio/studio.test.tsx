@@ -101,7 +101,7 @@ test('a webcam that has stopped is chosen again', async () => {
   await expect.poll(() => fake.asked('studioSetCamera')).toEqual([{ cameraId: 'desk', width: 640, height: 480 }])
 })
 
-test('the studio follows what a key has changed', async () => {
+test('the studio shows what a hotkey has changed', async () => {
   let visible = true
   const studioLoad = () => make(core.StudioView, { cameraId: 'desk', place: { ...place, visible } })
   const { fake } = showStudio({ answers: { studioLoad } })
@@ -127,7 +127,7 @@ test('out of a call the sound of the next stream is chosen', async () => {
   await expect.element(key('studio-sound-off')).toHaveAttribute('aria-pressed', 'true')
 })
 
-test('a new setup gets a name that none has', async () => {
+test('a new setup gets a name that isn’t in use', async () => {
   const { fake } = showStudio({ studio: { setups: [setup('Setup 2')] }, answers: { studioSaveSetup: 'new' } })
   await key('studio-save-setup').click()
   await key('name-save').click()
@@ -162,7 +162,7 @@ test('setups move by one place, and what the core refuses is told', async () => 
   await expect.element(page.getByText('Another setup has that name.')).toBeVisible()
 })
 
-test('Escape goes to what is innermost, the studio last', async () => {
+test('Escape closes the innermost list or dialog, and the studio last', async () => {
   const { close } = showStudio({ answers: { streamSources: [] } })
   const isOpen = (role: 'listbox' | 'dialog') => page.getByRole(role).elements().length > 0
   await key('studio-camera').getByRole('combobox').click()
@@ -178,7 +178,7 @@ test('Escape goes to what is innermost, the studio last', async () => {
   expect(close).toHaveBeenCalledOnce()
 })
 
-test('one key is awaited at a time, and none binds nothing', async () => {
+test('only one hotkey can be set at a time, and cancelling changes nothing', async () => {
   let press = (_key: core.VoiceKeyView | undefined) => {}
   const { fake } = showStudio({
     studio: { hotkeys: ['live', 'setup2'].map((action) => ({ action, key: 'F9', label: 'F9' })) },

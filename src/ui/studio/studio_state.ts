@@ -109,7 +109,7 @@ export class StudioState extends ViewState {
   }
 
   /** Called when the core has accepted a place for the webcam. Nothing else has changed, so nothing has to be reloaded. */
-  takePlace(place: core.PlaceView) {
+  applyPlace(place: core.PlaceView) {
     if (this.studio) this.studio = { ...this.studio, place }
   }
 

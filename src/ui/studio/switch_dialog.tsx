@@ -44,7 +44,7 @@ class SwitchDialogState extends FormState {
   }
 
   override async start() {
-    this.every(thumbnailsEvery, () => this.#lookAtSources())
+    this.every(thumbnailsEvery, () => this.#loadThumbnails())
     const sources = (await this.sources.load()) ?? []
     const current = sources.find(({ sourceId }) => sourceId === this.studio.sourceId)
     const filled = groups.find((group) => this.sourcesOf(group).length > 0)
@@ -57,7 +57,7 @@ class SwitchDialogState extends FormState {
 
   open(tab: Shown) {
     this.tab = tab
-    this.#lookAtSources()
+    this.#loadThumbnails()
   }
 
   chooseSource(sourceId: string) {
@@ -78,7 +78,7 @@ class SwitchDialogState extends FormState {
     })
   }
 
-  async #lookAtSources() {
+  async #loadThumbnails() {
     if (this.tab === 'setups') return
     for (const { sourceId } of this.sourcesOf(this.tab)) {
       const picture = await quietly(core.streamThumbnail({ sourceId }))

@@ -5,8 +5,8 @@ import { attempt } from '../../toolkit/attempt'
 import type { Point } from '../../toolkit/point'
 import { ViewState } from '../../toolkit/view_state'
 import { within } from './crop'
-import { PacedWrites } from './paced_writes'
 import type { StudioState } from './studio_state'
+import { ThrottledWrites } from './throttled_writes'
 
 const pictureShape = 16 / 9
 
@@ -19,7 +19,7 @@ export class WebcamState extends ViewState {
    */
   @observableRef accessor #dragged: Point | undefined = undefined
   #grabbedAt: Point = { x: 0, y: 0 }
-  readonly #writes = new PacedWrites(core.studioSetPlace)
+  readonly #writes = new ThrottledWrites(core.studioSetPlace)
 
   constructor(private readonly state: StudioState) {
     super()
@@ -73,7 +73,7 @@ export class WebcamState extends ViewState {
     if (!place) return
     await attempt(async () => {
       const accepted = await this.#writes.send({ place, snapsToCorner: snaps })
-      this.state.takePlace(accepted)
+      this.state.applyPlace(accepted)
       // race: a newer change may be on its way
       if (this.#changed === place) this.#changed = undefined
     })
@@ -93,7 +93,7 @@ export class WebcamState extends ViewState {
     const { place } = this
     if (!place) return
     this.#dragged = this.#from(this.#grabbedAt, dx, dy)
-    this.#writes.pass({ place: { ...place, ...this.#dragged, corner: '' }, snapsToCorner: false })
+    this.#writes.sendIfIdle({ place: { ...place, ...this.#dragged, corner: '' }, snapsToCorner: false })
   }
 
   readonly drop = async () => {

@@ -20,9 +20,9 @@ import { SpeakingLevels } from './speaking_levels'
 const statusEvery = 250
 const levelsEvery = 70
 /** A person who was heard this recently isn't idle. */
-const heardLately = 3000
+const activeMs = 3000
 /** How long the person is left out of a channel's list after leaving it, because the list is updated a little later. */
-const leftFor = 1500
+const hiddenAfterLeavingMs = 1500
 
 interface JoinOptions {
   /** Set if the application or a moderator moves the person. They are told this text, and aren't asked anything. */
@@ -108,7 +108,7 @@ export class HomeVoice extends HomePart {
     }
     if (!status.inVoice) return this.leaveVoice()
     if (!compareStructural(withoutSilence(this.status), withoutSilence(status))) this.status = status
-    if (status.silentMs < heardLately) IdleWatch.touch()
+    if (status.silentMs < activeMs) IdleWatch.touch()
     this.#checkAway(status)
   }
 
@@ -125,7 +125,7 @@ export class HomeVoice extends HomePart {
       this.#markLeft()
       this.notice = allowed ? undefined : tr.voiceMicrophoneDenied
       this.afkNote = note
-      this.status = this.#onTheWay(channel, settings?.pushToTalk ?? false)
+      this.status = this.#connectingStatus(channel, settings?.pushToTalk ?? false)
     })
     try {
       await core.voiceJoin(channel)
@@ -144,7 +144,7 @@ export class HomeVoice extends HomePart {
     }
     this.#joining = undefined
     const stopStatus = this.every(statusEvery, () => this.pollCall())
-    const stopLevels = this.every(levelsEvery, () => this.levels.take(core.voiceLevels()))
+    const stopLevels = this.every(levelsEvery, () => this.levels.update(core.voiceLevels()))
     this.#stopPolling = () => {
       stopStatus()
       stopLevels()
@@ -153,7 +153,7 @@ export class HomeVoice extends HomePart {
   }
 
   /** The status that is shown until the core has joined. */
-  #onTheWay({ communityId, channelId }: ChannelIds, pushToTalk: boolean) {
+  #connectingStatus({ communityId, channelId }: ChannelIds, pushToTalk: boolean) {
     const { me, ownName } = this.home
     const person = make(core.VoicePersonView, { userId: me, name: ownName.shown || me, isSelf: true, volume: 1 })
     const { selfMuted = false, deafened = false } = this.status ?? {}
@@ -205,7 +205,7 @@ export class HomeVoice extends HomePart {
     if (!this.status) return
     const left = channelKey(this.status)
     this.left = left
-    this.after(leftFor, () => {
+    this.after(hiddenAfterLeavingMs, () => {
       if (this.left === left) this.left = undefined
     })
   }

@@ -16,7 +16,7 @@ export class SpeakingLevels {
     return this.#levels.get(userId) ?? 0
   }
 
-  take(levels: readonly VoiceLevelView[]) {
+  update(levels: readonly VoiceLevelView[]) {
     const heard = levels.filter(({ level }) => level > audible)
     runInAction(() =>
       this.#levels.replace(

@@ -18,17 +18,17 @@ class TalkPadState extends ViewState {
 
   override start() {
     this.own(() => this.hold(false))
-    this.every(lookEvery, () => this.look())
+    this.every(lookEvery, () => this.readMeter())
   }
 
   hold(pressed: boolean) {
     if (pressed === this.#isHeld) return
     this.#isHeld = pressed
     core.voicePushToTalk({ pressed })
-    this.look()
+    this.readMeter()
   }
 
-  look() {
+  readMeter() {
     this.isHeard = core.voiceMeter().voiceDetected
   }
 }

@@ -35,7 +35,7 @@ test.each([
   ['a lost connection', { endReason: 'The voice connection was lost.' }, 'Voice disconnected: '],
   ['a moderator', { endReason: 'removed', moderatorName: 'Bob' }, 'Bob disconnected you from voice'],
   ['a move to where they may not go', { movedChannelId: 'office', moderatorName: 'Bob' }, 'Bob moved you to office'],
-])('whoever is taken out of voice by %s is told until they have seen it', async (_by, status, text) => {
+])('a person who was disconnected by %s sees a notice until they close it', async (_by, status, text) => {
   const { voice, fake } = start()
   await key('join-voice-shed').click()
   await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
@@ -47,7 +47,7 @@ test.each([
   await expect.element(key('voice-notice')).not.toBeInTheDocument()
 })
 
-test('a moderator takes somebody along without a question; a step of their own asks first', async () => {
+test('a move by a moderator needs no confirmation; changing the channel oneself does', async () => {
   const { voice, fake } = start({ confirmSwitch: true })
   await key('join-voice-shed').click()
   await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
@@ -61,7 +61,7 @@ test('a moderator takes somebody along without a question; a step of their own a
   expect(fake.asked('voiceJoin')).toHaveLength(2)
 })
 
-test('whoever shares their screen is asked before they go to another channel', async () => {
+test('a person who shares their screen is asked before changing the channel', async () => {
   const { fake } = start(
     {},
     { streamStatus: make(core.StreamStatusView, { live: true }), cameraState: make(core.CallCameraView, {}) },
@@ -79,7 +79,7 @@ test.each([
   ['shed', { serverMuted: true }, 'Muted by a moderator'],
   ['shed', { afk: true }, 'Nobody can talk in the AFK channel'],
   ['hall', {}, 'You can listen here, but not talk.'],
-])('whoever shares sound in the %s and isn’t heard reads why: %o', async (channelId, status, text) => {
+])('a person who shares sound in the %s but can’t be heard is told why: %o', async (channelId, status, text) => {
   const live = make(core.StreamStatusView, { live: true, audio: 'desktop' })
   const { voice } = start({}, { streamStatus: live, cameraState: make(core.CallCameraView, {}) })
   await key(`join-voice-${channelId}`).click()
@@ -88,7 +88,7 @@ test.each([
   await expect.element(key('stream-live-strip')).toHaveTextContent(text)
 })
 
-test('whoever leaves while the core is still joining isn’t there afterwards', async () => {
+test('leaving while the core is still joining works', async () => {
   let arrive = () => {}
   const voiceJoin = () =>
     new Promise<undefined>((resolve) => {
@@ -105,7 +105,7 @@ test('whoever leaves while the core is still joining isn’t there afterwards', 
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
 })
 
-test('whoever mutes their microphone while they are connected sees it at once', async () => {
+test('muting the microphone is shown immediately, also while connecting', async () => {
   const { voice } = start(
     {},
     {
@@ -123,7 +123,7 @@ test('whoever mutes their microphone while they are connected sees it at once', 
   await expect.element(key('voice-mute')).toHaveAccessibleName('Mute')
 })
 
-test('whoever is heard sees it on a page that covers everything, and can be silent there', async () => {
+test('a page that covers everything shows the call, and a button to mute', async () => {
   const { fake } = start({}, { voiceSetMuted: undefined })
   await key('join-voice-shed').click()
   await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
@@ -135,7 +135,7 @@ test('whoever is heard sees it on a page that covers everything, and can be sile
   expect(await page).toBeUndefined()
 })
 
-test('whoever holds the pad or their key for talking sees that they are heard', async () => {
+test('the push-to-talk button is lit while it or the key is held', async () => {
   let isHeld = false
   const { voice } = start(
     {},

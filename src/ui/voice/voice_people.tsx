@@ -53,7 +53,7 @@ interface PersonProps {
 /** How long to wait for a person's stream. The user may have just joined, and then the list of streams comes a little later. */
 const streamsComeMs = 5000
 
-const watchSoon = async (home: HomeScreenState, person: VoicePersonView) => {
+const watchWhenLive = async (home: HomeScreenState, person: VoicePersonView) => {
   const findWay = () => watchAction(home, person)
   // if the time runs out, the person isn't streaming any more
   await when(() => findWay() !== false, { timeout: streamsComeMs }).catch(() => {})
@@ -77,7 +77,7 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       onClick={({ currentTarget, target }) => {
         const isOn = (mark: string) => isOwn && target instanceof Element && target.closest(mark) !== null
         // a click on a mark opens what the mark stands for
-        if (isOn(`.${style.live}`)) watchSoon(home, person)
+        if (isOn(`.${style.live}`)) watchWhenLive(home, person)
         else if (isOn('[data-key^=voice-camera]')) home.share.setCallViewOpen(true)
         else if (!isSelf) showPersonMenu(home, person, currentTarget)
       }}

@@ -38,7 +38,7 @@ test.each([
   one.dispose()
 })
 
-test('what is let go while the microphone still opens isn’t sent; a click records without holding', async () => {
+test('a press that ends before the microphone is open sends nothing; a click records without holding', async () => {
   const { recorder: one, fake, sent } = await recorder()
   const beginning = one.begin('held', true)
   one.release(false)
@@ -81,7 +81,7 @@ test('a recording ends with Escape from anywhere, and where the window is hidden
   expect(fake.asked('voiceRecordStop')).toEqual([])
 })
 
-test('whoever is recorded sees it where there is nothing to write, too', async () => {
+test('a recording is visible on pages without a text field too', async () => {
   navigator.mediaDevices.getUserMedia = async () => new MediaStream()
   const status = make(core.VoiceRecordingStatusView, { active: true })
   const { fake } = startHome({

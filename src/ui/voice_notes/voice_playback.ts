@@ -17,7 +17,7 @@ export interface Clip extends MessageIds {
 
 const tickEvery = 100
 /** Shorter sounds are always played at normal speed. */
-export const longEnoughToHurry = 30_000
+export const minLengthForSpeed = 30_000
 
 const speeds = [1, 1.5, 2] as const
 
@@ -114,7 +114,7 @@ class Playback {
   #begin({ fileIndex, communityId, channelId, messageId }: Clip, positionMs: number) {
     const message = { communityId, channelId, messageId }
     if (fileIndex === undefined) return core.voicePlay({ ...message, positionMs, speed: this.speed })
-    const isLong = (this.lengthOf({ ...message, fileIndex }) ?? 0) >= longEnoughToHurry
+    const isLong = (this.lengthOf({ ...message, fileIndex }) ?? 0) >= minLengthForSpeed
     return core.audioPlay({ ...message, fileIndex, positionMs, speed: isLong ? this.speed : 1 })
   }
 

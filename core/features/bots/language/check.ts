@@ -6,7 +6,7 @@ import { problems } from './problems'
 const mostBlocks = 200
 const mostKeys = 50
 
-const holdsOthers = (said: Block) => isTrigger(said) || said.kind === 'if' || said.kind === 'else'
+const canHaveNested = (said: Block) => isTrigger(said) || said.kind === 'if' || said.kind === 'else'
 
 const withoutMessage: ReadonlySet<BlockKind> = new Set([
   'when_join',
@@ -19,7 +19,7 @@ const withoutMessage: ReadonlySet<BlockKind> = new Set([
 const placeProblem = (lines: readonly FlowLine[], index: number, { depth, block: said }: FlowLine) => {
   if (isTrigger(said)) return depth === 0 ? undefined : problems.notAtTheEdge
   const above = lines[index - 1]
-  if (!above || depth === 0 || depth > deepest || depth > above.depth + (holdsOthers(above.block) ? 1 : 0)) {
+  if (!above || depth === 0 || depth > deepest || depth > above.depth + (canHaveNested(above.block) ? 1 : 0)) {
     return problems.notUnderAnything
   }
   if (said.kind !== 'else') return undefined

@@ -56,7 +56,7 @@ const holds = ({ not, test }: Condition, event: BotEvent, world: BotWorld): bool
   return isSo() !== not
 }
 
-export const holdTogether = ({ any, conds }: BlockOf<'if'>, event: BotEvent, world: BotWorld) => {
+export const areTrue = ({ any, conds }: BlockOf<'if'>, event: BotEvent, world: BotWorld) => {
   const isTrue = (condition: Condition) => holds(condition, event, world)
   return any ? conds.some(isTrue) : conds.every(isTrue)
 }

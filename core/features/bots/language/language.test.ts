@@ -103,7 +103,7 @@ test('new blocks read as sentences', () => {
   ])
 })
 
-test('what people type may be a little different', () => {
+test('small differences in what people type are accepted', () => {
   const typed = [
     'When  someone Joins',
     '',
@@ -236,13 +236,13 @@ test.each(Object.entries(stories))('the ready-made bot "%s" does what it says', 
   }
 })
 
-test('whoever tries rules sees what the bot would remember', async () => {
+test('a test shows which values the bot would set', async () => {
   const attempt = { eventKind: 'message', text: 'hi', line: 3 }
   const { actions } = await new Rehearsal().try(rulesOf('levels'), attempt, stage)
   expect(actions[0]).toMatch(/^set the member's \w+ to "\d+"$/)
 })
 
-test('ready-made bots are written as the editor writes them, and only choices are missing', () => {
+test('ready-made bots have the editor’s format, and lack only what people have to choose', () => {
   for (const { id, rules } of templates) {
     const { blocks = '', problems } = checkRules(rules)
     expect(rulesFromBlocks(blocks).text, id).toBe(rules)
@@ -253,7 +253,7 @@ test('ready-made bots are written as the editor writes them, and only choices ar
   }
 })
 
-test('conditions, branches, waits and limits lead where the lines say', async () => {
+test('conditions, branches, waits and limits run the right lines', async () => {
   const rules = `name "Bot"
 about ""
 when a message is posted

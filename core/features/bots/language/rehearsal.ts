@@ -8,7 +8,7 @@ import { block, type Scope } from './blocks'
 import { type Flow, lineOf, readRules } from './flow'
 import { run } from './run'
 import { triggersOf } from './triggers'
-import type { BotEvent, BotWorld, Deed, KeptValue } from './world'
+import type { BotAction, BotEvent, BotWorld, KeptValue } from './world'
 
 /** The person who tests the rules, and the channel in which the made-up events happen. */
 export interface Stage {
@@ -105,7 +105,7 @@ export class Rehearsal {
         valuesOf('community', key).clear()
       },
       holders: (key) => [...valuesOf('member', key)].flatMap(([memberId, value]) => (value === 0 ? [] : [memberId])),
-      act: async (deed: Deed) => {
+      act: async (deed: BotAction) => {
         actions.push(block.print(deed))
       },
       remind: async (text, minutes) => {

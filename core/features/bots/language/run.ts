@@ -3,10 +3,10 @@
  */
 import { CoreError } from '../../../../src/core_bridge/native_core'
 import { type BlockKind, type BlockOf, isTrigger } from './blocks'
-import { holdTogether } from './conditions'
+import { areTrue } from './conditions'
 import type { Flow, FlowLine } from './flow'
 import { asNumber, fill, filledValue } from './placeholders'
-import type { BotEvent, BotWorld, Deed } from './world'
+import type { BotAction, BotEvent, BotWorld } from './world'
 
 /** Messages that a rule may send without a "wait" between them. More are taken for a mistake: the rule stops with an error. */
 const mostSent = 5
@@ -21,7 +21,7 @@ export interface Waiting {
   readonly event: BotEvent
 }
 
-const filledDeed = (deed: Deed, event: BotEvent, world: BotWorld): Deed => {
+const filledAction = (deed: BotAction, event: BotEvent, world: BotWorld): BotAction => {
   const set = (text: string) => fill(text, event, world)
   switch (deed.kind) {
     case 'send':
@@ -92,7 +92,7 @@ export const run = async (
     const said = line.block
     switch (said.kind) {
       case 'if': {
-        if (holdTogether(said, event, world)) {
+        if (areTrue(said, event, world)) {
           passed(index)
           break
         }
@@ -118,7 +118,7 @@ export const run = async (
         break
       default:
         if (sends.has(said.kind) && ++sent > mostSent) throw new CoreError('the bot is sending too many messages')
-        await world.act(filledDeed(said, event, world), event)
+        await world.act(filledAction(said, event, world), event)
     }
   }
   return undefined

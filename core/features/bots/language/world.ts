@@ -25,7 +25,7 @@ export interface BotEvent {
 }
 
 /** An action that other people notice. Programs of API bots ask for actions in the same form. */
-export type Deed = BlockOf<
+export type BotAction = BlockOf<
   'send' | 'reply' | 'react' | 'dm' | 'add_role' | 'remove_role' | 'timeout' | 'delete_message' | 'poll'
 >
 
@@ -47,6 +47,6 @@ export interface BotWorld {
   clear(key: string): void
   /** The members whose value isn't 0. */
   holders(key: string): readonly string[]
-  act(deed: Deed, event: BotEvent): Promise<void>
+  act(deed: BotAction, event: BotEvent): Promise<void>
   remind(text: string, minutes: number, event: BotEvent): Promise<void>
 }

@@ -58,7 +58,7 @@ test('after mate the board can be looked at, nobody is in check any more, and an
   expect(asked).toEqual([{ t: 'again' }])
 })
 
-test('a pawn of Black’s becomes what its player chooses, on a board seen from their side', async () => {
+test('Black chooses what a pawn becomes, on a board that is turned towards them', async () => {
   const chess = { board: { e2: 'p', e1: 'K' }, legal: { e2: ['d1', 'e3'] }, whiteToMove: false }
   const asked = show({ you: 2, chess: ChessView.read(chess) })
   // this table doesn't allow taking moves back, so it has no button for that
@@ -74,7 +74,7 @@ test('a pawn of Black’s becomes what its player chooses, on a board seen from 
   expect(asked).toEqual([{ t: 'chess', from: 'e2', to: 'd1', promotion: 'n' }])
 })
 
-test('a way over two checkers is built square by square, with the keyboard too', async () => {
+test('a capture of two checkers is entered square by square, with the keyboard too', async () => {
   const checkers = { pieces: { 42: 'b', 33: 'w', 17: 'w' }, legal: [[42, 24, 10]] }
   const asked = show({ kind: 'checkers', checkers: CheckersView.read(checkers) })
   await key('ck-42').click()

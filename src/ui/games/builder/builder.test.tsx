@@ -37,7 +37,7 @@ const open = (docId: string) => {
   return { controller, said, shown, isOpen, unsaved }
 }
 
-test('a game is made of pictures, tried, and its work survives a look elsewhere', async () => {
+test('a game is made from pictures and tried out, and closing the screen loses no changes', async () => {
   const { shown, controller, isOpen, unsaved } = open('')
   const sheet = new File([new Uint8Array(await drawPicture(400, 420))], 'Spells.PNG')
   chooseFiles(sheet)
@@ -82,7 +82,7 @@ test('a game is made of pictures, tried, and its work survives a look elsewhere'
   expect((await controller.myGames()).filter(({ id }) => id.startsWith('made-'))).toHaveLength(1)
 })
 
-test('whoever closes the builder is asked about what is not stored, and what they throw away is gone', async () => {
+test('closing the builder asks about unsaved changes, and then discards them', async () => {
   const { isOpen, unsaved } = open('')
   await key('builder-add-die').click()
   await key('builder-close').click()
@@ -103,7 +103,7 @@ test('whoever closes the builder is asked about what is not stored, and what the
   await expect.poll(() => isOpen.get()).toBe(false)
 })
 
-test('new things lie beside each other', async () => {
+test('new objects don’t cover each other', async () => {
   const { controller, said } = open('')
   for (let count = 0; count < 10; count++) await key('builder-add-die').click()
   await key('builder-save').click()

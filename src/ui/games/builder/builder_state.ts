@@ -19,9 +19,9 @@ import { readPictureHeader } from '../../../platform/picture_header'
 import { attempt } from '../../../toolkit/attempt'
 import { distance, type Point } from '../../../toolkit/point'
 import { ViewState } from '../../../toolkit/view_state'
-import { confirm, mayThrowAway } from '../../parts/confirmation'
+import { confirm, confirmDiscard } from '../../parts/confirmation'
 import { measurePicture } from '../../parts/sized_picture'
-import { occupied } from '../around'
+import { occupied } from '../felt_area'
 import { saveBytes } from '../save_file'
 import { SceneState } from '../scene_state'
 
@@ -49,9 +49,9 @@ const pieceColor = 0xff3a3f48
 const boardFrom = 600
 
 /** New objects are placed in diagonal rows: the distance between two, the number in each row, and the distance between rows. */
-const beside = 48
-const inSlope = 8
-const betweenSlopes = 240
+const objectGap = 48
+const perRow = 8
+const rowGap = 240
 
 /** The first of "a1", "a2", … that isn't used yet. */
 const freeId = (letter: string, taken: readonly { readonly id: string }[]) => {
@@ -190,10 +190,10 @@ export class BuilderState extends ViewState {
   /** The middle of the visible part, or the next place from there where no object lies. */
   #freePlace(): Point {
     const { x, y } = this.scene.middle
-    const isTaken = (place: Point) => this.doc?.objects.some((object) => distance(object, place) < beside)
+    const isTaken = (place: Point) => this.doc?.objects.some((object) => distance(object, place) < objectGap)
     for (let step = 0; ; step++) {
-      const down = (step % inSlope) * beside
-      const place = { x: x + down + Math.floor(step / inSlope) * betweenSlopes, y: y + down }
+      const down = (step % perRow) * objectGap
+      const place = { x: x + down + Math.floor(step / perRow) * rowGap, y: y + down }
       if (!isTaken(place)) return place
     }
   }
@@ -292,7 +292,7 @@ export class BuilderState extends ViewState {
   /** Discards changes that aren't saved. Asks first. */
   async close() {
     const { unsaved, onClose } = this.props
-    if (unsaved.has(this.id) && !(await mayThrowAway())) return
+    if (unsaved.has(this.id) && !(await confirmDiscard())) return
     unsaved.delete(this.id)
     onClose()
   }

@@ -45,7 +45,7 @@ test('cards go from the deck into the hand, to the table and where they are drag
   expect(hand()).toMatchObject({ cards: { length: 5 } })
 })
 
-test('a card that is let go in the moment when it arrives lies there', async () => {
+test('a card that is released right after it was moved lands in the right place', async () => {
   const { view } = await sitAt('crazy_eights')
   await expect.element(key('hand-card-0')).toBeVisible()
   const card = key('hand-card-0').element()

@@ -8,11 +8,11 @@ import { myHand } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { showMenu } from '../../../toolkit/menu'
 import type { Point } from '../../../toolkit/point'
-import { movedByKey, useDrag } from '../dragged'
 import { Felt, FeltTool } from '../felt'
 import { canvasObjectSize, ObjectFace, objectLabel } from '../pieces/object_face'
 import type { SceneState } from '../scene_state'
 import { sendIntent, type TableProps } from '../table_actions'
+import { movedByKey, useDrag } from '../use_drag'
 import { objectActions, tapIntent } from './object_actions'
 import style from './table_canvas.module.css'
 
@@ -82,7 +82,7 @@ interface TableObjectProps {
 /** Milliseconds between two moves that others see while an object is dragged. */
 const moveInterval = 50
 /** How long a dropped object stays where it is if the table doesn't answer. */
-const patience = 2000
+const answerTimeoutMs = 2000
 
 const isMovable = (kind: Kind, locked: boolean) => !locked && kind.t !== 'board'
 
@@ -118,7 +118,7 @@ const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: Ta
       held.current = undefined
       send({ t: 'move', id, ...to, done: true })
       // if the table has refused the move, the object goes back
-      setTimeout(() => !held.current && latest.current && showAt(latest.current), patience)
+      setTimeout(() => !held.current && latest.current && showAt(latest.current), answerTimeoutMs)
     },
     onTap() {
       const intent = tapIntent(object, hasHand)

@@ -3,7 +3,7 @@ import { tr } from '../../../l10n/locales'
 import { cardName, parseCardCode } from './card_name'
 import { formatChips } from './chip_amount'
 
-test('cards are called by their rank and suit; what nobody may see is face down', () => {
+test('cards are named by their rank and suit; hidden ones are called face-down', () => {
   const names = {
     'card:TS': 'Ten of spades',
     'card:7H': '7 of hearts',
@@ -19,7 +19,7 @@ test('cards are called by their rank and suit; what nobody may see is face down'
   expect(parseCardCode('card:JK')).toBeUndefined()
 })
 
-test('narrow blanks part the thousands', () => {
+test('narrow spaces separate the thousands', () => {
   expect([0, 999, 1000, -999, -1234567].map(formatChips)).toEqual([
     '0',
     '999',

@@ -8,7 +8,7 @@ import { ObjectFace, objectLabel } from './object_face'
 
 const objectOf = (kind: Kind, id = 1): Obj => ({ id, x: 0, y: 0, rot: 0, z: 0, locked: false, layer: 'all', kind })
 
-test('a screen reader says what lies there, and nothing that the person may not know', () => {
+test('names for screen readers don’t reveal hidden cards', () => {
   const card = { t: 'card', face: 'card:QH', back: 'card:back' } as const
   const labels: readonly (readonly [Kind, string])[] = [
     [{ ...card, up: true }, 'Queen of hearts'],
@@ -23,7 +23,7 @@ test('a screen reader says what lies there, and nothing that the person may not 
   expect(objectLabel(tr, { ...objectOf({ ...card, up: true }), locked: true })).toBe('Queen of hearts, locked')
 })
 
-test('a counter is turned by its buttons; a deck counts its cards and shows the picture of its side', async () => {
+test('buttons change a counter; a deck shows its number of cards and the picture of its visible side', async () => {
   const sent: GameIntent[] = []
   const asked: string[] = []
   const deck = { t: 'deck', cards: ['card:2C', 'piece:x#5'], back: 'piece:x#back' } as const

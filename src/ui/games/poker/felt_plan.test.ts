@@ -7,7 +7,7 @@ test.each([
   { window: 'of a phone', width: 400, height: 390, isNarrow: true, most: 10 },
   { window: 'of a small phone', width: 320, height: 300, isNarrow: true, most: 3 },
   { window: 'of a phone on its side', width: 844, height: 140, isNarrow: false, most: 0 },
-])('a felt in the window $window has room for $most people, who lie apart', ({ isNarrow, most, ...room }) => {
+])('a felt in the window $window has room for $most players without overlaps', ({ isNarrow, most, ...room }) => {
   const plan = planFelt(room, 10, isNarrow, true)
   expect(plan !== undefined).toBe(most === 10)
   for (let count = 2; count <= most; count++) {

@@ -114,7 +114,7 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   return { oval, board, boardCard, seatWidth, small: true, seats }
 }
 
-const lieOnEachOther = (one: Box, other: Box) =>
+const overlap = (one: Box, other: Box) =>
   Math.abs(one.x - other.x) < (one.width + other.width) / 2 &&
   Math.abs(one.y - other.y) < (one.height + other.height) / 2
 
@@ -135,6 +135,6 @@ export const planFelt = (room: Size, seatCount: number, isNarrow: boolean, isOwn
       .slice(isOwn ? 1 : 0)
       .map(({ x, y }) => ({ x, y: y + statusHeight / 2, width: seatWidth, height: plateHeight + statusHeight })),
   ]
-  const isCrowded = boxes.some((box, at) => boxes.slice(at + 1).some((other) => lieOnEachOther(box, other)))
+  const isCrowded = boxes.some((box, at) => boxes.slice(at + 1).some((other) => overlap(box, other)))
   return isCrowded ? undefined : plan
 }

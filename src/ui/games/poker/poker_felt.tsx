@@ -33,8 +33,8 @@ export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
   return (
     <div className={style.room} data-narrow={isNarrow} inert={view.hostAway}>
       <div ref={measured} className={style.around}>
-        {plan && <Around view={view} plan={plan} isNarrow={isNarrow} />}
-        {size && !plan && <Together view={view} />}
+        {plan && <SeatsAroundOval view={view} plan={plan} isNarrow={isNarrow} />}
+        {size && !plan && <SeatsInRow view={view} />}
       </div>
       {me && (
         <OwnSeat
@@ -82,7 +82,7 @@ interface AroundProps {
 }
 
 /** The players around the oval. */
-const Around = ({ view, plan, isNarrow }: AroundProps) => {
+const SeatsAroundOval = ({ view, plan, isNarrow }: AroundProps) => {
   const { poker, seats } = view
   const { oval, board, boardCard, seatWidth, small, seats: places } = plan
   const mine = mySeatIndex(view)
@@ -114,7 +114,7 @@ const Around = ({ view, plan, isNarrow }: AroundProps) => {
 }
 
 /** Used if there is no room for an oval: the players in a row, with the board beside or below them. */
-const Together = ({ view }: Pick<PokerFeltProps, 'view'>) => {
+const SeatsInRow = ({ view }: Pick<PokerFeltProps, 'view'>) => {
   const { poker, seats } = view
   const mine = mySeatIndex(view)
   const button = <DealerButton place={{ left: '100%', top: 4 }} />

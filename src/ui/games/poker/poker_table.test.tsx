@@ -55,7 +55,7 @@ const waitForTurn = (table: TableKey) => {
   throw new Error('the hand stands still')
 }
 
-test('whoever has chips in the pot is asked before they leave', async () => {
+test('a player with chips in the pot is asked before leaving', async () => {
   const table = await sitDown('holdem')
   expect(waitForTurn(table)).toBe(true)
   await userEvent.click(key('poker-raise'))
@@ -94,7 +94,7 @@ test('letters are moves, but not while somebody types or means a shortcut', asyn
   expect(games.asked[1]).toMatchObject({ move: 'fold' })
 })
 
-test('whoever has won all chips has won them in one sum, and no other hand is announced', async () => {
+test('the winner of all chips is shown with the sum of all pots, and no next hand is announced', async () => {
   const won = { kind: 'wins', name: 'Ann' }
   const table = {
     kind: 'holdem',

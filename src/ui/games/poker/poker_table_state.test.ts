@@ -40,7 +40,7 @@ test('a raise lies between the least one and all chips, and the presets go by th
   ])
 })
 
-test('where bets end with the pot, the largest one is not called all in', () => {
+test('with a pot limit, the largest bet isn’t called all in', () => {
   const { state, sent } = sitAt('omaha')
   state.setRaise(9999)
   expect([state.raiseAmount, state.isAllIn]).toEqual([70, false])

@@ -5,7 +5,7 @@
 const stops = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
 
 /** For the `ref` of the element around. */
-export const keepPlace = (around: HTMLElement | null) => {
+export const keepFocus = (around: HTMLElement | null) => {
   if (!around) return
   let others: readonly HTMLElement[] = []
   around.addEventListener('focusin', () => {

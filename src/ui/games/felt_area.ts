@@ -12,7 +12,7 @@ const smallestFelt: Area = { x: 0, y: 0, width: 1000, height: 640 }
 const border = 50
 
 /** The smallest area that contains both. */
-export const together = (one: Area, other: Area): Area => {
+export const unionOf = (one: Area, other: Area): Area => {
   const x = Math.min(one.x, other.x)
   const y = Math.min(one.y, other.y)
   return {
@@ -24,7 +24,7 @@ export const together = (one: Area, other: Area): Area => {
 }
 
 /** Whether an object lies on the felt. Hands are shown beside the felt, and fog belongs to its board. */
-export const hasPlace = ({ kind }: Obj) => kind.t !== 'hand' && kind.t !== 'fog'
+export const liesOnFelt = ({ kind }: Obj) => kind.t !== 'hand' && kind.t !== 'fog'
 
 const areaOf = ({ x, y, kind }: Obj): Area => {
   const size = canvasObjectSize(kind)
@@ -35,9 +35,9 @@ const areaOf = ({ x, y, kind }: Obj): Area => {
 
 /** The area in which objects lie; undefined if there are none. */
 export const occupied = (objects: readonly Obj[]): Area | undefined => {
-  const [first, ...others] = objects.filter(hasPlace).map(areaOf)
-  return first && others.reduce(together, first)
+  const [first, ...others] = objects.filter(liesOnFelt).map(areaOf)
+  return first && others.reduce(unionOf, first)
 }
 
 export const feltAround = (objects: readonly Obj[]) =>
-  objects.filter(hasPlace).map(areaOf).reduce(together, smallestFelt)
+  objects.filter(liesOnFelt).map(areaOf).reduce(unionOf, smallestFelt)

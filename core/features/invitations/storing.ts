@@ -1,6 +1,6 @@
 /** Stores an invitation at the home node of the invited person. Pages and bots both use this. */
 import type { Value } from '../../../src/core_bridge/wire'
-import { blocked, type Invitation, invitation, member, seedOfTwo } from '../../model/rows'
+import { blocked, directSeed, type Invitation, invitation, member } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import { latestComersFirst } from '../../node/profiles'
@@ -32,7 +32,7 @@ const inviterOf = (home: HomeNode, accountId: string, inviterId: string) => {
 }
 
 /** Call this within a change of the node. */
-export const leaveWith = (
+export const storeInvitation = (
   home: HomeNode,
   accountId: string,
   inviterId: string,
@@ -44,7 +44,7 @@ export const leaveWith = (
   rates.demand(`${inviter.name} invites`, invitationsAMinute, minuteMs, tooMany)
   demand(accounts.find(accountId) !== undefined, 'There is no such account on that node.')
   // anybody can work out the id of a conversation of two, so only the other one of the two may invite to it
-  const isOfTwo = communityId === communityIdOf({ kind: 'direct', seed: seedOfTwo(accountId, inviterId) })
+  const isOfTwo = communityId === communityIdOf({ kind: 'direct', seed: directSeed(accountId, inviterId) })
   demand(isOfTwo === (kind === 'direct'), 'not an invite')
   // only members can invite to a community on this node
   const known = home.communities.find(communityId)

@@ -2,16 +2,16 @@ import { lazy } from 'react'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw } from '../../../tests/views'
-import { Later } from './later'
+import { LazyView } from './lazy_view'
 
-test('a view that can’t come any more takes nothing else with it', async () => {
+test('a view that cannot be loaded leaves everything around it in place', async () => {
   const Gone = lazy(() => Promise.reject(new Error('Restart to update')))
   draw(
     <>
       <p>around</p>
-      <Later>
+      <LazyView>
         <Gone />
-      </Later>
+      </LazyView>
     </>,
   )
   await expect.element(page.getByRole('alert')).toHaveTextContent('Restart to update')

@@ -2,7 +2,7 @@
 import { observableRef } from 'mobx'
 import { recall, remember, valuesIn } from '../../core_bridge/memory'
 
-export class KeptIds {
+export class StoredIds {
   @observableRef private accessor ids: ReadonlySet<string> = new Set()
 
   constructor(private readonly setting: string) {}

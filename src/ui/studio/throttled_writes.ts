@@ -4,7 +4,7 @@
  */
 const passEvery = 80
 
-export class PacedWrites<Change, Accepted> {
+export class ThrottledWrites<Change, Accepted> {
   #latest: Promise<unknown> = Promise.resolve()
   #underWay = 0
   #passedAt = Number.NEGATIVE_INFINITY
@@ -14,7 +14,7 @@ export class PacedWrites<Change, Accepted> {
   /**
    * For values that will soon be replaced, since the person is still dragging. They may be left out, and errors are ignored.
    */
-  pass(change: Change) {
+  sendIfIdle(change: Change) {
     const now = performance.now()
     if (this.#underWay > 0 || now - this.#passedAt < passEvery) return
     this.#passedAt = now

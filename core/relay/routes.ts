@@ -1,5 +1,5 @@
 /** Who receives which stream from whom, as the node has said last. */
-import type { Flow, Talk } from './told'
+import type { CallState, Flow } from './messages'
 
 const nobody: readonly number[] = []
 
@@ -8,12 +8,12 @@ export type Watched = Pick<Flow, 'from' | 'stream'>
 export const nameOf = ({ from, stream }: Watched) => `${from}.${stream}`
 
 export class Routes {
-  readonly #talks = new Map<string, Talk>()
+  readonly #talks = new Map<string, CallState>()
   readonly #seats = new Set<number>()
   readonly #flows = new Map<string, Flow>()
 
   /** Replaces what is known of a call. Returns the seats that have left it, and the streams that nobody receives any more. */
-  take(talk: Talk): { readonly left: readonly number[]; readonly ended: readonly Flow[] } {
+  update(talk: CallState): { readonly left: readonly number[]; readonly ended: readonly Flow[] } {
     const before = this.#talks.get(talk.room) ?? { seats: [], flows: [] }
     for (const seat of before.seats) this.#seats.delete(seat)
     for (const flow of before.flows) this.#flows.delete(nameOf(flow))

@@ -18,14 +18,14 @@ export interface Flow {
  * The present state of a call, which replaces the former one. Seats that aren't listed any more are disconnected, and streams
  * that aren't listed aren't passed on.
  */
-export interface Talk {
+export interface CallState {
   readonly room: string
   readonly seats: readonly number[]
   readonly flows: readonly Flow[]
 }
 
-export type Told =
-  | ({ readonly does: 'talk' } & Talk)
+export type ToRelay =
+  | ({ readonly does: 'talk' } & CallState)
   /** Somebody begins to watch a stream, or can't decode it any more: they continue with the next key picture. */
   | { readonly does: 'watch'; readonly watcher: number; readonly from: number; readonly stream: number }
   /** Comes with a socket. The relay mustn't read from it before `open`: until then the node still does. */
@@ -41,6 +41,6 @@ export type Told =
 /** A `lost` socket may come back; after `closed`, the page itself was closed, it won't. */
 export type SocketState = 'open' | 'lost' | 'closed'
 
-export type Said =
+export type FromRelay =
   | { readonly says: 'taken'; readonly socket: number }
   | { readonly says: 'socket'; readonly way: Way; readonly seat: number; readonly state: SocketState }

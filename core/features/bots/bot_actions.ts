@@ -28,7 +28,7 @@ import { members } from '../../node/guards'
 import { giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from '../members/actions'
 import { findMessage, whoMayDelete, withdraw } from '../messages/writing'
 import { tellDirectly } from './direct'
-import type { BotEvent, Deed } from './language/world'
+import type { BotAction, BotEvent } from './language/world'
 import type { ServerBot } from './server_bot'
 
 const sendsAMinute = 60
@@ -44,7 +44,7 @@ export class Paused extends CoreError {
  * The bot may not change the roles of a member who stands above it. The bot tells them so, and the rule ends, since its next
  * messages may say that it worked.
  */
-export class NotToThem extends CoreError {
+export class StandsAboveBot extends CoreError {
   constructor() {
     super("target's role is not below yours")
   }
@@ -53,7 +53,7 @@ export class NotToThem extends CoreError {
 const noSending = "You can't send messages in this channel."
 
 /** Makes a text safe that may contain what other people wrote: it can't mention everyone, and isn't too long. */
-export const calm = (text: string) => text.replaceAll('<@everyone>', '@everyone').slice(0, longestText)
+export const safeText = (text: string) => text.replaceAll('<@everyone>', '@everyone').slice(0, longestText)
 
 const buttonsOf = (labels: readonly string[]) =>
   [...new Set(labels.map((label) => label.trim().slice(0, longestButton)).filter(Boolean))].slice(0, mostButtons)
@@ -133,13 +133,13 @@ const post = async (
 }
 
 /** Carries out an action, with the same checks as for people. A message that it sends gets this id, if there is one. */
-export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: string): Promise<void> => {
+export const perform = async (bot: ServerBot, deed: BotAction, event: BotEvent, id?: string): Promise<void> => {
   const { node, who } = bot
   const { memberId: userId, channelId, messageId } = event
   switch (deed.kind) {
     case 'send':
     case 'reply': {
-      const text = calm(deed.text)
+      const text = safeText(deed.text)
       if (text.trim() === '') return
       const named = deed.kind === 'send' ? deed.channel : null
       const content = { ...textContent(text), buttons: buttonsOf(deed.buttons) }
@@ -161,7 +161,7 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: 
     }
     case 'dm':
       countSent(bot)
-      return tellDirectly(bot, event, calm(deed.text), id)
+      return tellDirectly(bot, event, safeText(deed.text), id)
   }
   const { community } = bot
   if (!community || event.conversationId !== undefined) return
@@ -187,7 +187,7 @@ export const perform = async (bot: ServerBot, deed: Deed, event: BotEvent, id?: 
       const given = deed.kind === 'add_role'
       if ((community.get(member, userId)?.roleIds.includes(roleId) ?? !given) === given) return
       if (!mayGive(community, bot.id, known)) throw new Paused(`The role "${known.name}" stands above the bot's own.`)
-      if (!mayGiveTo(community, bot.id, userId, String(roleId))) throw new NotToThem()
+      if (!mayGiveTo(community, bot.id, userId, String(roleId))) throw new StandsAboveBot()
       return node.changes.make(() =>
         giveRole(node, whoMayGiveRole(node, { communityId, userId, roleId }, who), given, who),
       )

@@ -25,7 +25,7 @@ interface LaterProps {
   readonly children: ReactNode
 }
 
-export const Later = ({ fallback, children }: LaterProps) => (
+export const LazyView = ({ fallback, children }: LaterProps) => (
   <Guarded instead={(error) => <Failed error={error} />}>
     <Suspense fallback={fallback}>{children}</Suspense>
   </Guarded>
