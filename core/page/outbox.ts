@@ -189,11 +189,10 @@ export class Outbox {
 
   /** A conversation of two has moved to another node, where its channel has another id. */
   async goOnIn(communityId: string, channelId: string) {
-    for (const entry of this.queued) {
-      // an attempt during the move may have failed, because neither node had the conversation
-      if (entry.communityId === communityId)
-        await this.#keep({ ...entry, channelId, failed: false, asksAuthor: false, error: undefined })
-    }
+    const here = this.queued.filter((entry) => entry.communityId === communityId)
+    // an attempt during the move may have failed, because neither node had the conversation
+    const fresh = { channelId, failed: false, asksAuthor: false, error: undefined }
+    await Promise.all(here.map((entry) => this.#keep({ ...entry, ...fresh })))
     await this.flush()
   }
 
@@ -233,8 +232,11 @@ export class Outbox {
 
   /** Stores why a message wasn't sent. True if it will be sent automatically later. */
   async #keepReason(entry: Queued, error: unknown) {
+    // race: during the attempt the author may have discarded the message, or its conversation may have gone on elsewhere
+    const known = this.#queued.get(entry.localId)
+    const hasGoneOn = known !== undefined && known.channelId !== entry.channelId
     const asksAuthor = isRefusal(error, gaveUp)
-    const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved)
+    const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved) || hasGoneOn
     const lacksRoom = isRefusal(error, nodeDiskFull)
     const waits = isAway || lacksRoom || error instanceof NoReaderYet
     // try again soon: the connection may be back, or the community may have arrived at its new node
@@ -247,8 +249,7 @@ export class Outbox {
     const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
     const waitMs = told === undefined ? 0 : waitIn(told)
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
-    // race: the author may have discarded the message during the attempt
-    if (this.#queued.has(entry.localId))
+    if (known && !hasGoneOn)
       await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told, refusedAt: Date.now() })
     return waits
   }
