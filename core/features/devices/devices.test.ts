@@ -224,7 +224,9 @@ test('a new device names the node whose communities it can’t show yet', async 
 test('an account’s first device has no recovery words either once it was removed', async () => {
   const anna = await Person.create('Anna', node)
   const words = await anna.ask(core.recoveryWords)
+  await anna.ask(core.sync)
   const laptop = await anna.onNewDevice()
+  await expect.poll(() => anna.events).toContain('profile')
   const [first] = await laptop.ask(core.devices)
   await laptop.ask(core.removeDevice, { deviceId: first?.id ?? '' })
   await expect.poll(() => anna.ask(core.sync).catch(String)).toContain('DEVICE_REMOVED')
