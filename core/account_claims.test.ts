@@ -93,6 +93,7 @@ test('an altered home node can’t restore a removed device while another one is
   const home = await node.other()
   const anna = await Person.create('Anna', home)
   await anna.onNewDevice()
+  const recoveryWords = (await anna.ask(core.recoveryWords)).join(' ')
   const liar = await altered(home, (source) =>
     source.replace(
       'table.serve(findProfile, ({ accountId }) => accounts.find(accountId))',
@@ -106,6 +107,8 @@ test('an altered home node can’t restore a removed device while another one is
   const link = await openLink(liar.address)
   await link.call(findProfile, { accountId: anna.id })
   link.close()
+  // the altered node runs on a copy of the folder, and so believes that it was restored
+  await anna.ask(core.giveWords, { recoveryWords })
   const [, laptop] = await anna.ask(core.devices)
   await anna.ask(core.removeDevice, { deviceId: laptop?.id ?? '' })
 

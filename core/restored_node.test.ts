@@ -72,6 +72,35 @@ test('a device that was added since the backup keeps the older messages', async 
   await expect.poll(names).toContain('Anna at home')
 })
 
+test('a removed device doesn’t get the recovery words from a restored node that has forgotten the removal', async () => {
+  const anna = await Person.create('Anna', node)
+  await anna.ask(core.confirmRecoveryWords)
+  const recoveryWords = (await anna.ask(core.recoveryWords)).join(' ')
+  const stolen = await anna.onNewDevice()
+  await stolen.ask(core.recoveryWords)
+  stolen.close()
+  await node.backUp()
+  const lost = (await anna.ask(core.devices)).find(({ isThisDevice }) => !isThisDevice)?.id ?? ''
+  await anna.ask(core.removeDevice, { deviceId: lost })
+  anna.close()
+  await node.restore()
+  // a further start makes no difference
+  await node.kill()
+  await node.start()
+
+  await stolen.open()
+  await stolen.ask(core.sync)
+  const shown = stolen.ask(core.recoveryWords)
+  shown.catch(() => {})
+  await expect.poll(() => stolen.events).toContain('words')
+  await anna.open()
+  const renamed = anna.ask(core.setDisplayName, { name: 'Annette' })
+  await expect.poll(() => anna.events).toContain('words')
+  await anna.ask(core.giveWords, { recoveryWords })
+  await renamed
+  await expect.poll(() => stolen.ask(core.sync).catch(String)).toContain('DEVICE_REMOVED')
+})
+
 test('what devices decided holds after their home node came back from a backup, and reaches those of others', async () => {
   const far = await node.other()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
@@ -149,6 +178,7 @@ test('devices that two others added without knowing of each other, since their h
   const laptop = await anna.onNewDevice()
   await expect.poll(() => anna.ask(core.devices)).toHaveLength(2)
   await anna.ask(core.confirmRecoveryWords)
+  const recoveryWords = (await anna.ask(core.recoveryWords)).join(' ')
   await node.backUp()
   laptop.close()
   const phone = await anna.onNewDevice()
@@ -156,8 +186,12 @@ test('devices that two others added without knowing of each other, since their h
   for (const device of [anna, phone]) device.close()
   await node.restore()
   await laptop.open()
+  await laptop.ask(core.giveWords, { recoveryWords })
   const tablet = await laptop.onNewDevice()
-  for (const device of [anna, phone]) await device.open()
+  for (const device of [anna, phone]) {
+    await device.open()
+    await device.ask(core.giveWords, { recoveryWords })
+  }
   for (const device of [anna, laptop, phone, tablet]) {
     await expect.poll(() => device.ask(core.devices)).toHaveLength(4)
     await expect.poll(() => device.community(room.communityId)).toBeDefined()

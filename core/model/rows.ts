@@ -388,7 +388,15 @@ export const wordsSecret = kind(120, 'office', growing({ secret: field(1, bytes)
 export const firstSeen = kind(121, 'office', growing({ at: field(1, u64) }))
 
 /** A start of the node. The row's birth is the number from which that start counts. */
-export const nodeStart = kind(122, 'node', growing({}))
+export const nodeStart = kind(
+  122,
+  'node',
+  growing({
+    at: field(1, u64),
+    /** Names the database's file. A copy of the file has another name, though it contains this one. */
+    file: field(2, text),
+  }),
+)
 
 /** The node to which a community has moved from here, by the community's id. The row stays when all members have left here. */
 export const goneTo = kind(132, 'node', growing({ address: field(1, text) }))

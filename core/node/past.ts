@@ -2,10 +2,13 @@
  * The node's starts. Each is stored before the node serves anything, because another copy of its folder may have gone on from
  * the same change.
  */
+import { statSync } from 'node:fs'
+import { decode } from '../../src/core_bridge/wire'
 import { randomId } from '../model/ids'
 import { officeScope } from '../model/kind'
 import { divergedAt, type Past, type Start } from '../model/past'
 import { nodeStart } from '../model/rows'
+import { dayMs } from '../model/times'
 import type { NodeDatabase } from './database'
 import type { Rows } from './rows'
 
@@ -14,17 +17,39 @@ const scope = officeScope('starts')
 const mostStarts = 2000
 /** How many of the latest starts pages are told. */
 const mostTold = 20
+/** How long a restored node waits for people who know what it has forgotten: nobody may be there for a weekend. */
+const forgottenMs = 3 * dayMs
+
+/** Differs between a file and its copy. The second part is needed since a copy may get the number of a deleted file. */
+const nameOfFile = (path: string) => {
+  const { ino, birthtimeNs } = statSync(path, { bigint: true })
+  return `${ino} ${birthtimeNs}`
+}
 
 export class NodePast {
   readonly #starts: readonly Start[]
+  /** The latest start that went on from a copy of the node's folder. */
+  readonly #restored: { readonly at: number; readonly from: number } | undefined
 
   constructor(database: NodeDatabase, rows: Rows) {
     database.transaction(() => {
-      rows.put(scope, nodeStart, randomId(), {})
+      rows.put(scope, nodeStart, randomId(), { at: Date.now(), file: nameOfFile(database.name) })
       for (const { id } of rows.stored(scope, nodeStart).slice(0, -mostStarts)) rows.drop(scope, nodeStart, id)
       rows.keepLatest()
     })()
-    this.#starts = rows.stored(scope, nodeStart).map(({ id, born }) => ({ id, from: born }))
+    const starts = rows.stored(scope, nodeStart).flatMap(({ id, born, value }) => {
+      return value ? { id, from: born, ...decode(nodeStart.codec, value) } : []
+    })
+    this.#starts = starts
+    this.#restored = starts.findLast(({ file }, i) => !['', file].includes(starts[i - 1]?.file ?? ''))
+  }
+
+  /**
+   * Whether a row may have been deleted after the backup from which the node was restored. Assumed for three days: by then
+   * somebody has brought the newest profiles.
+   */
+  mayBeDeleted({ changed }: { readonly changed: number }) {
+    return this.#restored !== undefined && changed < this.#restored.from && Date.now() < this.#restored.at + forgottenMs
   }
 
   get latestStarts() {

@@ -51,7 +51,10 @@ export class Profiles {
     rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
     if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
     accounts.put(id, offered)
-    for (const { id: communityId } of rows.stored(id, membership)) rows.put(communityId, profile, id, offered)
+    // also into the account's own scope: its other devices hear of a new one even if it is in no community
+    for (const scope of [id, ...rows.stored(id, membership).map((entered) => entered.id)]) {
+      rows.put(scope, profile, id, offered)
+    }
     for (const device of offered.profile.devices) {
       if (device.removedAt !== undefined) rows.remove(officeScope(id), wordsSecret, device.id)
     }

@@ -132,7 +132,8 @@ class PageCore {
     const session = this.#session
     if (!session && this.#deletedSession) return []
     if (!session) throw new CoreError('not signed in')
-    const refusing = await deleteEverywhere(session)
+    // a device that was removed only erases what it has: the account goes on without it
+    const refusing = session.account.isRemoved ? [] : await deleteEverywhere(session)
     this.#deletedSession = session
     this.#end()
     await this.#store.erase()

@@ -31,7 +31,7 @@ export const VelwynApp = () => {
 const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
   const { account, busy, error, homeServer, lockError, words } = state
   if (state.showLanguageScreen) return <LanguageScreen onChosen={(language) => state.chooseLanguage(language)} />
-  if (state.removed) return <RemovedScreen onReadded={() => state.onReadded()} />
+  if (state.removed) return <RemovedScreen onReadded={() => state.onReadded()} onErased={() => state.onErased()} />
   if (!account && lockError !== undefined) {
     return (
       <LockedScreen

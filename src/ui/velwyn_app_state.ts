@@ -163,12 +163,18 @@ export class VelwynAppState extends FormState {
   }
 
   onSignedOut() {
+    this.onErased()
+    this.accountDeleted = true
+  }
+
+  /** Nothing of the account is left on this device: shows the first screen. */
+  onErased() {
     closeLayers()
+    this.removed = false
     this.account = undefined
     this.accountStored = false
     this.notice = undefined
     this.error = undefined
-    this.accountDeleted = true
   }
 
   private async enter(serverAddress: string, name: string) {

@@ -71,12 +71,12 @@ test('a person whose account was deleted is no longer shown as online', async ()
   await expect.poll(seen).toBeUndefined()
 })
 
-test('a node that refuses doesn’t prevent the deletion, and is named; one that can’t be reached prevents it for a month', async () => {
+test('a node that refuses or has been away for a month doesn’t prevent the deletion, and is named', async () => {
   const refuses = await TestNode.startAltered((source) =>
     source.replace(
       'node.remove(eraseAccount, anybody, (',
       `node.remove(eraseAccount, anybody, (_args, who) => {
-        for (const page of node.present) if (page.signedIn?.accountId === who.accountId) page.close()
+        for (const page of node.signedIn) if (page.signedIn?.accountId === who.accountId) page.close()
         refuse('unknown account')
       }); const _ = ((`,
     ),
@@ -92,11 +92,12 @@ test('a node that refuses doesn’t prevent the deletion, and is named; one that
   await anna.ask(core.leaveCommunity, room)
   await anna.ask(core.sync)
   anna.close()
+  const { address } = away
   await away.kill()
   await anna.open()
   await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow("couldn't reach that node")
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * 86_400_000 })
-  expect(await anna.ask(core.deleteAccount, end)).toEqual([refuses.address])
+  expect((await anna.ask(core.deleteAccount, end)).toSorted()).toEqual([refuses.address, address].sort())
   vi.useRealTimers()
   await away.start()
   await refuses.end()

@@ -52,19 +52,19 @@ const isDeletedAt = async ({ account: { connections } }: Session, address: strin
 }
 
 /**
- * Whether the account has to be deleted at a node. Throws if the node is away but was reached lately: nothing is deleted yet,
- * so the person can try again later.
+ * What a node still has of the account, and whether it can be asked to delete it. Throws if the node is away but was reached
+ * lately: nothing is deleted yet, so the person can try again later.
  */
-const hasToDelete = async (session: Session, node: NodeClient) => {
+const stateAt = async (session: Session, node: NodeClient): Promise<'deleted' | 'there' | 'gone'> => {
   const { address } = node.copy
   try {
-    return !(await isDeletedAt(session, address))
+    return (await isDeletedAt(session, address)) ? 'deleted' : 'there'
   } catch (error) {
     // the node is there, but refuses to sign the account in: still ask it to delete the account
-    if (!(error instanceof ConnectionLost)) return true
+    if (!(error instanceof ConnectionLost)) return 'there'
     const reachedAt = await session.store.read(reachedKey(address), u64)
     if (reachedAt === undefined) await noteReached(session, [node])
-    else if (Date.now() - reachedAt > longestAwayMs) return false
+    else if (Date.now() - reachedAt > longestAwayMs) return 'gone'
     throw error
   }
 }
@@ -96,9 +96,9 @@ export const deleteEverywhere = async (session: Session) => {
   }
   const signature = await account.signDeletion()
   const others = [...session.nodes.values()].filter((node) => node !== home)
-  const taking = await Promise.all(others.map((node) => hasToDelete(session, node)))
-  const keeping: string[] = []
-  for (const node of others.filter((_node, i) => taking[i])) {
+  const states = await Promise.all(others.map((node) => stateAt(session, node)))
+  const keeping = others.flatMap(({ copy }, i) => (states[i] === 'gone' ? copy.address : []))
+  for (const node of others.filter((_node, i) => states[i] === 'there')) {
     // all nodes answered a moment ago: if one fails now, continue with the others
     await eraseAt(session, node, signature).catch(() => keeping.push(node.copy.address))
   }

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { DeviceStore } from '../../../host/device_store'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
@@ -132,6 +132,22 @@ test('no device is added if two use the same code, or the person doesn’t agree
   expect(await anna.ask(core.devices)).toHaveLength(1)
 })
 
+test('whoever agrees to a new device that has given up just before is told so, and nothing waits for it', async () => {
+  const anna = await Person.create('Anna', node)
+  const { code } = await anna.ask(core.startLink)
+  const phone = anna.withNewDevice()
+  const ended = expect(phone.link(code)).rejects.toThrow()
+  await waitForNewcomer(anna)
+  await phone.ask(core.cancelLink)
+  await ended
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 5000))
+  await expect(anna.ask(core.approveDevice, yes)).rejects.toThrow('the new device stopped')
+  clock.mockRestore()
+  expect(await anna.ask(core.historyProgress)).toMatchObject({ state: 'cancelled' })
+  expect(await anna.ask(core.devices)).toHaveLength(1)
+})
+
 test('no device is added if somebody changes the messages between the two devices', async () => {
   const anna = await Person.create('Anna', node)
   const { code } = await anna.ask(core.startLink)
@@ -208,7 +224,9 @@ test('a new device names the node whose communities it can’t show yet', async 
 test('an account’s first device has no recovery words either once it was removed', async () => {
   const anna = await Person.create('Anna', node)
   const words = await anna.ask(core.recoveryWords)
+  await anna.ask(core.sync)
   const laptop = await anna.onNewDevice()
+  await expect.poll(() => anna.events).toContain('profile')
   const [first] = await laptop.ask(core.devices)
   await laptop.ask(core.removeDevice, { deviceId: first?.id ?? '' })
   await expect.poll(() => anna.ask(core.sync).catch(String)).toContain('DEVICE_REMOVED')
@@ -218,6 +236,13 @@ test('an account’s first device has no recovery words either once it was remov
   const [account] = await store.read(['account'])
   store.close()
   expect(Buffer.from(account ?? []).includes(Buffer.from(entropyOf(words.join(' '))))).toBe(false)
+
+  // it can be erased for a new account, and the old one goes on
+  await anna.open()
+  await expect.poll(() => anna.ask(core.sync).catch(String)).toContain('DEVICE_REMOVED')
+  expect(await anna.ask(core.deleteAccount, { dataDirectory: '' })).toEqual([])
+  expect(await anna.ask(core.hasAccount, { dataDirectory: '' })).toBe(false)
+  expect(await laptop.ask(core.devices)).toHaveLength(1)
 })
 
 test('if the key of the store is lost, and even its locked copy, the recovery words restore the account', async () => {

@@ -2,6 +2,7 @@
  * The home node's operations for an account's devices: it stores their secrets, lets them exchange messages to link a new one,
  * and stores the progress of history copies.
  */
+import { decode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import { officeScope } from '../../model/kind'
 import { activeDevices } from '../../model/profile'
@@ -31,12 +32,12 @@ export const serveDevices = (node: HomeNode) => {
     demand(secret.length === 32, 'bad key')
     rows.put(officeScope(accountId), wordsSecret, deviceId, { secret })
   })
-  node.answer(
-    findWordsSecret,
-    anybody,
-    (_args, { accountId, deviceId }) =>
-      rows.read(officeScope(accountId), wordsSecret, deviceId)?.secret ?? refuse(wordsLost),
-  )
+  node.answer(findWordsSecret, anybody, (_args, { accountId, deviceId }) => {
+    const row = rows.find(officeScope(accountId), wordsSecret, deviceId)
+    // the device may have been stolen, and removed after the backup from which this node was restored
+    if (!row?.value || node.past.mayBeDeleted(row)) return refuse(wordsLost)
+    return decode(wordsSecret.codec, row.value).secret
+  })
 
   node.answer(openLinkBox, anybody, ({ box }, who) => {
     demand(isId(box), 'not a Velwyn link code')

@@ -1,5 +1,6 @@
 /** The account's devices: adding one with the message history, and removing one. */
 import * as core from '../../../src/core_bridge/core'
+import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Device } from '../../model/profile'
 import type { NodeClient } from '../../page/node_client'
@@ -7,21 +8,26 @@ import type { Session } from '../../page/session'
 import { historyOf } from './history'
 import { linkingOf } from './linking'
 
-const comesWithinMs = 60_000
+const comesWithinMs = 30_000
 const lookEveryMs = 500
+
+/** Waits until a new device has joined the account. Fails if it doesn't: it may have given up before the person agreed. */
+const waitForJoining = async (session: Session, device: Device) => {
+  const { account, home } = session
+  const until = performance.now() + comesWithinMs
+  while (!account.devices.some(({ id }) => id === device.id)) {
+    if (performance.now() > until) throw new CoreError('the new device stopped')
+    await session.wait(lookEveryMs)
+    await account.connections.renew(home.copy.address).catch(() => {})
+  }
+}
 
 /**
  * Tells all nodes about a new device, which may be closed before it can do that itself: so far only its home node knows it. If
  * it gets the history, it also gets the keys to what was written before the other nodes knew it.
  */
 const introduce = async (session: Session, device: Device, withHistory: boolean) => {
-  const { account, home, nodes } = session
-  const until = performance.now() + comesWithinMs
-  while (!account.devices.some(({ id }) => id === device.id)) {
-    if (performance.now() > until) return
-    await session.wait(lookEveryMs)
-    await account.connections.renew(home.copy.address).catch(() => {})
-  }
+  const { account, nodes } = session
   await account.connections.renewAll()
   if (!withHistory) return
   await Promise.allSettled([...nodes.values()].map(({ sync }) => sync.caughtUp()))
@@ -49,6 +55,12 @@ export const serveDevices = (table: OperationTable<Session>) => {
       if (withHistory) given = await history.giveKeys(newcomer)
     })
     if (withHistory) await history.give(device.id, given, { fromName: deviceName, withPictures: withFiles })
+    try {
+      await waitForJoining(session, device)
+    } catch (error) {
+      if (withHistory) await history.cancel()
+      throw error
+    }
     introduce(session, device, withHistory).catch(() => {})
   })
 

@@ -39,7 +39,9 @@ export const serveRoles = (node: HomeNode) => {
     const taken = present.permissions & ~permissions
     demand((given & ~permissionsOf(community, who.accountId)) === 0)
     demand((given & permissionBits({ manageBots: true })) === 0 || community.isOwner(who.accountId))
-    const id = roleId ?? Math.max(...all.map(([each]) => Number(each))) + 1
+    // Not simply the next number: a restored node would give the id of a role that it has forgotten, and pages that repeat
+    // what they took from that role would take it from the new one.
+    const id = roleId ?? Math.max(Math.floor(Date.now() / 1000), ...all.map(([each]) => Number(each) + 1))
     demand((taken & onlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
     // with new permissions a role may begin to rank above the user's own: it then gets the lowest rank
     const keepsPlace = known !== undefined && mayChangeRole(community, who.accountId, { ...known, permissions })

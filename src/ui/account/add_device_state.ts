@@ -15,6 +15,8 @@ type Step = 'opening' | 'showing' | 'asking' | 'sending' | 'done' | 'failed'
 const pollEveryMs = 500
 
 export class AddDeviceState extends ViewState {
+  /** When the person last agreed to a new device on this one: that device needn't be announced here. */
+  static approvedAt = 0
   @observable accessor step: Step = 'opening'
   @observableRef accessor link: core.LinkView | undefined = undefined
   /** The account's home server, which the other device has to reach. */
@@ -55,6 +57,7 @@ export class AddDeviceState extends ViewState {
     const withHistory = this.sendHistory && this.offer?.available === true
     const withFiles = withHistory && this.sendMore
     await this.#showingFailure(async () => {
+      AddDeviceState.approvedAt = Date.now()
       await core.approveDevice({ withHistory, withFiles, deviceName: deviceName() })
       this.step = 'done'
       if (withHistory) this.#follow()

@@ -108,5 +108,5 @@ const DeleteAccountDialog = observer(({ close }: { readonly close: (deleted: boo
 /** Returns true if the account was deleted. */
 export const confirmAccountDeletion = async () => {
   if (!(await confirmWithPin(tr.accountDeleteWarning))) return false
-  return (await showDialog<boolean>((close) => <DeleteAccountDialog close={close} />, { stays: true })) === true
+  return (await showDialog<boolean>((close) => <DeleteAccountDialog close={close} />)) === true
 }

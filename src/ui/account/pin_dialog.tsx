@@ -160,7 +160,8 @@ const PinDialog = observer((props: PinDialogProps) => {
       <p className={dialog.text}>{text}</p>
       {mode === 'choose' && (
         <p className={dialog.note}>
-          {props.keyInFile ? `${l.pinKeepsOthersOut} ${l.databaseKeyInFileExplain}` : l.pinProtectionExplain}
+          {props.keyInFile ? `${l.pinKeepsOthersOut} ${l.databaseKeyInFileExplain}` : l.pinProtectionExplain}{' '}
+          {l.pinLimits}
         </p>
       )}
       {mode === 'forgot' && <RecoveryWordsField state={state} autoFocus />}

@@ -8,6 +8,7 @@ import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
 import { useViewState } from '../../toolkit/view_state'
 import { HistoryBanner } from '../account/history_banner'
+import { NewDeviceStrip } from '../account/new_device_strip'
 import { HomeOffer } from '../account/own_home'
 import { IncomingCallCard } from '../calls/incoming_call_card'
 import { ChannelPanel } from '../channels/channel_panel'
@@ -65,6 +66,7 @@ const Strips = ({ home }: HomeProps) => (
   <>
     <UpdateStrip home={home} />
     <HistoryBanner onReceived={() => home.data.reload()} />
+    <NewDeviceStrip home={home} />
     <HomeOffer home={home} />
     <JoinSurgeBanner home={home} />
     <VoiceNotice home={home} />

@@ -1,0 +1,71 @@
+/**
+ * A strip that names a device which was added to the account elsewhere. Whoever finds the recovery words can add one, so the
+ * person hears of it on all others.
+ */
+import DeviceIcon from '@mui/icons-material/DevicesOtherRounded'
+import Button from '@mui/material/Button'
+import { observableRef } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import * as core from '../../core_bridge/core'
+import { onCoreEvent } from '../../core_bridge/core_events'
+import { quietly } from '../../core_bridge/quietly'
+import { useL } from '../../l10n/use_l'
+import { useViewState, ViewState } from '../../toolkit/view_state'
+import type { HomeScreenState } from '../home/home_screen_state'
+import { StoredIds } from '../parts/stored_ids'
+import { openSettings } from '../settings/open_settings'
+import { AddDeviceState } from './add_device_state'
+import style from './own_home.module.css'
+
+/** How long after the person has agreed to a new device it may take to come. */
+const comesWithinMs = 60_000
+
+class NewDeviceState extends ViewState {
+  @observableRef accessor added: core.DeviceView | undefined = undefined
+  readonly #known = new StoredIds('devices-known')
+
+  override start() {
+    this.own(onCoreEvent('profile', () => this.#look()))
+    this.#known.load().then(() => this.#look())
+  }
+
+  async #look() {
+    const devices = (await quietly(core.devices())) ?? []
+    if (this.ended) return
+    const added = devices.filter(({ id, isThisDevice }) => !isThisDevice && !this.#known.has(id))
+    const isFirstLook = !devices.some(({ id }) => this.#known.has(id))
+    const isExpected = added.length === 1 && Date.now() < AddDeviceState.approvedAt + comesWithinMs
+    if (isExpected) AddDeviceState.approvedAt = 0
+    if (isFirstLook || isExpected) for (const { id } of devices) this.#known.add(id)
+    else this.added = added[0]
+  }
+
+  dismiss() {
+    if (this.added) this.#known.add(this.added.id)
+    this.#look()
+  }
+}
+
+export const NewDeviceStrip = observer(({ home }: { readonly home: HomeScreenState }) => {
+  const state = useViewState(() => new NewDeviceState())
+  const l = useL()
+  if (!state.added) return null
+  const look = () => {
+    state.dismiss()
+    openSettings(home, 'devices')
+  }
+  return (
+    <div role="status" data-key="new-device" className={style.offer}>
+      <DeviceIcon fontSize="small" />
+      <span className={style.text}>{l.deviceAddedElsewhere(state.added.name)}</span>
+      <span className={style.answers}>
+        <Button size="small" data-key="new-device-close" onClick={() => state.dismiss()}>
+          {l.actionClose}
+        </Button>
+        <Button size="small" variant="contained" data-key="new-device-look" onClick={look}>
+          {l.devicesTitle}
+        </Button>
+      </span>
+    </div>
+  )
+})
