@@ -32,7 +32,7 @@ import {
   passSignals,
   write,
 } from './protocol/node_operations'
-import { typing } from './protocol/signals'
+import { areYouThere, typing } from './protocol/signals'
 
 let node: TestNode
 let anna: Person
@@ -155,6 +155,40 @@ test('no page is told that somebody invisible comes or goes', async () => {
   while (!told.some(isLast)) told.push(...(await eve.links.call(node.address, news, { start: undefined })).statuses)
   expect(told.filter(({ userId, status }) => userId === ben.id && status !== '')).toEqual([])
   for (const person of [anna, ben]) await person.ask(core.setStatus, { status: 'online' })
+})
+
+test('no page finds out by signals that somebody invisible is there, whose calls still ring', async () => {
+  const [cleo, dan] = await Person.gather(node, 'Cleo', 'Dan')
+  const eve = await Stranger.to(node.address)
+  await eve.resync()
+  const addresses = [eve.id, dan.id].map((id) => `${id}::${node.address}`)
+  const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: 'Choir' })
+  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
+  const channels = (await cleo.community(conversationId))?.channels ?? []
+  const channelId = channels.find(({ isVoice }) => isVoice)?.channelId ?? ''
+  const place = { communityId: conversationId, channelId }
+  await cleo.ask(core.setStatus, { status: 'invisible' })
+  await eve.resync()
+  eve.listen().catch(() => {})
+
+  const tell = (to: string) => eve.signal(place, typing, new Uint8Array(), to)
+  expect([await tell(''), await tell(cleo.id)]).toEqual([[0], [0]])
+  await eve.signal(place, areYouThere, encode(areYouThere.codec, { question: 'x' }), cleo.id)
+  const ring = encode(callSignal.codec, { what: 'ring', callId: 'first' })
+  await eve.signal(place, callSignal, ring)
+  await expect.poll(() => cleo.events.some((event) => event.startsWith('call:ring:'))).toBe(true)
+  // what her screens do by themselves
+  await cleo.ask(core.callAnswer, { conversationId, channelId, callId: 'second', answer: 'busy' })
+  await cleo.ask(core.gameRoomOpen, place)
+  await cleo.ask(core.sendTyping, place)
+  await cleo.ask(core.gameStart, { ...place, gameId: 'chess', options: JSON.stringify({ alone: true }) })
+  await cleo.ask(core.sync)
+  expect(eve.heard.filter(({ from }) => from === cleo.id)).toEqual([])
+
+  // who answers is there
+  await cleo.ask(core.callAnswer, { conversationId, channelId, callId: 'first', answer: 'accept' })
+  await expect.poll(() => eve.heard.map(({ number }) => number)).toContain(callSignal.number)
+  expect(await tell(cleo.id)).toEqual([1])
 })
 
 test('however much somebody writes, the others get it in small answers and in order', async () => {

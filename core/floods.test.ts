@@ -20,7 +20,7 @@ import { shareStream } from './features/streams/model'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { findProfile, hello, keepDecisions, passOn, protocolVersion } from './protocol/node_operations'
+import { findProfile, hello, keepDecisions, news, passOn, protocolVersion } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -107,6 +107,19 @@ test('expensive requests from one address don’t hold up those from another', a
   await Promise.race(flood)
   await ask(honest, core.createCommunity, { name: 'Mine' })
   expect(done).toBeLessThan(10)
+  await Promise.all(flood)
+})
+
+test('pages from one address that begin again and again don’t keep others from beginning', async () => {
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
+  const begin = ({ link }: Page) => link.call(news, { start })
+  const pages = await Promise.all(Array.from({ length: 10 }, () => pageFrom(node.address, elsewhere)))
+  const honest = await pageFrom(node.address, home)
+  let done = 0
+  const flood = pages.flatMap((page) => Array.from({ length: 50 }, () => begin(page).then(() => done++)))
+  await Promise.race(flood)
+  await begin(honest)
+  expect(done).toBeLessThan(250)
   await Promise.all(flood)
 })
 

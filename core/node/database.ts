@@ -11,7 +11,6 @@ interface Written {
   readonly place: string
   readonly scope: number
   readonly kind: number
-  readonly born: number
   readonly value: Uint8Array | null
 }
 
@@ -22,12 +21,12 @@ const indexWords = (database: NodeDatabase) => {
     INSERT INTO words (words, rank) VALUES ('secure-delete', 1)`)
   const index = new SearchIndex(database)
   const some = database.prepare<[number], Written>(
-    `SELECT rows.rowid AS number, scopes.id AS place, scope, kind, born, value FROM rows JOIN scopes ON scope = scopes.number
+    `SELECT rows.rowid AS number, scopes.id AS place, scope, kind, value FROM rows JOIN scopes ON scope = scopes.number
      WHERE rows.rowid > ? ORDER BY rows.rowid LIMIT 1000`,
   )
   for (let rows = some.all(0); rows.length > 0; rows = some.all(rows.at(-1)?.number ?? 0)) {
-    for (const { place, scope, kind, born, value } of rows) {
-      if (isSearched(place, kind)) index.change(scope, born, undefined, value)
+    for (const { number, place, scope, kind, value } of rows) {
+      if (isSearched(place, kind)) index.change(number, scope, undefined, value)
     }
   }
 }
@@ -69,7 +68,12 @@ const steps: readonly (string | ((database: NodeDatabase) => void))[] = [
     oldest_first INTEGER NOT NULL,
     keep_days INTEGER NOT NULL
   ) WITHOUT ROWID;`,
-  indexWords,
+  // an index in which messages of two communities could have the same number; the next step makes another one
+  '',
+  (database) => {
+    database.exec('DROP TABLE IF EXISTS words')
+    indexWords(database)
+  },
 ]
 
 /** Files with a lower version contain rows that no version reads any more. From here on every later version can read them. */

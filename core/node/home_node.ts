@@ -71,6 +71,9 @@ const startsAMinute = 60
 const communitiesAStart = 500
 const channelsAStart = 2000
 
+/** So many pages begin before their order is worked out again: after a restart thousands may wait. */
+const beginInOneOrder = 10
+
 const betweenErasedMs = 10
 
 /** More than anybody needs, even while arranging a community. */
@@ -120,7 +123,8 @@ export class HomeNode {
   readonly turns = new Turns()
   /** The folder with all of the node's data. */
   readonly folder: string
-  #lastToBegin: Promise<unknown> = Promise.resolve()
+  /** Pages that wait for `#turnToBegin`. */
+  readonly #toBegin = new Set<{ readonly who: SignedIn; readonly go: () => void }>()
   readonly #presence: PresenceBroadcast
   readonly #changing = new OperationTable<SignedIn>()
   readonly #removing = new Set<number>()
@@ -320,11 +324,23 @@ export class HomeNode {
 
   /**
    * When a page begins to ask for news, the node reads whole communities. So pages begin one after the other, with other
-   * requests in between.
+   * requests in between. Those from addresses that have used the least of the node's time come first.
    */
-  #turnToBegin() {
-    this.#lastToBegin = this.#lastToBegin.then(breath)
-    return this.#lastToBegin
+  #turnToBegin(who: SignedIn) {
+    return new Promise<void>((go) => {
+      if (this.#toBegin.add({ who, go }).size === 1) this.#letBegin()
+    })
+  }
+
+  async #letBegin() {
+    while (this.#toBegin.size > 0) {
+      await breath()
+      for (const next of this.turns.inOrder([...this.#toBegin]).slice(0, beginInOneOrder)) {
+        next.go()
+        await breath()
+        this.#toBegin.delete(next)
+      }
+    }
   }
 
   #stopReading({ feed }: Connection) {
@@ -343,15 +359,16 @@ export class HomeNode {
         demandStarts(Math.floor(this.rows.stored(who.accountId, membership).length / communitiesAStart))
         const divergedAt = start.needsAll ? undefined : this.past.divergedAt(start.past)
         if (divergedAt !== undefined) return { ...noNews, divergedAt }
-        await this.#turnToBegin()
+        await this.#turnToBegin(who)
         // the connection may have closed while it waited
         if (!this.signedIn.has(connection)) throw new CoreError('log in first')
         this.#stopReading(connection)
-        connection.feed = this.news.feed(who, this.memory.share(who, connection.close))
-        connection.feed.begin(start)
-        const channels = [...connection.feed.scopes].length
+        const feed = this.news.feed(who, this.memory.share(who, connection.close))
+        connection.feed = feed
+        this.turns.spend(who, () => feed.begin(start))
+        const channels = [...feed.scopes].length
         this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor(channels / channelsAStart))
-        this.#presence.connected(connection.feed)
+        this.#presence.connected(feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')
       const told = await connection.feed.next()

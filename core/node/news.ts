@@ -96,7 +96,7 @@ export class News {
 
   /**
    * Passes a signal on to those who have its scope open, or to one account or device among them. Returns how many pages it has
-   * reached.
+   * reached, without those of invisible people who haven't shown the sender that they are there.
    */
   signal(signal: Signal, to = '') {
     let reached = 0
@@ -105,7 +105,7 @@ export class News {
       const isMeant = to === '' ? deviceId !== signal.device : to === accountId || to === deviceId
       if (!isMeant || !feed.signal(signal)) continue
       feed.answerIfNews()
-      reached++
+      if (accountId === signal.from || feed.visibility.isSeenBy(signal.device, signal.scope)) reached++
     }
     return reached
   }

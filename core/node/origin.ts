@@ -2,13 +2,16 @@
 import type { IncomingMessage } from 'node:http'
 import { isIPv6 } from 'node:net'
 
-/** For IPv6 the network counts instead of the single address, since providers give each customer a whole network. */
+/**
+ * For IPv6 the network counts instead of the single address, since providers give each customer a whole one. Some are as large
+ * as this: smaller ones would give a single person thousands of addresses that count by themselves.
+ */
 const networkOf = (address: string) => {
   const plain = address.replace(/^::ffff:(?=[\d.]+$)/, '')
   if (!isIPv6(plain)) return plain
   const [before = [], after = []] = plain.split('::').map((part) => part.split(':').filter(Boolean))
   const gap = Array(Math.max(0, 8 - before.length - after.length)).fill('0')
-  return [...before, ...gap, ...after].slice(0, 4).join(':')
+  return [...before, ...gap, ...after].slice(0, 3).join(':')
 }
 
 /** If the request comes from a proxy on this machine, the proxy names the address. */

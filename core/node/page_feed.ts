@@ -17,6 +17,7 @@ import { Crowd, hasCrowd, speakersOf } from './crowd'
 import type { GroupedKeys } from './grouped_keys'
 import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
+import { Visibility } from './visibility'
 
 /** If a copy lacks more changes than this, it gets the scope in full: that is less work than reading every change. */
 const mostMissing = 10_000
@@ -57,6 +58,7 @@ interface HeldKey {
 }
 
 export class PageFeed {
+  readonly visibility = new Visibility()
   readonly #copies = new Map<string, Copy>()
   /** Large communities whose members the page doesn't have all yet. */
   readonly #crowds = new Map<string, Crowd>()

@@ -92,6 +92,7 @@ export class PresenceBroadcast {
   #updateStatus(accountId: string) {
     const status = this.#statusOf(accountId)
     for (const own of this.node.news.followers(accountId)) {
+      own.visibility.isInvisible = status === 'invisible'
       own.status(accountId, status)
       own.answerIfNews()
     }

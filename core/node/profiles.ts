@@ -1,7 +1,7 @@
 /** Keeps the newest signed profile of each account, whoever sends it. */
 import { officeScope } from '../model/kind'
 import { type KnownProfile, mayFollow, type SignedProfile } from '../model/profile'
-import { firstSeen, membership, profile, wordsSecret } from '../model/rows'
+import { firstSeen, member, membership, profile, wordsSecret } from '../model/rows'
 import { dayMs } from '../model/times'
 import { bringProfile } from '../protocol/node_operations'
 import { anybody } from './guards'
@@ -12,13 +12,27 @@ import { openProfile } from './signatures'
 /** Few, because each new profile is sent to all members of all communities that the account is in. */
 const profilesADay = 100
 
+/** In how many of somebody's communities others are looked for, since there may be thousands. */
+const mostLookedAt = 200
+
 /**
- * Sorts accounts by when they first came to the node, latest first. If somebody's invitations or friend requests are full,
- * those of the latest accounts are dropped: fresh accounts cost nothing.
+ * Sorts accounts by how well somebody may know them: first those who share no community or conversation here with them, and of
+ * these the latest to come to this node. If somebody's invitations or friend requests are full, those of the first are dropped:
+ * accounts cost nothing, and wait as long as one likes.
  */
-export const latestComersFirst = (rows: Rows, accountIds: readonly string[]) => {
-  const cameAt = new Map(accountIds.map((id) => [id, rows.read(officeScope(id), firstSeen, '')?.at ?? 0]))
-  return accountIds.toSorted((one, other) => (cameAt.get(other) ?? 0) - (cameAt.get(one) ?? 0))
+export const leastKnownFirst = (rows: Rows, accountId: string, others: readonly string[]) => {
+  const shared = rows.stored(accountId, membership).slice(0, mostLookedAt)
+  const known = new Map(
+    [...new Set(others)].map((id) => {
+      const isNear = shared.some((community) => rows.read(community.id, member, id) !== undefined)
+      return [id, { isNear: isNear ? 1 : 0, cameAt: rows.read(officeScope(id), firstSeen, '')?.at ?? 0 }]
+    }),
+  )
+  const stranger = { isNear: 0, cameAt: 0 }
+  return others.toSorted((one, other) => {
+    const [a, b] = [known.get(one) ?? stranger, known.get(other) ?? stranger]
+    return a.isNear - b.isNear || b.cameAt - a.cameAt
+  })
 }
 
 export class Profiles {

@@ -7,7 +7,7 @@ import type { CarriedRow } from '../protocol/moving_operations'
 import type { NewRow } from '../protocol/node_operations'
 import type { NodeDatabase } from './database'
 import { RowIndex } from './row_index'
-import { isSearched, matchesSought, SearchIndex, type Sought } from './search_index'
+import { isSearched, SearchIndex, type Sought } from './search_index'
 
 export interface Written {
   readonly scope: string
@@ -80,9 +80,6 @@ const erasedAtOnce = 1000
  */
 const leftMark = '~'
 
-/** How many results of the index are checked for one search, since some of them may not match. */
-const mostLooked = 1000
-
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
 export class Rows {
@@ -108,6 +105,8 @@ export class Rows {
   readonly #findScope
   readonly #addScope
   readonly #find
+  readonly #findNumber
+  readonly #numbered
   readonly #list
   readonly #byBirth
   readonly #listAfter
@@ -138,6 +137,12 @@ export class Rows {
     this.#addScope = database.prepare<[string]>('INSERT INTO scopes (id) VALUES (?)')
     this.#find = database.prepare<[number, number, string], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND id = ?`,
+    )
+    this.#findNumber = database
+      .prepare<[number, number, string], number>('SELECT rowid FROM rows WHERE scope = ? AND kind = ? AND id = ?')
+      .pluck()
+    this.#numbered = database.prepare<[number], StoredRow & { readonly scope: number }>(
+      `SELECT scope, ${columns} FROM rows WHERE rowid = ?`,
     )
     this.#list = database.prepare<[number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? AND value IS NOT NULL`,
@@ -269,16 +274,10 @@ export class Rows {
   /** Finds the newest messages with certain words in some open channels. */
   search(scopes: readonly string[], sought: readonly Sought[], most: number) {
     const numbers = new Map(scopes.map((scope) => [this.#number(scope), scope]))
-    const found: { scope: string; row: StoredRow }[] = []
-    for (const { scope: number, born } of this.#words.find([...numbers.keys()], sought, mostLooked)) {
-      if (found.length >= most) break
-      const scope = numbers.get(number) ?? ''
-      for (const row of this.history(scope, born, born + 1)) {
-        // the message of another community may have the same number in the index: don't reveal what that one says
-        if (isSearched(scope, row.kind) && matchesSought(row.value, sought)) found.push({ scope, row })
-      }
-    }
-    return found
+    return this.#words.find([...numbers.keys()], sought, most).flatMap((number) => {
+      const row = this.#numbered.get(number)
+      return row ? { scope: numbers.get(row.scope) ?? '', row } : []
+    })
   }
 
   /** Removes erased words from the search index, a part at a time. Returns whether there is more to do. */
@@ -311,8 +310,8 @@ export class Rows {
     const from = this.#nthNewest.get(number, erasedAtOnce)?.born ?? 0
     if (isSearched(scope, message.number)) {
       this.#words.expectErasure()
-      for (const { kind, born, value } of this.history(scope, from, Number.MAX_SAFE_INTEGER)) {
-        if (isSearched(scope, kind)) this.#words.change(number, born, value, undefined)
+      for (const { kind, id, value } of this.history(scope, from, Number.MAX_SAFE_INTEGER)) {
+        if (isSearched(scope, kind)) this.#words.change(this.#rowNumber(number, kind, id), number, value, undefined)
       }
     }
     this.#eraseFrom.run(number, from)
@@ -451,11 +450,16 @@ export class Rows {
     const isCompared = isFound || this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
     const known = isCompared ? this.#find.get(number, kind, id) : undefined
     const former = known?.value
-    if (isFound) this.#words.change(number, known?.born ?? born, former, value)
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
+    if (isFound) this.#words.change(this.#rowNumber(number, kind, id), number, former, value)
     if (!isHistory(kind)) this.#toldSettings.delete(number)
     this.#indexes.get(kind)?.(id)
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })
+  }
+
+  /** The number of a row in the search index. */
+  #rowNumber(scope: number, kind: number, id: string) {
+    return this.#findNumber.get(scope, kind, id) ?? 0
   }
 
   /** The number by which rows name their scope; 0 if the scope has no rows. */

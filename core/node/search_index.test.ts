@@ -41,28 +41,28 @@ test('words of deleted messages are removed from the file: immediately for one m
   rmSync(folder, { recursive: true })
 })
 
-test('a search shows nothing of another channel’s message that has the same number in the index', () => {
+test('the index of an earlier version is replaced: there messages of two communities could have the same number', () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
   const database = openDatabase(folder)
-  const rows = new Rows(database)
+  const before = new Rows(database)
   const said = (text: string) => ({ ...emptyOf(Message), box: encode(Content, textContent(text)) })
-  const theirs = channelScope(randomId(), openChannelId())
-  rows.put(theirs, message, randomId(), said('the price is 4711'))
-  const born = rows.latest
-  database
-    .prepare("INSERT INTO scopes (number, id) SELECT number + 4095, 'between' FROM scopes WHERE id = ?")
-    .run(theirs)
-  const own = channelScope(randomId(), openChannelId())
-  rows.bring(own, {
-    kind: message.number,
-    id: randomId(),
-    value: encode(Message, said('x')),
-    sealedWith: undefined,
-    born,
-  })
-  const find = (scope: string, word: string) => rows.search([scope], [[[word]]], 9).length
-  expect([find(own, 'x'), find(own, '4711'), find(theirs, '4711'), find(theirs, 'x')]).toEqual([1, 0, 1, 0])
+  const [one, other] = [0, 0].map(() => channelScope(randomId(), openChannelId())) as [string, string]
+  before.put(one, message, randomId(), said('the price is 4711'))
+  before.put(one, message, randomId(), said('the price is lower'))
+  // it has the birth of the first message, but comes last
+  const value = encode(Message, said('the price is secret'))
+  before.bring(other, { kind: message.number, id: randomId(), value, sealedWith: undefined, born: 1 })
+  database.exec(`DROP TABLE words; CREATE VIRTUAL TABLE words USING fts5 (channel, text, content = '');
+    INSERT INTO words (rowid, channel, text) VALUES (4097, 'c1 c2', '4711 secret')`)
+  database.pragma('user_version = 202')
   database.close()
+
+  const opened = openDatabase(folder)
+  const rows = new Rows(opened)
+  const find = (scopes: string[], word: string) => rows.search(scopes, [[[word]]], 9).map(({ row }) => row.born)
+  expect(find([one, other], 'price')).toEqual([2, 1, 1])
+  expect([find([one], '4711'), find([other], '4711'), find([other], 'secret')]).toEqual([[1], [], [1]])
+  opened.close()
   rmSync(folder, { recursive: true })
 })
 

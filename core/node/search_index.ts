@@ -1,4 +1,7 @@
-/** The search index: the words of everything that was written in open channels. Sealed messages aren't in it. */
+/**
+ * The search index: the words of everything that was written in open channels. Sealed messages aren't in it. A message has the
+ * number of its row (SQLite's `rowid`).
+ */
 import { decode } from '../../src/core_bridge/wire'
 import { isOpenId } from '../model/ids'
 import { parseScope } from '../model/kind'
@@ -8,9 +11,9 @@ import type { NodeDatabase } from './database'
 
 /** The driver may bind a whole number as a floating-point one, so it is converted. */
 const whole = 'CAST(? AS INTEGER)'
-/** The number of a message in the index is made of its birth and its channel, so that the newest come first. */
-const name = `${whole} * 4096 + ${whole} % 4096`
 const pagesAtOnce = 64
+/** Of more hits than this only those that came to this node last are sorted by birth. */
+const mostSorted = 1000
 
 /** The words of a message for the index; empty if it was deleted or can't be read. */
 const indexed = (value: Uint8Array | null | undefined) => {
@@ -32,12 +35,6 @@ export const isSearched = (scope: string, kind: number) =>
 /** What a message has to contain: at least one of these sequences of words. The last word of each may be incomplete. */
 export type Sought = readonly (readonly string[])[]
 
-/** Whether a message itself contains everything that is searched for. */
-export const matchesSought = (value: Uint8Array | null, sought: readonly Sought[]) => {
-  const written = ` ${indexed(value)}`
-  return sought.every((either) => either.some((words) => written.includes(` ${words.join(' ')}`)))
-}
-
 export class SearchIndex {
   readonly #add
   readonly #take
@@ -50,15 +47,19 @@ export class SearchIndex {
   #isTidying = false
 
   constructor(database: NodeDatabase) {
-    this.#add = database.prepare<[number, number, string, string]>(
-      `INSERT INTO words (rowid, channel, text) VALUES (${name}, ?, ?)`,
+    this.#add = database.prepare<[number, string, string]>(
+      `INSERT INTO words (rowid, channel, text) VALUES (${whole}, ?, ?)`,
     )
-    this.#take = database.prepare<[number, number, string, string]>(
-      `INSERT INTO words (words, rowid, channel, text) VALUES ('delete', ${name}, ?, ?)`,
+    this.#take = database.prepare<[number, string, string]>(
+      `INSERT INTO words (words, rowid, channel, text) VALUES ('delete', ${whole}, ?, ?)`,
     )
-    this.#find = database.prepare<[string, number], { born: number; place: number }>(
-      'SELECT rowid / 4096 AS born, rowid % 4096 AS place FROM words WHERE words MATCH ? ORDER BY rowid DESC LIMIT ?',
-    )
+    this.#find = database
+      .prepare<[string, number], number>(
+        `SELECT rowid FROM rows WHERE rowid IN
+           (SELECT rowid FROM words WHERE words MATCH ? ORDER BY rowid DESC LIMIT ${mostSorted})
+         ORDER BY born DESC LIMIT ?`,
+      )
+      .pluck()
     this.#merge = database.prepare<[number]>(`INSERT INTO words (words, rank) VALUES ('merge', ${whole})`)
     this.#changes = database.prepare<[], number>('SELECT total_changes()').pluck()
     this.#setSecure = database.prepare<[number]>(`INSERT INTO words (words, rank) VALUES ('secure-delete', ${whole})`)
@@ -67,11 +68,11 @@ export class SearchIndex {
   }
 
   /** Updates the index after a message of an open channel was written, changed or deleted. */
-  change(scope: number, born: number, former: Uint8Array | null | undefined, present: Uint8Array | null | undefined) {
+  change(number: number, scope: number, former: Uint8Array | null | undefined, present: Uint8Array | null | undefined) {
     const [before, now] = [indexed(former), indexed(present)]
     if (before === now) return
-    if (before !== '') this.#take.run(born, scope, channelWord(scope), before)
-    if (now !== '') this.#add.run(born, scope, channelWord(scope), now)
+    if (before !== '') this.#take.run(number, channelWord(scope), before)
+    if (now !== '') this.#add.run(number, channelWord(scope), now)
   }
 
   /**
@@ -96,15 +97,11 @@ export class SearchIndex {
     return false
   }
 
-  /**
-   * Finds the newest messages that may match. Two messages can have the same number in the index, so each has to be checked.
-   */
+  /** Finds the newest messages that match. Returns the numbers of their rows. */
   find(scopes: readonly number[], sought: readonly Sought[], most: number) {
     // escape quotes: mentioned people are among the words, and a community that was moved here may contain ids of any form
     const phrase = (words: readonly string[]) => `"${words.join(' ').replaceAll('"', '""')}" *`
     const wanted = sought.map((either) => `(${either.map(phrase).join(' OR ')})`).join(' AND ')
-    return this.#find
-      .all(`channel: (${scopes.map(channelWord).join(' OR ')}) AND text: (${wanted})`, most)
-      .flatMap(({ born, place }) => scopes.filter((scope) => scope % 4096 === place).map((scope) => ({ scope, born })))
+    return this.#find.all(`channel: (${scopes.map(channelWord).join(' OR ')}) AND text: (${wanted})`, most)
   }
 }

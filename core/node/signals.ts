@@ -33,7 +33,7 @@ export const serveSignals = (node: HomeNode) => {
     refuse(isInTimeout(community, accountId, Date.now()) ? inTimeout : noChannel)
   }
 
-  node.serve(passSignals, ({ signals }, _connection, who) => {
+  node.serve(passSignals, ({ signals }, { feed }, who) => {
     const { accountId, deviceId } = who
     const size = signals.reduce((all, { content }) => all + content.length, 0)
     demand(signals.length <= mostAtOnce && signals.every(({ content }) => content.length <= largestSignal), 'too large')
@@ -42,9 +42,12 @@ export const serveSignals = (node: HomeNode) => {
     return signals.map(({ number, scope, to, content }) => {
       const kind = signalOf(number) ?? refuse('unsupported request')
       check(scope, kind, who)
-      const hearers = to === '' ? news.followers(scope).size : 1
-      rates.demand(`${accountId} is heard`, hearersAMinute, minuteMs, 'too many requests; slow down', hearers)
-      return news.signal({ number, scope, from: accountId, device: deviceId, content }, to)
+      rates.demand(`${accountId} is heard`, hearersAMinute, minuteMs, 'too many requests; slow down', 0)
+      feed?.visibility.sentTo(to || scope)
+      const reached = news.signal({ number, scope, from: accountId, device: deviceId, content }, to)
+      // counts only those that the sender may know of: otherwise the limit would tell how many invisible people are there
+      rates.count(`${accountId} is heard`, minuteMs, reached)
+      return reached
     })
   })
 }

@@ -1,34 +1,49 @@
 /**
- * Shares the node's time among all who need it. Requests from an address that has lately used much of it wait in a line, and
- * those from the address that has used the least are answered first. All other requests are answered immediately. If nobody
- * else asks, the line doesn't delay anybody noticeably.
+ * Shares the node's time among all who need it. Requests from an address that has just used much of it wait in a line, and
+ * those from the address that has used the least in the last minutes are answered first. All other requests are answered
+ * immediately, unless the node is busy: then everybody waits in the line, since many addresses may belong to one person. If
+ * nobody else asks, the line doesn't delay anybody noticeably.
  */
 import { minuteMs } from '../model/times'
 import type { Holder } from './shares'
 
-/**
- * An address that has used less than this many milliseconds needn't wait. What it has used counts half as much after each
- * second.
- */
+/** An address that has just used less than this many milliseconds needn't wait, unless all together have used `busyMs`. */
 const freeMs = 50
+const busyMs = 700
+/**
+ * What somebody has used counts half as much after each second, to tell who has to wait. It counts much longer for the order in
+ * the line: there are moments in which even somebody with a hundred busy addresses has used nothing at most of them.
+ */
 const halvedMs = 1000
+const halvedInOrderMs = minuteMs
 /** How many milliseconds of waiting requests are answered, before the node reads what others have asked since. */
 const atOnceMs = 10
 
 class UsedTime {
+  #justNow = 0
   #ms = 0
   #at = 0
   /** About how long one request takes. */
   usual = 0
 
+  get justNow() {
+    return this.#justNow * this.#left(halvedMs)
+  }
+
+  /** In the last minutes. */
   get ms() {
-    return this.#ms * 0.5 ** ((performance.now() - this.#at) / halvedMs)
+    return this.#ms * this.#left(halvedInOrderMs)
   }
 
   add(ms: number) {
+    this.#justNow = this.justNow + ms
     this.#ms = this.ms + ms
     this.#at = performance.now()
     this.usual += (ms - this.usual) / 4
+  }
+
+  #left(halved: number) {
+    return 0.5 ** ((performance.now() - this.#at) / halved)
   }
 }
 
@@ -36,6 +51,7 @@ type Line = Map<string, (() => void)[]>
 
 export class Turns {
   readonly #taken = new Map<string, UsedTime>()
+  readonly #byAll = new UsedTime()
   /** Waiting requests, by address and account. */
   readonly #lines = new Map<string, Line>()
 
@@ -48,7 +64,8 @@ export class Turns {
   /** Resolves when a request may be answered; undefined if it needn't wait. */
   wait({ from, accountId = '' }: Holder): Promise<void> | undefined {
     // if earlier requests of the account are waiting, this one waits too, so that they keep their order
-    if (this.#of(from).ms < freeMs && !this.#lines.get(from)?.has(accountId)) return undefined
+    const isFree = this.#byAll.justNow < busyMs && this.#of(from).justNow < freeMs
+    if (isFree && !this.#lines.get(from)?.has(accountId)) return undefined
     if (this.#lines.size === 0) this.#soon()
     const line: Line = this.#lines.get(from) ?? new Map()
     this.#lines.set(from, line)
@@ -80,7 +97,7 @@ export class Turns {
       return work()
     } finally {
       const took = performance.now() - began
-      for (const name of [from, `${from} ${accountId}`]) this.#of(name).add(took)
+      for (const used of [this.#byAll, this.#of(from), this.#of(`${from} ${accountId}`)]) used.add(took)
     }
   }
 

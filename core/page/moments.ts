@@ -55,11 +55,11 @@ export class Moments {
 
   /**
    * Acts on a signal if it was sent just now, and drops it if it is old. If the sender's clock has to be compared first, the
-   * signal waits, and the result is the id of a question for the device.
+   * signal waits, and the result is the id of a question for the device. If this page `mayAsk` nothing, it acts at once.
    */
-  hear(device: string, said: Said): string | undefined {
+  hear(device: string, said: Said, mayAsk: boolean): string | undefined {
     if (this.#isOld(device, said)) return undefined
-    if (this.#isNow(device, said)) {
+    if (!mayAsk || this.#isNow(device, said)) {
       this.#accept(device, said)
       return undefined
     }

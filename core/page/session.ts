@@ -78,7 +78,7 @@ export class Session extends Owner {
   readonly #onReturned: ((node: NodeClient) => void)[] = []
   readonly outbox: Outbox
   readonly presence: PeopleOnline
-  readonly signals = new Signals()
+  readonly signals = new Signals(() => this.isInvisible)
   readonly unread = new Unread(this)
   readonly kept: KeptFiles
   readonly files: SealedFiles
@@ -173,6 +173,10 @@ export class Session extends Owner {
   get home() {
     if (!this.#home) throw new CoreError('no home node saved')
     return this.#home
+  }
+
+  get isInvisible() {
+    return this.#home?.copy.accountRows.get(chosenStatus, '')?.status === 'invisible'
   }
 
   /** The home node, then the account's former home nodes. */
@@ -402,14 +406,21 @@ export class Session extends Owner {
       keyOffice(this.account.connections, address),
       (communityId) => this.#isKeeper(address, communityId),
     )
+    // a node that is new to the account, or was restored from a backup, would show an invisible person as online
+    const keepInvisible = async () => {
+      if (this.isInvisible) await copy.decide(chosenStatus, '', { status: 'invisible' })
+    }
     const node = new NodeClient(copy, this.account.connections, {
       connected: async () => {
         // a node assumes that a device isn't idle when it connects
         if (this.#isIdle) await this.#tellIdle(address)
+        if (copy.latest === 0) await keepInvisible()
         await node.sendDecisions().catch(() => {})
       },
       apply: (news) => this.#applyNews(node, news),
       restored: async () => {
+        await keepInvisible()
+        await node.sendDecisions().catch(() => {})
         this.portraits.bringTo(address).catch(() => {})
         await this.verdicts.restored(node).catch(() => {})
       },

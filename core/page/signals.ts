@@ -30,6 +30,8 @@ export const SealedSignal = growing({
 
 /** How often a device is asked whether it is there, and how often such a question is answered. */
 const pauseMs = 1000
+/** Other pages ask whether this one is there only when they get a signal from it, which on a slow line takes up to so long. */
+const askedForMs = 30_000
 
 export interface Received<T> {
   readonly node: NodeClient
@@ -55,12 +57,24 @@ export class Signals extends Owner {
   readonly #waiting = new Map<NodeClient, Waiting[]>()
   /** The last request to each node: signals are sent in order, however long each takes to seal. */
   readonly #last = new WeakMap<NodeClient, Promise<unknown>>()
+  /** When this page last sent a sealed signal, by the device, account or scope that got it. */
+  readonly #sentAt = new Map<string, number>()
+  /** The channels in which others see that this page is there, whatever the person's status. */
+  readonly shownIn = new Set<string>()
 
-  constructor() {
+  constructor(private readonly isInvisible = () => false) {
     super()
-    this.on(areYouThere, ({ node, scope, device, value }) =>
-      this.#throttle.ask(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device)),
-    )
+    this.on(areYouThere, ({ node, scope, from, device, value }) => {
+      const isExpected = [scope, from, device].some(
+        (to) => performance.now() - (this.#sentAt.get(to) ?? Number.NEGATIVE_INFINITY) < askedForMs,
+      )
+      if (isExpected) this.#throttle.ask(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device))
+    })
+  }
+
+  /** Whether others mustn't notice in this channel that the page is there. It then sends nothing there by itself. */
+  isHiddenIn(scope: string) {
+    return this.isInvisible() && !this.shownIn.has(scope)
   }
 
   /** Calls `act` for each signal of a kind. Returns a function that ends this. */
@@ -111,7 +125,7 @@ export class Signals extends Owner {
         const act = () => {
           for (const listener of listeners) listener({ node, scope, from, device, value })
         }
-        const question = moment ? this.#moments.hear(device, { scope, moment, act }) : act()
+        const question = moment ? this.#moments.hear(device, { scope, moment, act }, !this.isHiddenIn(scope)) : act()
         if (question) {
           this.#throttle.ask(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
         }
@@ -132,6 +146,8 @@ export class Signals extends Owner {
       return content ? { ...one, content } : []
     })
     if (ready.length === 0) return
+    for (const { kind, scope, to } of ready)
+      if (kind.sealed && kind !== hereIAm) this.#sentAt.set(to || scope, performance.now())
     const signals = ready.map(({ kind, scope, to, content }) => ({ number: kind.number, scope, to, content }))
     node.call(passSignals, { signals }).then(
       (reached) => {

@@ -60,6 +60,8 @@ class Calls {
 
   async answer(conversationId: string, channelId: string, callId: string, answer: string) {
     if (!answers.has(answer)) throw new CoreError('unknown call answer')
+    // screens say "busy" by themselves, which would show that an invisible person is there
+    if (answer === 'busy' && this.session.isInvisible) return
     await this.#tell(conversationId, channelId, answer, callId)
   }
 

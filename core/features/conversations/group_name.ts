@@ -7,7 +7,7 @@ import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { isSigned } from '../../model/keys'
-import { founderOf, invited, member, profile } from '../../model/rows'
+import { chosenStatus, founderOf, invited, member, profile } from '../../model/rows'
 import { openSealedTo, sealTo } from '../../model/sealed_to'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
@@ -40,6 +40,9 @@ class GroupNames {
     session.onChanged(member, shareLater)
     session.onChanged(invited, shareLater)
     session.onChanged(profile, shareLater)
+    session.onChanged(chosenStatus, () => {
+      for (const { node, community } of session.communities) this.#shareLater(node, community.id)
+    })
   }
 
   /** Empty until the name was opened; then an event is sent. */
@@ -81,15 +84,17 @@ class GroupNames {
     this.#sharing.add(conversationId)
     this.session.after(Math.random() * longestWaitMs, () => {
       this.#sharing.delete(conversationId)
-      this.#share(node, conversationId).catch(() => {})
+      // the others would see that an invisible person is there: until that is over, somebody else has to share the name
+      this.#share(node, conversationId, this.session.isInvisible).catch(() => {})
     })
   }
 
-  async #share(node: NodeClient, conversationId: string) {
+  async #share(node: NodeClient, conversationId: string, onlyOwn = false) {
     const community = node.copy.communities.get(conversationId)
     const own = this.#names.get(conversationId)
     if (!community || !own) return
-    const people = new Set([...community.all(member).keys(), ...community.all(invited).keys()])
+    const all = new Set([...community.all(member).keys(), ...community.all(invited).keys()])
+    const people = onlyOwn ? [this.session.me] : all
     const lacking = [...people].flatMap((accountId) => {
       const devices = lackingName(community, accountId)
       return devices.length > 0 ? { accountId, devices } : []

@@ -6,15 +6,15 @@ import { blocked, botAccount, firstSeen } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { latestComersFirst } from '../../node/profiles'
+import { leastKnownFirst } from '../../node/profiles'
 import type { Rows } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { askFriend, type Friend, friend, friendMet, friendTold, tellFriend } from './model'
 
 const mostFriends = 1000
 /**
- * Beyond this a new request replaces the one from the account that is newest on this node. Somebody with many new accounts can
- * then neither block other people's requests nor push them out.
+ * Beyond this a new request replaces the one from the least known account. Somebody with many accounts can then neither block
+ * other people's requests nor push them out.
  */
 const mostRequests = 100
 const requestsAMinute = 60
@@ -38,7 +38,9 @@ export const endWithBlocked = (rows: Rows, accountId: string, userId: string) =>
 const makeRoom = (rows: Rows, accountId: string) => {
   const requests = rows.list(accountId, friend).filter(([, { relation }]) => relation === 'incoming')
   const oldestFirst = requests.sort(([, a], [, b]) => a.since - b.since).map(([userId]) => userId)
-  for (const userId of latestComersFirst(rows, oldestFirst).slice(0, Math.max(0, requests.length + 1 - mostRequests))) {
+  const tooMany = requests.length + 1 - mostRequests
+  if (tooMany <= 0) return
+  for (const userId of leastKnownFirst(rows, accountId, oldestFirst).slice(0, tooMany)) {
     rows.remove(accountId, friend, userId)
   }
 }

@@ -54,6 +54,18 @@ test('two people play chess while a third one watches', async () => {
   await expect.poll(async () => (await views()).every((view) => view?.chess?.san.length === 2)).toBe(true)
 })
 
+test('people who are invisible play like everybody else', async () => {
+  const [ada, ben] = await gather()
+  for (const { person } of [ada, ben]) await person.ask(core.setStatus, { status: 'invisible' })
+  const table = await ada.start('chess')
+  await expect.poll(() => ben.tables()).toHaveLength(1)
+  await ben.sit(table)
+  const [white] = (await ada.view(table))?.chess?.legal.size ? [ada] : [ben]
+  await white?.act(table, { t: 'chess', from: 'e2', to: 'e4' })
+  await expect.poll(async () => (await ada.view(table))?.chess?.san).toEqual(['e4'])
+  await expect.poll(async () => (await ben.view(table))?.chess?.san).toEqual(['e4'])
+})
+
 test('the starter of several tables sees them in the same order when the page is opened again', async () => {
   const [ada, ben] = await gather()
   const ids = []

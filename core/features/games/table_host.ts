@@ -138,7 +138,7 @@ class TableHost {
   #list(scope: string) {
     for (const table of this.in(scope)) this.#closeDeserted(table).catch(console.error)
     const list = JSON.stringify(this.#noticesIn(scope).map((notice) => ({ ...notice, changes: 0 })))
-    if (list === this.#listed.get(scope)) return
+    if (list === (this.#listed.get(scope) ?? '[]')) return
     this.#listed.set(scope, list)
     this.#tellSoon(scope)
   }

@@ -117,12 +117,19 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   expect(await ben.communities()).toEqual([])
 })
 
-test('somebody with many accounts can’t push out the invitations of others', async () => {
-  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+test.each([
+  ['new accounts can’t push out the invitations of others', false],
+  ['old accounts can’t push out those of people in a common community', true],
+])('somebody with many %s', async (_what, areOlder) => {
+  const anna = await Person.create('Anna', node)
+  const create = () => Promise.all(Array.from({ length: 11 }, () => Stranger.to(node.address)))
+  const older = areOlder ? await create() : []
+  for (const eve of older) await eve.resync()
+  const ben = await Person.create('Ben', node)
+  if (areOlder) await (await Room.create(anna)).addMembers(anna, ben)
   await ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: 'Choir' })
   const junk = { accountId: anna.id, kind: 'group', node: far.address, present: '', serverReads: false } as const
-  for (let i = 0; i < 11; i++) {
-    const eve = await Stranger.to(node.address)
+  for (const eve of areOlder ? older : await create()) {
     for (let k = 0; k < 10; k++)
       await eve.links.ask(node.address, leaveInvitation, { ...junk, communityId: randomId() })
     await eve.links.disconnect(node.address)
@@ -131,6 +138,29 @@ test('somebody with many accounts can’t push out the invitations of others', a
   const invites = await anna.ask(core.checkInvites)
   expect(invites).toHaveLength(100)
   expect(invites.some(({ inviterId }) => inviterId === ben.id)).toBe(true)
+})
+
+test('an invitation that a stranger left before the real one comes gives way to it', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const [eve, cleo] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  await cleo.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  const left = {
+    accountId: ben.id,
+    communityId: randomId(),
+    kind: 'community',
+    present: '',
+    serverReads: false,
+  } as const
+  for (const [by, address] of [
+    [eve, 'https://evil.example'],
+    [cleo, far.address],
+    [eve, 'https://evil.example'],
+  ] as const)
+    await by.links.ask(node.address, leaveInvitation, { ...left, node: address })
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.checkInvites)).toMatchObject([{ inviterId: cleo.id, serverAddress: far.address }])
 })
 
 test('blocked people can neither invite nor notify', async () => {

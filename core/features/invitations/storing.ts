@@ -3,7 +3,7 @@ import type { Value } from '../../../src/core_bridge/wire'
 import { blocked, directSeed, type Invitation, invitation, member } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
-import { latestComersFirst } from '../../node/profiles'
+import { leastKnownFirst } from '../../node/profiles'
 import { demand } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import type { leaveInvitation } from '../../protocol/node_operations'
@@ -56,21 +56,24 @@ export const storeInvitation = (
   for (const [id, { until }] of rows.list(accountId, invitation)) {
     if (until < now) rows.remove(accountId, invitation, id)
   }
-  const waiting = rows.list(accountId, invitation)
-  const before = waiting.find(([id]) => id === communityId)?.[1]
-  // An invitation that waits is replaced only if the inviter names another node, since the community may have moved, or if it
-  // is for a conversation of two and came from the wrong person.
-  if (before && (before.inviterId === inviterId ? before.node === node : !isOfTwo)) return
-  const own = waiting.filter(([id, known]) => id !== communityId && inviter.ids.includes(known.inviterId))
+  const before = rows.read(accountId, invitation, communityId)
+  // One that waits is replaced if the same person names another node, since the community may have moved, or if somebody better
+  // known invites to the same place: anybody may have left the first, with any node. Only one person can invite to a
+  // conversation of two.
+  const isBetterKnown = (than: string) => leastKnownFirst(rows, accountId, [inviterId, than])[0] === than
+  if (before && (before.inviterId === inviterId ? before.node === node : !isOfTwo && !isBetterKnown(before.inviterId)))
+    return
+  const waiting = rows.list(accountId, invitation).filter(([id]) => id !== communityId)
+  const own = waiting.filter(([, known]) => inviter.ids.includes(known.inviterId))
   demand(own.length < mostFromOne, 'their inbox is full')
-  // A full inbox loses an invitation of the inviter who is newest on this node. Somebody with many new accounts can then
-  // neither block other people's invitations nor push them out.
-  const [latest] = latestComersFirst(
-    rows,
-    waiting.map(([, known]) => known.inviterId),
-  )
-  const [least] = waiting.find(([, known]) => known.inviterId === latest) ?? []
-  if (least !== undefined && waiting.length >= mostInvitations) rows.remove(accountId, invitation, least)
+  // A full inbox loses an invitation of the least known inviter. Somebody with many accounts can then neither block other
+  // people's invitations nor push them out.
+  if (waiting.length >= mostInvitations) {
+    const inviters = waiting.map(([, known]) => known.inviterId)
+    const [leastKnown] = leastKnownFirst(rows, accountId, inviters)
+    const [least = ''] = waiting.find(([, known]) => known.inviterId === leastKnown) ?? []
+    rows.remove(accountId, invitation, least)
+  }
   const inviterName = accounts.find(inviterId)?.profile.name ?? ''
   const from = { inviterId, inviterName, present: present.slice(0, longestPresent) }
   const left: Invitation = { kind, node, ...from, until: now + invitationsLastMs, serverReads }

@@ -9,7 +9,7 @@ import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
 import { filterRefusal, filtersOf, mentionsTooMany, protectionOf } from '../../model/protection'
-import { Content, chosenStatus, longestText, message, reaction, reply, textContent } from '../../model/rows'
+import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { isEmoji, reactionContent } from '../../model/said'
 import type { Readable } from '../../model/searched'
 import { attachAll, attachVoice, keptPictures } from '../../page/attaching'
@@ -89,9 +89,9 @@ export const serveSending = (table: OperationTable<Session>) => {
 
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
     const { node, community } = session.community(communityId)
+    // both would show that an invisible person is online: others get a new key too
+    if (session.isInvisible) return
     node.makeKeyReady(community, channelId).catch(() => {})
-    // typing would show that an invisible person is online
-    if (session.home.copy.accountRows.get(chosenStatus, '')?.status === 'invisible') return
     await session.signals.send(node, typing, channelScope(communityId, channelId), undefined)
   })
 

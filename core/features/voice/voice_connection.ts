@@ -112,7 +112,10 @@ export class VoiceConnection extends Owner {
     this.own(() => {
       for (const device of [...this.#heard.keys()]) this.#forget(device)
     })
-    this.own(context.session.signals.on(voiceKey, (received) => this.#takeKey(received)))
+    const { signals } = context.session
+    signals.shownIn.add(this.scope)
+    this.own(() => signals.shownIn.delete(this.scope))
+    this.own(signals.on(voiceKey, (received) => this.#takeKey(received)))
     this.every(lookEveryMs, () => this.#checkConnection())
     this.#sendKey({ ask: true })
   }
