@@ -19,22 +19,24 @@ interface Session {
   }
 }
 
-/** Added to the number of each packet that is encrypted with another person's key, to recognise it. */
-const borrowed = 1_000_000
+/** Added to the number of each packet that is encrypted with another person's key, so that it comes after theirs. */
+const ahead = 1000
+/** The first byte of these packets, to recognise them: a voice, marked as a key picture. */
+const borrowed = 0x81
 
 /**
- * Everybody who hears a person has the key of their voice. After the event "borrow", this person's voice is encrypted with the
- * key of `userId`.
+ * Everybody who hears a person has the key of their voice. With each event "borrow", this person's voice begins or ceases to be
+ * encrypted with the key of `userId`.
  */
 const speakAs = ({ page }: WindowPerson, userId: string) =>
   page.evaluate(
-    ([userId, borrowed]) => {
+    ([userId, ahead, borrowed]) => {
       const { session } = velwyn as unknown as { session: Session }
       const { deviceId, receiver } = session.account.device
       let key: CryptoKey | undefined
       let borrows = false
       window.addEventListener('borrow', () => {
-        borrows = key !== undefined
+        borrows = key !== undefined && !borrows
       })
       const voiceKey = { number: 12 }
       session.signals.on(voiceKey, async ({ from, value }) => {
@@ -50,19 +52,20 @@ const speakAs = ({ page }: WindowPerson, userId: string) =>
         if (!borrows || !key || additionalData || !(iv instanceof Uint8Array))
           return encrypt.call(this, how, own, content)
         const number = new DataView(iv.buffer)
-        number.setUint32(8, number.getUint32(8) + borrowed)
+        number.setUint32(8, number.getUint32(8) + ahead)
         return encrypt.call(this, how, key, content)
       }
       const { send } = WebSocket.prototype
       WebSocket.prototype.send = function (message) {
         if (borrows && this.url.includes('/media/') && message instanceof Uint8Array && message[0] === 1) {
           const number = new DataView(message.buffer, message.byteOffset)
-          number.setUint32(1, number.getUint32(1, true) + borrowed, true)
+          number.setUint32(1, number.getUint32(1, true) + ahead, true)
+          message[0] = borrowed
         }
         send.call(this, message)
       }
     },
-    [userId, borrowed] as const,
+    [userId, ahead, borrowed] as const,
   )
 
 /**
@@ -86,7 +89,7 @@ const alterRelay = ({ page }: WindowPerson, userId: string) =>
           this.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => {
             const packets = new DataView(data)
             for (let at = 0; at < data.byteLength; at += 13 + packets.getUint32(at + 9, true)) {
-              if (packets.getUint32(at + 5, true) < borrowed) continue
+              if (packets.getUint8(at + 4) !== borrowed) continue
               packets.setUint32(at, seat, true)
               altered.count++
             }
@@ -125,11 +128,14 @@ test('nobody can speak with the voice of another person, even if they run the no
   await adaMutes(true)
   await expect.poll(heard).toEqual([2500])
 
-  await eve.page.evaluate(() => window.dispatchEvent(new Event('borrow')))
+  const eveBorrows = () => eve.page.evaluate(() => window.dispatchEvent(new Event('borrow')))
+  await eveBorrows()
   const altered = () => bob.page.evaluate(() => (globalThis as unknown as { altered: { count: number } }).altered.count)
   await expect.poll(altered).toBeGreaterThan(100)
-  expect(await heard()).toEqual([])
+  // one packet of 20 ms in 16 may pass
+  await expect.poll(heard).toEqual([])
+  await eveBorrows()
   await adaMutes(false)
-  await expect.poll(heard).toEqual([600])
+  await expect.poll(heard).toContain(600)
   expect([...ada.faults, ...bob.faults, ...eve.faults]).toEqual([])
 })

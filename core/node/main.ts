@@ -94,7 +94,7 @@ await runProgram(async () => {
     reserve.runAlsoWhenFull(() => noteGroupAddress(directory, address))
     console.log(`The home node is at ${address}. What it keeps lies in ${directory}`)
   }
-  node.relay.start(join(import.meta.dirname, 'relay.js'), settings.voicePort)
+  node.relay.prepare(join(import.meta.dirname, 'relay.js'), settings.voicePort)
 
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0))
   if (stays) return

@@ -1,6 +1,7 @@
 /**
- * The node's side of the relay. It starts the process that passes on sound and pictures, gives it the sockets of people in
- * calls, and tells it who receives which stream. If the process dies it is started again, and pages reconnect by themselves.
+ * The node's side of the relay. It starts the process that passes on sound and pictures when somebody enters a call for the first
+ * time, gives it the sockets of people in calls, and tells it who receives which stream. If the process dies it is started again,
+ * and pages reconnect by themselves.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { IncomingMessage } from 'node:http'
@@ -55,10 +56,19 @@ export class Relay {
   readonly #leaving = new Map<number, { readonly socket: Socket; readonly told: ToRelay }>()
   #sockets = 0
   #process: ChildProcess | undefined
+  #program = ''
+  #voicePort = 0
 
-  start(program: string, voicePort: number) {
+  prepare(program: string, voicePort: number) {
+    this.#program = program
+    this.#voicePort = voicePort
+    // the process holds the port, and whoever runs the node learns now if that can't be opened
+    if (voicePort) this.#start()
+  }
+
+  #start() {
     const startedAt = performance.now()
-    const relay = spawn(process.execPath, [program, String(voicePort)], {
+    const relay = spawn(process.execPath, [this.#program, String(this.#voicePort)], {
       stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
       // on Windows the node has no console, so this process would open a window for one
       windowsHide: true,
@@ -68,7 +78,7 @@ export class Relay {
     relay.on('error', console.error)
     relay.on('close', () => {
       for (const lines of Object.values(this.#lines)) for (const line of lines.values()) line.follow('lost')
-      setTimeout(() => this.start(program, voicePort), startedAt + betweenStartsMs - performance.now())
+      setTimeout(() => this.#start(), startedAt + betweenStartsMs - performance.now())
     })
     for (const talk of this.#talks.values()) this.#tell({ does: 'talk', ...talk })
     for (const { told, socket } of this.#leaving.values()) this.#tell(told, socket)
@@ -79,6 +89,7 @@ export class Relay {
    * doesn't come back.
    */
   ticketFor(way: Way, seat: number, gone: () => void) {
+    if (!this.#process) this.#start()
     const line = this.#lines[way].get(seat) ?? new RelaySocket(seat, way, gone)
     this.#lines[way].set(seat, line)
     line.await()

@@ -2,14 +2,18 @@ import { expect, test, vi } from 'vitest'
 import { Stream } from '../protocol/media'
 import { StreamLimits } from './intake'
 
-test('the relay accepts only a certain number of bytes per second of a shared screen', () => {
+test.each([
+  { what: 'a voice', stream: Stream.voice, size: 500, most: 51 },
+  { what: 'a shared screen', stream: Stream.screen, size: 2_000_000, most: 10 },
+])('the relay accepts only a certain number of bytes per second of $what', ({ stream, size, most }) => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const intakes = new StreamLimits()
-  const box = new Uint8Array(2_000_000)
   let number = 0
-  const taken = () => Array.from({ length: 100 }, () => intakes.takes({ stream: Stream.screen, number: ++number, box }))
-  expect(taken().filter(Boolean)).toHaveLength(10)
+  const taken = (length: number) =>
+    Array.from({ length: 100 }, () => intakes.takes({ stream, number: ++number, box: new Uint8Array(length) }))
+  expect(taken(size + 1).filter(Boolean)).toHaveLength(0)
+  expect(taken(size).filter(Boolean)).toHaveLength(most)
   vi.advanceTimersByTime(1000)
-  expect(taken().filter(Boolean)).toHaveLength(10)
+  expect(taken(size).filter(Boolean)).toHaveLength(most)
   vi.useRealTimers()
 })

@@ -1,6 +1,6 @@
 /**
- * Passes sealed sound on between the people of a call. Each of them gets one message with all that the others have sent within
- * a few milliseconds: with many people that is far less work than one message per packet.
+ * Passes sealed sound on between the people of a call: immediately if there is little to do. The more there is, the longer packets
+ * wait for others, and everybody gets them in one message: with many people that is far less work than one message per packet.
  */
 import type { RawData, WebSocket } from 'ws'
 import { type Bytes, joined } from '../model/keys'
@@ -12,7 +12,9 @@ import type { LineToPage, VoicePort } from './voice_port'
 
 /** The code with which a browser closes the socket when its page is closed. */
 const goingAway = 1001
-const betweenMessagesMs = 5
+/** Sending takes at most this share of the relay's time, unless packets would wait longer than `longestWaitMs` for that. */
+const shareOfTime = 0.1
+const longestWaitMs = 5
 /**
  * Pages measure the round trip every few seconds. If nothing comes for this long the connection is lost, even if the system
  * hasn't noticed.
@@ -47,7 +49,7 @@ export class SoundRelay {
   readonly #listeners = new Map<number, Hearer>()
   #waiting: { readonly to: readonly number[]; readonly bytes: Bytes }[] = []
   #timer: NodeJS.Timeout | undefined
-  #lastSent = 0
+  #nextAt = 0
 
   constructor(
     private readonly audience: Routes,
@@ -117,14 +119,14 @@ export class SoundRelay {
   #pass(to: readonly number[], bytes: Bytes) {
     this.#waiting.push({ to, bytes })
     if (this.#timer) return
-    const wait = this.#lastSent + betweenMessagesMs - performance.now()
+    const wait = this.#nextAt - performance.now()
     if (wait <= 0) this.#send()
     else this.#timer = setTimeout(() => this.#send(), wait)
   }
 
   #send() {
     this.#timer = undefined
-    this.#lastSent = performance.now()
+    const start = performance.now()
     const messages = new Map<number, Bytes[]>()
     for (const { to, bytes } of this.#waiting) {
       for (const seat of to) {
@@ -135,5 +137,6 @@ export class SoundRelay {
     }
     this.#waiting = []
     for (const [seat, packets] of messages) this.#listeners.get(seat)?.send(joined(...packets))
+    this.#nextAt = start + Math.min(longestWaitMs, (performance.now() - start) / shareOfTime)
   }
 }

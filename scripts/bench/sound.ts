@@ -19,7 +19,7 @@ import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
-import { atMost, doing, measure, timed } from './shared/measure'
+import { atMost, doing, measure, median, timed } from './shared/measure'
 
 const members = 200
 const messages = 100_000
@@ -136,6 +136,28 @@ await during(`a community with ${messages.toLocaleString('en')} messages ends`, 
 )
 following = false
 
+/** Three people speak. The relay returns questions immediately, so the difference is how long it keeps a voice. */
+await measure('how long the relay keeps a voice while three people speak', atMost(1, 'ms'), async () => {
+  const sentAt = new Map<number, number>()
+  const [voices, questions]: [number[], number[]] = [[], []]
+  const links = online.slice(0, 3).map(
+    (who) =>
+      new MediaLink(
+        () => addressFor(who),
+        ({ number }) => voices.push(performance.now() - (sentAt.get(number) ?? 0)),
+      ),
+  )
+  while (!links.every(({ isConnected }) => isConnected)) await wait(10)
+  for (let number = 1; number <= 1000; number++) {
+    sentAt.set(number, performance.now())
+    links[number % 3]?.send({ stream: Stream.voice, number, box: new Uint8Array(136) })
+    if (number % 30 === 0) questions.push(await timed(async () => links[0]?.echo()))
+    // in every distance from each other, as people's packets are
+    await wait(Math.random() * 13)
+  }
+  for (const link of links) link.close()
+  return [median(voices) - median(questions), `${median(voices).toFixed(1)} ms in all`]
+})
 await measure(
   'until people hear each other again after the relay died, against starting a program',
   atMost(4),

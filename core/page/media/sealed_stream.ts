@@ -4,7 +4,7 @@
  * Each device has a key of its own in each call. The stream and the number of a packet make its nonce, so no number may be used
  * twice with one key: a stream that stops and begins again continues its numbers.
  */
-import { type Bytes, joined, sameBytes, tagFor } from '../../model/keys'
+import { type Bytes, fromHex, inHex, joined, tagFor } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 
 /**
@@ -32,42 +32,54 @@ export interface TagCheck {
   readonly place: number
 }
 
-/** Somebody who guesses needs some 4000 million attempts for each packet. */
-const tagLength = 4
+const isSound = (stream: number) => stream === Stream.voice || stream === Stream.screenSound
+
+/**
+ * The length of a tag, in digits of four bits. One digit is enough for the 20 ms of sound in a packet: after the first wrong one,
+ * nothing more is played until the sender has confirmed the key, so nobody can guess the tags of a whole word. A single picture can
+ * show everything, so its tags are too long to be guessed.
+ */
+const digitsOf = (stream: number) => (isSound(stream) ? 1 : 8)
+
+const bytesOfTags = (stream: number, count: number) => Math.ceil((count * digitsOf(stream)) / 2)
 
 /** The tag includes the stream and the number, so it isn't valid for any other packet. */
 const tagOf = async (key: Bytes, stream: number, number: number, content: Uint8Array) => {
   const { iv } = cipherFor(stream, number)
-  return (await tagFor(key, joined(iv, content))).subarray(0, tagLength)
+  return inHex(await tagFor(key, joined(iv, content))).slice(0, digitsOf(stream))
 }
 
 /**
- * Makes room for the tags, in such a way that versions that don't know them can still use the packet. In pictures they ignore
- * what follows the picture. In an Opus packet the tags lie in the padding (RFC 6716, 3.2.5), whose first byte says that it
- * contains nothing for the decoder.
+ * The tags of sound lie in the padding of the Opus packet (RFC 6716, 3.2.5), which decoders skip. This is its second byte: one
+ * frame, with padding.
  */
-const roomForTags = (stream: Stream, content: Bytes, length: number) => {
-  const [start = 0] = content
-  const isSoundInOneFrame = (stream === Stream.voice || stream === Stream.screenSound) && (start & 3) === 0
-  if (!isSoundInOneFrame) return content
-  const oneFramePadded = 0x41
-  return joined(new Uint8Array([start | 3, oneFramePadded, length + 1]), content.subarray(1), new Uint8Array([1]))
-}
+const oneFramePadded = 0x41
 
-/** Adds the tags. The last byte is their number. */
+/** Adds padding to an Opus packet of one frame. Its first byte says that it contains nothing for the decoder. */
+const roomForTags = (content: Bytes, length: number) =>
+  joined(new Uint8Array([(content[0] ?? 0) | 3, oneFramePadded, length + 1]), content.subarray(1), new Uint8Array([0]))
+
+/** Whether an Opus packet has one frame of at most 20 ms, and padding. A longer one could contain a word. */
+const isShort = ([start = 0, frames]: Bytes) =>
+  (start & 3) === 3 && frames === oneFramePadded && (start >= 0x60 || (start & 0x10) === 0)
+
+/** Adds the tags. The last byte is their number. Versions that don't know tags overlook them, in pictures too. */
 const tagged = async (hearers: StreamKey['hearers'], stream: Stream, number: number, content: Bytes) => {
   const keys = [...hearers.values()]
-  if (keys.length === 0) return content // nobody hears it
-  const statement = roomForTags(stream, content, keys.length * tagLength + 1)
+  const length = bytesOfTags(stream, keys.length)
+  const statement = isSound(stream) ? roomForTags(content, length + 1) : content
   const tags = await Promise.all(keys.map((key) => tagOf(key, stream, number, statement)))
-  return joined(statement, ...tags, new Uint8Array([keys.length]))
+  return joined(statement, fromHex(tags.join('').padEnd(2 * length, '0')), new Uint8Array([keys.length]))
 }
 
-const isTagged = async ({ key, place }: TagCheck, { stream, number }: Packet, content: Bytes) => {
-  const end = content.length - 1 - (content.at(-1) ?? 0) * tagLength
-  const at = end + place * tagLength
-  const tag = content.subarray(at, Math.min(at + tagLength, content.length - 1))
-  return end > 0 && sameBytes(tag, await tagOf(key, stream, number, content.subarray(0, end)))
+/** Undefined if the packet has no tag for this hearer: it may have been sealed before they came. */
+const hasRightTag = async ({ key, place }: TagCheck, { stream, number }: Packet, content: Bytes) => {
+  const count = content.at(-1) ?? 0
+  const end = content.length - 1 - bytesOfTags(stream, count)
+  if (place >= count || end <= 0 || (isSound(stream) && !isShort(content))) return undefined
+  const digits = digitsOf(stream)
+  const tag = inHex(content.subarray(end)).slice(place * digits, (place + 1) * digits)
+  return tag === (await tagOf(key, stream, number, content.subarray(0, end)))
 }
 
 const importKey = (secret: Bytes) => subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt'])
@@ -160,15 +172,18 @@ export class OpenedStreams {
    * it.
    */
   take(packet: Packet) {
-    const silentMs = performance.now() - this.#toldAt
-    if (silentMs > askedAfterMs) this.lacksKey()
-    if (silentMs > believedMs) return
+    if (this.#unconfirmedMs > askedAfterMs) this.lacksKey()
+    if (this.#unconfirmedMs > believedMs) return
     const opening = this.#open(packet)
     this.#last = this.#last.then(async () => {
       const content = await opening
       if (!content) this.lacksKey()
-      else if (this.#isNew(packet)) this.receive(packet.stream, content)
+      else if (this.#unconfirmedMs <= believedMs && this.#isNew(packet)) this.receive(packet.stream, content)
     })
+  }
+
+  get #unconfirmedMs() {
+    return performance.now() - this.#toldAt
   }
 
   async #open(packet: Packet) {
@@ -176,7 +191,10 @@ export class OpenedStreams {
     for (const { key, check } of this.#keys) {
       try {
         const content = new Uint8Array(await subtle.decrypt(cipherFor(stream, number), await key, new Uint8Array(box)))
-        return !check || (await isTagged(check, packet, content)) ? content : undefined
+        const isRight = !check || (await hasRightTag(check, packet, content))
+        // another hearer has made this packet: they can't guess again until the sender has confirmed the key
+        if (isRight === false) this.#toldAt = Number.NEGATIVE_INFINITY
+        return isRight ? content : undefined
       } catch {
         // sealed with the other key, or by somebody else
       }

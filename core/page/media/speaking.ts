@@ -6,6 +6,9 @@ import type { VoiceGate } from './voice_gate'
 /** The last 60 ms before speech are sent too. Otherwise the first syllable is cut off. */
 const packetsBefore = 3
 
+/** In a call of eight, packets have 120 bytes with their tags (`sealed_stream.ts`), so that they fit through a line of 100 kbit/s. */
+const bitsASecond = 45_000
+
 export const soundFormat = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 1 } as const
 
 export class Speaking {
@@ -20,7 +23,7 @@ export class Speaking {
     onFault: (error: unknown) => void,
   ) {
     this.#encoder = new AudioEncoder({ output: (chunk) => this.#encoded(chunk), error: onFault })
-    this.#encoder.configure({ ...soundFormat, bitrate: 48_000, opus: { frameDuration: 20_000 } })
+    this.#encoder.configure({ ...soundFormat, bitrate: bitsASecond, opus: { frameDuration: 20_000 } })
     this.#reader = new MediaStreamTrackProcessor({ track }).readable.getReader()
     this.#run().catch(onFault)
   }
