@@ -20,6 +20,8 @@ interface Listener {
   restored?(): Promise<void>
   /** The node can't be reached any more. */
   lost(): void
+  /** An attempt to connect has failed. */
+  failed?(error: unknown): void
   /** The copy is complete again after a time without the node. */
   returned(): void
 }
@@ -62,6 +64,7 @@ export class Sync {
           this.#applied = 0
           this.#lost++
           for (const { fail } of this.#waiting.splice(0)) fail(error)
+          this.listener.failed?.(error)
         })
       await this.#following
       await new Promise<void>((resolve) => {
