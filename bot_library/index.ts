@@ -25,6 +25,7 @@ import { type Arrived, NodeCopy } from '../core/page/node_copy'
 import { Signals } from '../core/page/signals'
 import { Store } from '../core/page/store'
 import type { News } from '../core/protocol/node_operations'
+import { isRefusal } from '../src/core_bridge/native_core'
 import { encode } from '../src/core_bridge/wire'
 
 interface Place {
@@ -69,6 +70,7 @@ export class Bot {
       connected: async () => {},
       apply: (news) => this.#take(news),
       lost: () => {},
+      failed: (error) => this.#endIfRemoved(error),
       returned: () => {},
     })
   }
@@ -130,6 +132,13 @@ export class Bot {
 
   end() {
     this.connections.dispose()
+  }
+
+  /** Without a connection nothing keeps the program running, unless it does something else. */
+  #endIfRemoved(error: unknown) {
+    if (!isRefusal(error, "this bot's credential was revoked")) return
+    console.error('This bot was removed from its community. Its credential no longer works.')
+    this.end()
   }
 
   async #say(place: Place, text: string, { buttons = [] }: Words = {}, answers = '') {

@@ -34,7 +34,7 @@ test('a large file arrives over a slow line that is cut again and again, and tex
   const cutting = setInterval(() => line.cut(), 4000)
   const messageId = await anna.ask(core.queueMessage, { ...room, text: 'the plan', files, fallbackText: '' })
   const sending = anna.ask(core.sendQueued, { localId: messageId }).catch(() => {})
-  const checking = setInterval(() => anna.ask(core.keepAlive, { waitSeconds: 1 }).catch(() => {}), 1000)
+  const checking = setInterval(() => anna.ask(core.keepAlive, { waitSeconds: 3 }).catch(() => {}), 1000)
   await room.queue(anna, 'it takes a while')
   const flushing = anna.ask(core.flushOutbox)
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['it takes a while'])

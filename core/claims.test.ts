@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { emptyOf, encode } from '../src/core_bridge/wire'
+import { emptyOf, encode, make } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
@@ -20,6 +20,7 @@ import {
   handoverText,
   invited,
   inviteLink,
+  Member,
   member,
   membership,
   newChannel,
@@ -93,11 +94,7 @@ test('whoever began a conversation reads nothing there after leaving', async () 
   await node.alter((rows) => {
     const known = { kind: 'group' as const, seed: 'ours', name: 'Us', ownerId: eve.id }
     rows.put(groupId, about, groupId, { ...noAbout, ...known })
-    const joined = {
-      ...{ since: 0, joinedAt: 0, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' },
-      botKind: '' as const,
-    }
-    for (const { id: userId } of [anna, ben]) rows.put(groupId, member, userId, joined)
+    for (const { id: userId } of [anna, ben]) rows.put(groupId, member, userId, make(Member, {}))
   })
   const asked = { communityId: groupId }
   await expect(eve.links.ask(node.address, listBelongings, { ...asked, pause: false })).rejects.toThrow(

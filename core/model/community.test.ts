@@ -19,7 +19,7 @@ import {
   about,
   type Channel,
   channel,
-  type Member,
+  Member,
   member,
   newChannel,
   noAbout,
@@ -30,15 +30,7 @@ import {
 
 const { view, send, react, manageMessages, speak } = ChannelRight
 
-const memberWith = (...roleIds: number[]): Member => ({
-  since: 0,
-  joinedAt: 0,
-  roleIds,
-  nickname: '',
-  timeoutUntil: 0,
-  timeoutReason: '',
-  botKind: '',
-})
+const memberWith = (...roleIds: number[]) => make(Member, { roleIds })
 
 /** A community with an owner, an admin above a moderator, a plain member, and a channel. */
 const community = (place: Partial<Channel> = {}, kind = 'community') => {

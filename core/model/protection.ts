@@ -43,7 +43,9 @@ const Filters = growing({
 type Filters = Value<typeof Filters>
 export const filters = kind(39, 'community', Filters)
 
-const noProtection: ProtectionView = emptyOf(Protection)
+/** Until somebody changes the settings, managers are asked whether it is a raid when more people than this join at once. */
+const usualAlertJoins = 20
+const noProtection: ProtectionView = { ...emptyOf(Protection), alertJoins: usualAlertJoins }
 const noFilters: Filters = emptyOf(Filters)
 
 export const protectionOf = (community: Community) => community.get(protection, '') ?? noProtection

@@ -214,6 +214,8 @@ export const Member = growing({
   timeoutUntil: field(5, u64),
   timeoutReason: field(6, text),
   botKind: field(7, MemberKind),
+  /** A bot made of blocks that is switched off or paused. */
+  isAsleep: field(8, bool),
 })
 export type Member = Value<typeof Member>
 export const member = kind(23, 'community', Member)

@@ -73,6 +73,7 @@ export class People {
       timeoutUntil: timeout?.until ?? 0,
       timeoutReason: timeout?.reason ?? '',
       botKind: rows.read(accountId, botAccount, '')?.kind ?? '',
+      isAsleep: false,
     })
     rows.remove(officeScope(communityId), keptTimeout, accountId)
   }
@@ -106,7 +107,7 @@ export class People {
     if (rows.read(communityId, member, accountId) || rows.read(communityId, invited, accountId)) return
     const { kind, ownerId } = rows.read(communityId, about, communityId) ?? noAbout
     const { kind: botKind = '', isRevoked = false } = rows.read(accountId, botAccount, '') ?? {}
-    demand(!isRevoked, "this bot's credential was revoked")
+    demand(!isRevoked, "the bot's account isn't on its node (was it removed?)")
     if (kind !== 'community' && botKind !== '') {
       demand(botKind !== 'webhook', "Webhooks can't join direct messages or group chats.")
       const isOwners = kind === 'direct' || botKind === 'external' || by === ownerId

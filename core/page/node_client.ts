@@ -19,8 +19,8 @@ const retryForMs = 5000
 const retryMs = 200
 /** How long `change` waits for the copy after the node has answered. Only very slow lines need so much. */
 const longestLateMs = 10_000
-/** How long `check` waits for an answer. The computer may have slept, which leaves connections dead. */
-const timeoutMs = 3000
+/** How long `check` waits by default. The computer may have slept, which leaves connections dead. */
+const answerMs = 3000
 const copiedAtOnce = 1000
 const toldAtOnce = 500
 /** How often something is sealed again because the channel's readers have changed. */
@@ -207,8 +207,8 @@ export class NodeClient {
     }
   }
 
-  /** Tests whether the connection still answers. If it doesn't, it is closed, and `sync` opens a new one. */
-  async check() {
+  /** Tests whether the connection answers in time. If it doesn't, it is closed, and `sync` opens a new one. */
+  async check(timeoutMs = answerMs) {
     await this.connections.call(this.copy.address, flush, { wanted: [] }, timeoutMs).catch(() => {})
   }
 

@@ -20,6 +20,8 @@ interface Listener {
   restored?(): Promise<void>
   /** The node can't be reached any more. */
   lost(): void
+  /** An attempt to connect has failed. */
+  failed?(error: unknown): void
   /** The copy is complete again after a time without the node. */
   returned(): void
 }
@@ -40,6 +42,8 @@ export class Sync {
   #isApplying = false
   #waiting: Waiting[] = []
   #pause = firstRetryMs
+  /** Disconnected by `rest`, until somebody needs the node again. */
+  #isResting = false
   /** Ends the pause before the next attempt. */
   #wake = () => {}
   /** Resolves when the connection is lost and everything that came on it is applied. */
@@ -57,16 +61,17 @@ export class Sync {
         .to(this.copy.address)
         .then((link) => this.#follow(link))
         .catch((error) => {
-          if (this.#complete && !this.connections.ended) this.listener.lost()
+          if (this.#complete && !this.connections.ended && !this.#isResting) this.listener.lost()
           this.#complete = false
           this.#applied = 0
           this.#lost++
           for (const { fail } of this.#waiting.splice(0)) fail(error)
+          this.listener.failed?.(error)
         })
       await this.#following
       await new Promise<void>((resolve) => {
         this.#wake = resolve
-        this.connections.after(this.#pause, resolve)
+        this.connections.after(this.#pause, () => this.#isResting || resolve())
       })
       this.#pause = Math.min(this.#pause * 2, longestRetryMs)
     }
@@ -87,6 +92,22 @@ export class Sync {
     return this.#applied > 0 && !this.#complete
   }
 
+  /** Disconnects until the copy is needed again. */
+  async rest() {
+    this.#isResting = true
+    await this.connections.disconnect(this.copy.address)
+  }
+
+  /** Connects at once, if there is no connection. */
+  #resume() {
+    if (this.#isResting) {
+      this.#isResting = false
+      // what the node said before the rest may have changed, such as who is online
+      this.listener.lost()
+    }
+    this.#wake()
+  }
+
   /** Fetches everything again, like a page that has no copy yet. */
   async resync() {
     this.copy.resync()
@@ -102,14 +123,14 @@ export class Sync {
 
   /** Resolves when the copy has all changes up to now, and what is `wanted` besides. Fails if the node can't be reached. */
   async caughtUp(wanted: readonly Wanted[] = []) {
-    this.#wake()
+    this.#resume()
     const taken = this.expectAnswer()
     await taken(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /** Resolves when the copy has what is `wanted`, even if other news is still to come. */
   async fetch(wanted: readonly Wanted[]) {
-    this.#wake()
+    this.#resume()
     const taken = this.expectAnswer(false)
     await taken(await this.connections.call(this.copy.address, flush, { wanted }))
   }
@@ -130,7 +151,9 @@ export class Sync {
   }
 
   async #until(isOver: () => boolean) {
-    if (!isOver()) await new Promise<void>((done, fail) => this.#waiting.push({ isOver, done, fail }))
+    if (isOver()) return
+    if (this.#isResting) this.#resume()
+    await new Promise<void>((done, fail) => this.#waiting.push({ isOver, done, fail }))
   }
 
   async #follow(link: Link) {

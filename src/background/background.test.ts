@@ -9,6 +9,9 @@ import { notifyNewMessages, notifyReminders } from './notifications'
 import { Background, loadNotifyPrefs, notifiableMessages, setCommunityNotify } from './notify_prefs'
 import { amIDoNotDisturb, Presence, presenceOf } from './presence'
 
+/** Notices are drawn in a window, which these tests don't have. */
+vi.mock('../toolkit/launchers', () => ({ showNotice: () => {} }))
+
 /** The notifications that the system was asked to show. */
 const shown: [title: string, body: string][] = []
 

@@ -1,6 +1,7 @@
 /** Communities, conversations and channels that the person muted on this device, for a while or for good. */
 import { observableShallow, runInAction } from 'mobx'
-import { recall, remember, valuesIn } from '../core_bridge/memory'
+import { recall, valuesIn } from '../core_bridge/memory'
+import { saveChoice } from '../toolkit/save_choice'
 
 export const communityMuteKey = (communityId: string) => `c:${communityId}`
 export const channelMuteKey = (communityId: string, channelId: string) => `ch:${communityId}:${channelId}`
@@ -53,7 +54,7 @@ const change = async (apply: (until: Map<string, number>) => void) => {
   const until = new Map(Mutes.until)
   apply(until)
   Mutes.replace(until)
-  await remember(setting, JSON.stringify(Object.fromEntries(Mutes.until)))
+  await saveChoice(setting, JSON.stringify(Object.fromEntries(Mutes.until)))
 }
 
 export const setMute = (key: string, length: MuteLength) =>

@@ -1,7 +1,8 @@
 /** The person's notification settings, and which new messages they let through. */
 import { observable, observableRef, runInAction } from 'mobx'
 import type { NewMessageView } from '../core_bridge/core'
-import { recall, remember, valuesIn } from '../core_bridge/memory'
+import { recall, valuesIn } from '../core_bridge/memory'
+import { saveChoice } from '../toolkit/save_choice'
 import { isChannelMuted } from './mutes'
 
 export const notifyLevels = ['all', 'mentions', 'off'] as const
@@ -67,12 +68,12 @@ export const loadNotifyPrefs = async () => {
 
 export const switchNotify = (name: NotifySwitch, on: boolean) => {
   Background.prefs[name] = on
-  return remember(switches[name], on ? 'on' : 'off')
+  return saveChoice(switches[name], on ? 'on' : 'off')
 }
 
 export const setNotifyLevel = (level: NotifyLevel) => {
   Background.prefs.level = level
-  return remember('notify', level)
+  return saveChoice('notify', level)
 }
 
 /** Sets a level for one community. Without a level the community follows the general one again. */
@@ -81,7 +82,7 @@ export const setCommunityNotify = async (communityId: string, level: NotifyLevel
   if (level) communities.set(communityId, level)
   else communities.delete(communityId)
   Background.prefs.communities = communities
-  await remember('notify_communities', JSON.stringify(Object.fromEntries(communities)))
+  await saveChoice('notify_communities', JSON.stringify(Object.fromEntries(communities)))
 }
 
 /** Those of the new messages that may make a sound, a banner or a notification. */

@@ -1,10 +1,13 @@
 import { runInAction } from 'mobx'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { NewMessageView } from '../core_bridge/core'
 import { connectFakeCore } from '../core_bridge/fake_core'
 import { make } from '../core_bridge/wire'
 import { Presence } from './presence'
 import { friendCue, newMessageCue, Sounds } from './sounds'
+
+/** Notices are drawn in a window, which these tests don't have. */
+vi.mock('../toolkit/launchers', () => ({ showNotice: () => {} }))
 
 const load = async (stored = '') => {
   const fake = connectFakeCore({

@@ -1,7 +1,8 @@
 /** The person's sound settings, and which sound new messages make. The core plays the sounds. */
 import { compareStructural, observable, observableRef, reaction, runInAction } from 'mobx'
 import * as core from '../core_bridge/core'
-import { recall, remember, valuesIn } from '../core_bridge/memory'
+import { recall, valuesIn } from '../core_bridge/memory'
+import { saveChoice } from '../toolkit/save_choice'
 import { amIDoNotDisturb } from './presence'
 
 /** The short sounds, in the order of the settings. */
@@ -91,7 +92,7 @@ export const Sounds = {
   /** Applies a change at once, also if it can't be stored. */
   change(choice: Partial<Pick<SoundPrefs, 'on' | 'volume' | 'kinds'>>) {
     runInAction(() => Object.assign(prefs, choice))
-    return remember(setting, prefs.toJson())
+    return saveChoice(setting, prefs.toJson())
   },
 
   play: (cue: Cue) => core.playCue({ cue }),

@@ -30,6 +30,8 @@ export class BlocksBot extends Owner {
   #last: Promise<unknown> = Promise.resolve()
   #waiting = 0
   #lookedAt: number
+  /** The latest time that the clock has shown. It may have been put back since. */
+  #latest: number
 
   constructor(
     readonly bot: ServerBot,
@@ -40,6 +42,7 @@ export class BlocksBot extends Owner {
     this.#memory = new BotMemory(bot.node, bot.id)
     this.#scope = memoryScope(bot.id)
     this.#lookedAt = this.#memory.timersAt
+    this.#latest = this.#lookedAt
     for (const [id, later] of bot.node.rows.list(this.#scope, pending)) this.#schedule(id, later)
     const hasTimers = this.#flow.lines.some(({ block: { kind } }) => kind === 'when_time' || kind === 'when_every')
     if (hasTimers) {
@@ -101,8 +104,9 @@ export class BlocksBot extends Owner {
 
   #lookAtTimers() {
     const now = Date.now()
-    const due = dueTimers(this.#flow, this.#lookedAt, now)
+    const due = dueTimers(this.#flow, this.#lookedAt, now, this.#latest)
     this.#lookedAt = now
+    if (now > this.#latest || this.#latest - now >= dayMs) this.#latest = now
     if (due.length === 0) return
     this.#memory.timersAt = now
     for (const event of due) this.hear(async () => event)

@@ -148,15 +148,18 @@ when someone takes a reaction back
   const messageId = (await room.lines(ben)).at(-1)?.id ?? ''
   const react = (added: boolean) => ben.ask(core.react, { ...room, messageId, emoji: '👍', added })
   const bot = async () => (await anna.ask(core.bots, room)).at(0)
+  const isOnline = async () => (await ben.ask(core.statuses)).some(({ userId }) => userId === botId)
   const rolesOfBen = async () => {
     await anna.ask(core.sync)
     const { members = [] } = await anna.ask(core.membersUpdate, { communityId, token: '' })
     return members.find(({ userId }) => userId === ben.id)?.roleIds
   }
 
+  await expect.poll(isOnline).toBe(true)
   await react(true)
   const reason = 'The bot lacks the permission "manage_roles".'
   await expect.poll(bot).toMatchObject({ running: true, connected: false, error: reason })
+  await expect.poll(isOnline).toBe(false)
   await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: staff, given: true })
   const { rules = '' } = (await bot()) ?? {}
   await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
@@ -261,14 +264,23 @@ test('only rules that can run are switched on, and only by those who manage bots
   expect(await anna.ask(core.bots, room)).toMatchObject([{ name: 'Greeter', running: true }])
 })
 
-test('when a community moves, its bots made of blocks are created again, switched off, and the others are gone', async () => {
+test('when a community moves, its bots made of blocks are created again, switched off but with their roles, and the others are gone', async () => {
   const other = await node.other()
   const { anna, ben, room } = await meet()
   const { communityId } = room
-  await employ(anna, room, 'when someone joins\n  send "Hi"')
+  const userId = await employ(anna, room, 'when someone joins\n  send "Hi"')
+  const roleId = await anna.ask(core.saveRole, {
+    communityId,
+    name: 'Staff',
+    perms: make(core.PermsView, { kick: true }),
+  })
+  await anna.ask(core.setMemberRole, { communityId, userId, roleId, given: true })
   await anna.ask(core.createWebhook, { ...room, name: 'Builds' })
   await anna.ask(core.moveCommunity, { communityId, serverAddress: other.address })
-  expect(await anna.ask(core.bots, room)).toMatchObject([{ name: 'Robo', kind: 'node', running: false }])
+  const [robo, ...others] = await anna.ask(core.bots, room)
+  expect([robo, others]).toMatchObject([{ name: 'Robo', kind: 'node', running: false }, []])
+  const { roles } = await anna.ask(core.profile, { userId: robo?.id ?? '', communityId })
+  expect(roles).toMatchObject([{ name: 'Staff' }])
   await expect.poll(async () => (await ben.community(communityId))?.memberCount).toBe(3)
   await other.end()
 })

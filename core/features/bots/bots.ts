@@ -29,7 +29,7 @@ import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { sendStored } from './direct'
 import { EventsOut } from './events_out'
-import { forgetBot, knownBots, sendAway, wasSentAway } from './keeping'
+import { forgetBot, knownBots, putBot, sendAway, wasSentAway } from './keeping'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
 import { mayHold } from './secrets'
@@ -152,7 +152,7 @@ class Bots {
     changes
       .make(() => {
         const known = rows.read(botsScope, bot, id)
-        if (known) rows.put(botsScope, bot, id, { ...known, error })
+        if (known) putBot(this.node, id, { ...known, error })
       })
       .catch(console.error)
   }

@@ -17,11 +17,15 @@ const lastDue = (said: Block, now: number) => {
 
 const nowhere = { memberId: '', channelId: '', messageId: '' }
 
-/** The triggers that were due after `since`, once each. Those that are more than an hour late are left out. */
-export const dueTimers = ({ lines }: Flow, since: number, now: number): readonly BotEvent[] => {
+/**
+ * The triggers that were due after `since`, once each. Those that are more than an hour late are left out. `latest` is the
+ * latest time that the clock has shown: if it was put back a little, no time of day is due again.
+ */
+export const dueTimers = ({ lines }: Flow, since: number, now: number, latest = since): readonly BotEvent[] => {
+  const isPutBack = latest > now && latest - now < dayMs
   const due = lines.flatMap(({ block: said }, index): BotEvent[] => {
     const at = lastDue(said, now)
-    if (at <= since || now - at >= hourMs) return []
+    if (at <= since || now - at >= hourMs || (isPutBack && said.kind === 'when_time')) return []
     if (said.kind === 'when_every') return [{ ...nowhere, kind: 'every', text: '', index }]
     return [{ ...nowhere, kind: 'time', text: new Date(at).toISOString().slice(11, 16) }]
   })

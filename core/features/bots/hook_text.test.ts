@@ -45,6 +45,11 @@ test.each<[string, unknown, string]>([
     { type: 'payment.succeeded', data: { object: { description: 'Ticket', amount: 2000 } } },
     'payment.succeeded\nTicket',
   ],
+  [
+    'a link with its text',
+    { text: 'Open <https://example.org/7|build 7>, or <https://example.org>, if 1 < 2 | 3 > 2' },
+    'Open build 7 (https://example.org/7), or https://example.org, if 1 < 2 | 3 > 2',
+  ],
   ['a list', ['one', { text: 'two' }], 'one\ntwo'],
   ['nothing to say', { id: 5, nested: { odd: true } }, ''],
 ])('%s reads well', (_what, payload, text) => {

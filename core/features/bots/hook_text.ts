@@ -92,7 +92,13 @@ const read = (type: string, body: string): unknown => {
   return payload === null ? Object.fromEntries(form) : parsed(payload)
 }
 
+/** Some services write links as `<https://…|text>`. */
+const linkWithText = /<(https?:\/\/[^\s|<>]+)(?:\|([^<>\n]*))?>/g
+
+const plainLink = (_written: string, address: string, text = '') =>
+  text.trim() === '' || text === address ? address : `${text} (${address})`
+
 export const hookText = (type: string, body: string) => {
   const lines = linesOf(read(type, body))
-  return [...new Set(lines)].slice(0, mostLines).join('\n')
+  return [...new Set(lines)].slice(0, mostLines).join('\n').replace(linkWithText, plainLink)
 }

@@ -7,7 +7,7 @@ import { make } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import type { KnownProfile, SignedProfile } from '../../model/profile'
-import { botAccount, channel, membership, profile } from '../../model/rows'
+import { botAccount, channel, invitation, invited, member, membership, profile } from '../../model/rows'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, refuse } from '../../node/rules'
 import { isSigned, openProfile } from '../../node/signatures'
@@ -31,9 +31,19 @@ export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) =>
   return known
 }
 
+/** Stores a bot, and shows its members and whoever talks with it whether it is switched off. */
+export const putBot = ({ rows }: HomeNode, botId: string, known: Bot) => {
+  rows.put(botsScope, bot, botId, known)
+  const isAsleep = known.kind === 'node' && (!known.isOn || known.error !== '')
+  for (const { id } of rows.stored(botId, membership)) {
+    const row = rows.read(id, member, botId)
+    if (row && row.isAsleep !== isAsleep) rows.put(id, member, botId, { ...row, isAsleep })
+  }
+}
+
 export const changeBot = (node: HomeNode, community: Community, botId: string, changes: Partial<Bot>) => {
   const known = findBot(node, community, botId)
-  node.rows.put(botsScope, bot, botId, { ...known, ...changes })
+  putBot(node, botId, { ...known, ...changes })
 }
 
 type NewBot = Partial<Bot> & Pick<Bot, 'holderId'>
@@ -53,7 +63,7 @@ const join = (
   accounts.put(account.id, account.known)
   rows.put(account.id, botAccount, '', { kind, isRevoked: false })
   people.join(community.id, account.id)
-  rows.put(botsScope, bot, account.id, make(Bot, { ...known, communityId: community.id, kind }))
+  putBot(node, account.id, make(Bot, { ...known, communityId: community.id, kind }))
   return account.id
 }
 
@@ -87,8 +97,12 @@ const revoke = ({ rows, communities, people }: HomeNode, botId: string) => {
   for (const { id } of rows.stored(botId, membership)) {
     const community = communities.find(id)
     if (!community) continue
-    // tells the other person in the conversation that the bot can't be invited again
-    if (community.about?.kind === 'direct') rows.put(id, declined, botId, { reason: 'deleted' })
+    if (community.about?.kind === 'direct') {
+      // tells the other person in the conversation that the bot can't be invited again
+      rows.put(id, declined, botId, { reason: 'deleted' })
+      // whom the bot has invited can't answer any more
+      for (const { id: userId } of rows.stored(id, invited)) rows.remove(userId, invitation, id)
+    }
     people.remove(community, botId)
   }
 }

@@ -133,11 +133,13 @@ test('an external bot reads and answers in an encrypted channel, until it is rem
   const posts = () => ben.ask(core.forumPosts, { ...room, tagId: undefined, query: 'And now?' })
   await expect.poll(posts).toMatchObject([{ title: 'The time', replies: 1 }])
 
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
   await anna.ask(core.removeBot, { ...room, botId })
+  await expect.poll(() => told.mock.calls).toEqual([[expect.stringContaining('This bot was removed')]])
+  told.mockRestore()
   await room.say(ben, 'Still there?')
   await expect(Bot.connect(credential)).rejects.toThrow('revoked')
   expect((await room.texts(anna)).at(-1)).toBe('Still there?')
-  bot.end()
 })
 
 test('a member who loses the right to manage bots loses their secrets too, and in a timeout can’t write through them', async () => {
@@ -209,6 +211,10 @@ test('bots can invite only members of their community, and all together no more 
   for (let i = 0; i < 12; i++) expect(await write(ben.id)).toBe(i < 10 ? 204 : 403)
   await ben.ask(core.sync)
   expect(await ben.ask(core.checkInvites)).toHaveLength(10)
+  // nobody can accept what a removed bot has asked
+  for (const { id: botId } of await anna.ask(core.bots, room)) await anna.ask(core.removeBot, { ...room, botId })
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.checkInvites)).toEqual([])
 })
 
 test('a bot joins a conversation if it takes messages, else it declines', async () => {

@@ -1,23 +1,31 @@
 /** Checks the connections to nodes, and measures how fast they are. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { part } from '../../../src/platform/part'
 import type { Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
 
-export const serveConnection = (table: OperationTable<Session>) => {
-  /** Closes connections that no longer answer, and opens them again at once. */
-  const check = (session: Session) => Promise.all([...session.nodes.values()].map((node) => node.check()))
+/** Whether the window is hidden. */
+const life = part((_session: Session) => ({ isHidden: false }))
 
-  // nothing to do: a hidden window stays connected, so that it can notify the person
-  table.serve(core.phase, () => {})
+export const serveConnection = (table: OperationTable<Session>) => {
+  table.serve(core.phase, ({ phase }, session) => {
+    life(session).isHidden = phase === 'background'
+  })
+  // `phase` says the same
   table.serve(core.pageActive, () => {})
 
+  /**
+   * While the window is in use, only connections that no longer answer are closed, and opened again at once. A hidden window
+   * lets all of them go until something is needed again.
+   */
   table.serve(core.reapConnections, async (_args, session) => {
-    await check(session)
+    const { isHidden } = life(session)
+    await Promise.all([...session.nodes.values()].map((node) => (isHidden ? node.sync.rest() : node.check())))
   })
 
-  table.serve(core.keepAlive, async (_args, session) => {
-    await check(session)
+  table.serve(core.keepAlive, async ({ waitSeconds }, session) => {
+    await Promise.all([...session.nodes.values()].map((node) => node.check(waitSeconds * 1000)))
     return session.arrived.count
   })
 

@@ -77,7 +77,7 @@ test('an announcement goes to another node into an encrypted channel, no page of
   await ben.open()
   await ben.ask(core.sync)
   const { following } = await ben.ask(core.follows, { communityId: home.communityId })
-  expect(following).toMatchObject([{ title: 'general', followedBy: 'Ben' }])
+  expect(following).toMatchObject([{ title: 'general · News', followedBy: 'Ben' }])
   const followers = async () => (await anna.ask(core.follows, { communityId: news.communityId })).followers
   expect(await followers()).toEqual([{ channelId: news.channelId, count: 1 }])
   await ben.ask(core.unfollow, { ...home, followId: following[0]?.id ?? '' })

@@ -16,6 +16,9 @@ import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 import { countFollowers, endLending, follow, lendChannel, receive } from './model'
 
+/** Nodes refuse longer names of followed channels. */
+const longestTitle = 100
+
 const digestOf = async (secret: string) => idFromBytes(await digest(new TextEncoder().encode(secret)))
 
 export const serveFollows = (table: OperationTable<Session>) => {
@@ -44,8 +47,10 @@ export const serveFollows = (table: OperationTable<Session>) => {
     const signature = await signer.sign(followPurpose, text)
     const secretDigest = await digestOf(secret)
     const after = await from.node.change(lendChannel, { communityId, channelId, followId, secretDigest })
-    const title = from.community.get(channel, channelId)?.name
-    if (title === undefined) throw new CoreError('That channel no longer exists.')
+    const name = from.community.get(channel, channelId)?.name
+    if (name === undefined) throw new CoreError('That channel no longer exists.')
+    // many communities have a channel of the same name
+    const title = `${name} · ${from.community.about?.name ?? ''}`.slice(0, longestTitle)
     const receiving = into.node.change(receive, {
       followId,
       title,

@@ -20,10 +20,10 @@ export const servePeople = (table: OperationTable<Session>) => {
       userId,
       status: userId === session.me ? shownBy(session, status) : status,
     })),
-    // bots on the server count as online: they have no connection that the node could see
+    // bots on the server have no connection that the node could see: they count as online unless they are switched off
     ...session.communities.flatMap(({ community }) =>
       [...community.all(member)].flatMap(([userId, known]) =>
-        isOnServer(known) ? { userId, status: 'online' as const } : [],
+        isOnServer(known) && !known.isAsleep ? { userId, status: 'online' as const } : [],
       ),
     ),
   ])

@@ -1,7 +1,7 @@
 /** Adds many members to a community by writing the node's rows directly, as if they had joined. */
 import { randomBytes, Signer } from '../../../core/model/keys'
 import { accountIdOf, Profile, signProfile, withContent } from '../../../core/model/profile'
-import { member, membership, profile } from '../../../core/model/rows'
+import { Member, member, membership, profile } from '../../../core/model/rows'
 import { make } from '../../../src/core_bridge/wire'
 import type { TestNode } from '../../../tests/core_people'
 import { newDevice } from '../../../tests/stranger'
@@ -17,13 +17,13 @@ type Crowd = readonly Awaited<ReturnType<typeof memberOf>>[]
 export const crowdOf = (count: number, node: TestNode): Promise<Crowd> =>
   Promise.all(Array.from({ length: count }, () => memberOf(node.address)))
 
-const joined = { since: 1, joinedAt: 1, roleIds: [], nickname: '', timeoutUntil: 0, timeoutReason: '' }
+const joined = make(Member, { since: 1, joinedAt: 1 })
 
 export const bring = (crowd: Crowd, communityId: string, node: TestNode) =>
   node.alter((rows) => {
     for (const { id, known } of crowd) {
       rows.put(communityId, profile, id, known)
-      rows.put(communityId, member, id, { ...joined, botKind: '' })
+      rows.put(communityId, member, id, joined)
       rows.put(id, membership, communityId, { code: '' })
     }
   })

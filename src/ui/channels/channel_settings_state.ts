@@ -17,7 +17,7 @@ export class ChannelSettingsState extends FormState {
 
   constructor(
     communityId: string,
-    { channelId, isVoice, name, topic }: core.ChannelView,
+    { channelId, isVoice, kind, name, topic }: core.ChannelView,
     private readonly close: () => void,
   ) {
     super()
@@ -25,7 +25,7 @@ export class ChannelSettingsState extends FormState {
     this.topic = topic
     this.#saved = { name, topic }
     this.#place = { communityId, channelId }
-    this.permissions = new ChannelPermissionsState(this.#place, isVoice)
+    this.permissions = new ChannelPermissionsState(this.#place, isVoice, kind)
   }
 
   override start() {

@@ -24,6 +24,7 @@ import { tr } from '../../l10n/locales'
 import { openEvents } from '../events/open_events'
 import { plainTextOf } from '../messages/plain_text'
 import { showInAppNotification } from '../parts/in_app_notification'
+import { StoredIds } from '../parts/stored_ids'
 import { HomePart } from './home_part'
 import { newestReply } from './home_place'
 
@@ -39,6 +40,10 @@ export class HomeNotices extends HomePart {
   /** The members of the person's own communities at the last check. */
   readonly #members = new Map<string, { readonly count: number; readonly names: Names }>()
 
+  /** Communities of other people. Stored, because this person may be away when one is handed over to them. */
+  readonly #ofOthers = new StoredIds('communities_of_others')
+  #loading = Promise.resolve()
+
   /** Who was in the voice channels of each community at its last voice event. */
   readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
 
@@ -50,6 +55,7 @@ export class HomeNotices extends HomePart {
     | undefined = undefined
 
   override start() {
+    this.#loading = this.#ofOthers.load()
     this.react(
       () => this.lastBanner !== undefined && this.home.sight.shows(this.lastBanner.message),
       (isSeen) => isSeen && this.lastBanner?.close(),
@@ -62,7 +68,10 @@ export class HomeNotices extends HomePart {
     )
     this.react(
       () => this.home.data.communities,
-      (communities) => this.#tellJoins(communities),
+      (communities) => {
+        this.#tellJoins(communities)
+        this.#tellOwned(communities)
+      },
     )
     this.own(onCoreEvent('events', () => this.tellReminders()))
   }
@@ -118,6 +127,18 @@ export class HomeNotices extends HomePart {
       if (names.size > 0 && before.names.size > 0 && who.length === 0) continue
       const told = tr.notifyNewMembers(who.length || count - before.count)
       this.#show(name, who.length === 0 ? told : tr.labelValue({ label: told, value: who.join(', ') }))
+    }
+  }
+
+  /** Notifies of communities that somebody has handed over to this person. */
+  async #tellOwned(communities: readonly CommunityView[]) {
+    await this.#loading
+    for (const { communityId, kind, name, isOwner } of communities) {
+      if (kind !== 'community' || isOwner !== this.#ofOthers.has(communityId)) continue
+      if (isOwner) {
+        this.#ofOthers.drop([communityId])
+        this.#show(name, tr.communityOwnedNow)
+      } else this.#ofOthers.add(communityId)
     }
   }
 

@@ -262,7 +262,11 @@ export const ChannelPermissions = observer(({ state }: StateProps) => {
                   <TargetRow key={targetKey(target)} state={state} target={target} />
                 ))}
               </div>
-              {targets.length === 0 && <p className={dialog.note}>{l.permsNothingChanged}</p>}
+              {targets.length === 0 && (
+                <p className={dialog.note}>
+                  {state.kind === 'announcement' ? l.announcementOnlyManagers : l.permsNothingChanged}
+                </p>
+              )}
               {selected && <Editor state={state} target={selected} editableMask={value.editableMask} />}
             </div>
             <Effective state={state} />

@@ -48,6 +48,7 @@ export class ChannelPermissionsState extends ViewState {
   constructor(
     private readonly place: ChannelIds,
     isVoice: boolean,
+    readonly kind: core.ChannelKind,
   ) {
     super()
     this.#all = core.channelPerms({ isVoice })

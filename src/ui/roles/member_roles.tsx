@@ -66,8 +66,10 @@ class MemberRolesState extends ViewState {
 const MemberRoles = observer((of: OfMember) => {
   const state = useViewState(() => new MemberRolesState(of))
   const l = useL()
+  const { name, botKind } = of.member
+  const isProgram = botKind === 'api' || botKind === 'external'
   return (
-    <AppDialog title={l.memberRolesTitle(of.member.name)} width={420} error={state.error}>
+    <AppDialog title={l.memberRolesTitle(name)} width={420} error={state.error}>
       <WhenFetched fetched={state.roles} empty={l.memberRolesNone}>
         {(roles) => (
           <div className={style.permissions}>
@@ -90,6 +92,7 @@ const MemberRoles = observer((of: OfMember) => {
                 }
               />
             ))}
+            {isProgram && <p className={dialog.note}>{l.botRolesShared}</p>}
           </div>
         )}
       </WhenFetched>

@@ -87,15 +87,12 @@ const RolesDialog = observer(({ communityId, name }: OfCommunity) => {
         {(own) => (
           <>
             {own.perms.manageRoles && (
-              <Button
-                data-key="role-new"
-                variant="outlined"
-                startIcon={<AddIcon />}
-                className={style.new}
-                onClick={() => state.edit(own)}
-              >
-                {l.roleNew}
-              </Button>
+              <div className={style.new}>
+                <Button data-key="role-new" variant="outlined" startIcon={<AddIcon />} onClick={() => state.edit(own)}>
+                  {l.roleNew}
+                </Button>
+                <span className={dialog.note}>{l.rolesNewBelow}</span>
+              </div>
             )}
             <ul className={style.roles}>
               {own.roles.map((role) => (

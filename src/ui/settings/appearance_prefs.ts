@@ -6,6 +6,7 @@ import { observable, runInAction } from 'mobx'
 import { valuesIn } from '../../core_bridge/memory'
 import { writeFile } from '../../platform/host'
 import { environmentValue, startData } from '../../platform/start_data'
+import { attempt } from '../../toolkit/attempt'
 
 export const themes = ['dark', 'light', 'system'] as const
 type Theme = (typeof themes)[number]
@@ -40,18 +41,12 @@ class AppearancePrefs {
     })
   }
 
-  /** Applies and stores changes. If the file can't be written, they last until the application is closed. */
+  /** Applies and stores changes. If the file can't be written, a notice says why, and they last until the application ends. */
   update(changes: Partial<Pick<AppearancePrefs, 'theme' | 'textScale' | 'compact' | 'reduceMotion'>>) {
     runInAction(() => Object.assign(this, changes))
-    writeFile(
-      'appearance.json',
-      JSON.stringify({
-        theme: this.theme,
-        text_scale: this.textScale ?? null,
-        compact: this.compact,
-        reduce_motion: this.reduceMotion,
-      }),
-    ).catch(() => {})
+    const { theme, textScale = null, compact, reduceMotion } = this
+    const written = JSON.stringify({ theme, text_scale: textScale, compact, reduce_motion: reduceMotion })
+    attempt(() => writeFile('appearance.json', written))
   }
 }
 

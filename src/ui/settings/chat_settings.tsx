@@ -4,6 +4,7 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { Fetched } from '../../toolkit/fetched'
+import { saveChoice } from '../../toolkit/save_choice'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { SwitchRow } from '../parts/switch_row'
 import { WhenFetched } from '../parts/when_fetched'
@@ -19,9 +20,10 @@ class ChatSettingsState extends ViewState {
     this.stored.load()
   }
 
-  switchPreviews(on: boolean) {
-    this.chosen = on ? 'on' : 'off'
-    return core.setSetting({ key, value: this.chosen })
+  async switchPreviews(on: boolean) {
+    const chosen = on ? 'on' : 'off'
+    // the core reads the stored setting, so the switch shows only what was stored
+    if (await saveChoice(key, chosen)) this.chosen = chosen
   }
 }
 

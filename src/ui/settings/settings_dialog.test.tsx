@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
+import { CoreError } from '../../core_bridge/native_core'
 import { layout } from '../../toolkit/layout'
 import { showSettings } from './settings_dialog'
 
@@ -60,4 +61,14 @@ test('changing one limit keeps the other; the present limit is always among the 
   await expect.element(pictures.getByRole('button', { name: '750 MB' })).toHaveAttribute('aria-pressed', 'true')
   await page.getByRole('group', { name: 'Keep at most, GIFs' }).getByRole('button', { name: '250 MB' }).click()
   await expect.poll(() => fake.asked('setCacheLimits')).toEqual([{ pictureLimitMib: 750, gifLimitMib: 250 }])
+})
+
+test('a setting that can’t be stored says so, and link previews stay as they are', async () => {
+  const full = "This device's disk is full. Make some room so that Velwyn can store what is new."
+  connectFakeCore({ getSetting: '', setSetting: () => Promise.reject(new CoreError(full)) })
+  open('chat')
+  const previews = key('link-previews').getByRole('switch')
+  await previews.click()
+  await expect.element(page.getByText(full)).toBeVisible()
+  await expect.element(previews).toBeChecked()
 })
