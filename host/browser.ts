@@ -73,8 +73,11 @@ export const windowSwitches = [
  */
 export type WindowEnd = 'no display' | 'no browser' | 'failed' | 'closed' | 'taken over'
 
-/** Shows the address in a window. Resolves when the window has closed, or immediately if none can open. */
-export const showWindow = (address: string, dataDirectory: string) =>
+/**
+ * Shows the address in a window. Resolves when the window has closed, or immediately if none can open. `pageIsGone` resolves
+ * some time after the page was closed.
+ */
+export const showWindow = (address: string, dataDirectory: string, pageIsGone?: () => Promise<void>) =>
   new Promise<WindowEnd>((resolve) => {
     if (!hasDisplay()) return resolve('no display')
     const browser = findBrowser()
@@ -93,6 +96,8 @@ export const showWindow = (address: string, dataDirectory: string) =>
       stdio: 'ignore',
       env: { ...process.env, ...ownWindowMark },
     })
+    // on macOS, browsers go on running without a window
+    if (process.platform === 'darwin') pageIsGone?.().then(() => window.kill())
     const started = Date.now()
     window.on('error', () => resolve('failed'))
     window.on('exit', (code) => {

@@ -111,8 +111,9 @@ await runProgram(async () => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
   console.log(`Velwyn is at ${server.address}`)
-  const end = await showWindow(server.address, directory)
-  if (end === 'taken over') await server.pageIsGone()
+  const pageIsGone = () => server.pageIsGone()
+  const end = await showWindow(server.address, directory, pageIsGone)
+  if (end === 'taken over') await pageIsGone()
   if (end === 'taken over' || end === 'closed') stop()
   console.log(`${whyNoWindow[end]} Open the address above in a browser on this machine. Ctrl+C ends Velwyn.`)
 })

@@ -104,11 +104,12 @@ export class PageServer {
     })
   }
 
-  /** Resolves when no page has been connected for 20 seconds. Reloading a page takes less. */
+  /** Resolves when the page has been closed for 20 seconds. Reloading takes less. */
   async pageIsGone() {
     for (let seconds = 0; seconds < 20; seconds++) {
       await wait(1000)
-      if (this.#page?.readyState === WebSocket.OPEN) seconds = 0
+      // a slow browser may take longer until it opens the page
+      if (!this.#page || this.#page.readyState === WebSocket.OPEN) seconds = 0
     }
   }
 

@@ -104,6 +104,19 @@ const runs = (pid) => {
 }
 
 /**
+ * Whether the start that made the lock has ended without removing it. A start writes its process id a moment after it has made
+ * the lock, so an empty one counts as left only after some tries.
+ */
+const isLeft = (lock, tries) => {
+  try {
+    const pid = readFileSync(lock, 'utf8')
+    return pid === '' ? tries > 10 : !runs(Number(pid))
+  } catch {
+    return false // race: the other start has just removed it
+  }
+}
+
+/**
  * Installs and builds, if that is needed. If Velwyn is started twice from a fresh checkout, the second start waits for the
  * first.
  */
@@ -121,7 +134,7 @@ export const prepare = async () => {
         endWith(`Velwyn isn't ready yet. Somebody who may write to ${root} has to start it first.`)
       }
       if (error.code !== 'EEXIST') throw error
-      if (!runs(Number(readFileSync(lock, 'utf8')))) rmSync(lock, { force: true })
+      if (isLeft(lock, tries)) rmSync(lock, { force: true })
       else if (tries === 10) {
         console.log(
           `Another start is installing or building Velwyn; this one waits for it. If there is none, delete ${lock}`,

@@ -4,13 +4,18 @@
  */
 import { eventStream } from './api/feeds'
 
-export type EventKind =
-  'bots' | 'call' | 'events' | 'profile' | 'status' | 'studio' | 'surge' | 'typing' | 'voice' | 'words'
+const kinds = ['bots', 'call', 'events', 'profile', 'status', 'studio', 'typing', 'voice', 'words'] as const
+export type EventKind = (typeof kinds)[number]
+
+const isOfKind = (event: string, kind: EventKind) => event === kind || event.startsWith(`${kind}:`)
+
+/** Whether an event has a kind. Otherwise it is the id of a community, or empty. */
+export const hasKind = (event: string) => kinds.some((kind) => isOfKind(event, kind))
 
 /** Calls `act` for each event of one kind, with the text behind the kind. Returns a function that ends this. */
 export const onCoreEvent = (kind: EventKind, act: (subject: string) => void) =>
   eventStream({
     onEvent: (event) => {
-      if (event === kind || event.startsWith(`${kind}:`)) act(event.slice(kind.length + 1))
+      if (isOfKind(event, kind)) act(event.slice(kind.length + 1))
     },
   })

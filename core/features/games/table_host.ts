@@ -86,7 +86,8 @@ class TableHost {
 
   async #open(kept: KeptTable) {
     await this.loaded
-    if (this.in(kept.scope).length >= mostTables) throw new CoreError('too large')
+    if (this.in(kept.scope).length >= mostTables)
+      throw new CoreError("You've already started too many tables in this channel.")
     // two tables may be started in the same millisecond
     this.#lastStart = Math.max(Date.now(), this.#lastStart + 1)
     const table = this.#add(kept, tableKey(kept, this.#lastStart))

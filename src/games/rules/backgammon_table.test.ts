@@ -77,7 +77,7 @@ test('a roll that allows no move is shown for a moment, then it is the other pla
   table.reopen({ ...saved, game: { ...saved.game, ...blocked } })
   act({ t: 'bgask', request: 'roll' })
   expect(view().backgammon).toMatchObject({ whiteToMove: true, legal: [], dice: [6, 6, 6, 6] })
-  vi.advanceTimersByTime(900)
+  vi.advanceTimersByTime(2500)
   expect(view().backgammon).toMatchObject({ whiteToMove: false, rolled: false })
 })
 

@@ -34,7 +34,7 @@ const whiteSeat = 0
 const blackSeat = 1
 const checkersEach = 15
 /** How long a roll is shown that allows no move. */
-const passTime = 900
+const passTime = 2500
 
 const laidOut = new Map([
   [23, 2],

@@ -15,6 +15,7 @@ import { CallButton } from '../calls/call_button'
 import { PinsButton } from '../chat/pins'
 import { openSearch } from '../chat/search_messages'
 import { FollowButton } from '../follows/follow_channel'
+import { StartTableButton } from '../games/start_table'
 import { IconAction } from '../parts/icon_action'
 import { MuteButton } from '../parts/mutes'
 import { VoiceButton } from '../voice/join_voice'
@@ -88,6 +89,7 @@ export const ChannelHeader = observer((context: ChannelContext) => {
       <Marks {...context} />
       <div className={style.space} />
       <VoiceButton {...context} />
+      <StartTableButton {...context} />
       <CallButton {...context} />
       <IconAction
         data-key="search"

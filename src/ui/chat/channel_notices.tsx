@@ -11,6 +11,7 @@ import { useL } from '../../l10n/use_l'
 import { CallingBar } from '../calls/calling_bar'
 import { OngoingCallBar } from '../calls/ongoing_call_bar'
 import type { ChannelContext } from '../channels/channel_context'
+import { TablesNotice } from '../games/table_list'
 import { Banner, type BannerProps } from '../parts/banner'
 import { serverName } from '../parts/server_name'
 import { DeclinedNotice, hasAccount } from '../people/declined_notice'
@@ -20,6 +21,7 @@ export const ChannelNotices = (context: ChannelContext) => (
     <AwayNotice {...context} />
     <CallingBar {...context} />
     <OngoingCallBar {...context} />
+    <TablesNotice {...context} />
     <OpenNotice {...context} />
     <WaitingNotice {...context} />
     <LeftNotice {...context} />

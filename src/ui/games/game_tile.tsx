@@ -28,6 +28,8 @@ const subtitleOf = (l: L, game: GameInfo) => {
       return withPlayers(l.pickerClocks)
     case 'backgammon':
       return withPlayers(l.pickerDoublingCube)
+    case 'crazyEights':
+      return withPlayers(l.pickerWithoutRules)
     case 'freeCards':
       return l.pickerNoRules
     case 'freeDice':

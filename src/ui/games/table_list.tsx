@@ -2,6 +2,8 @@
 import { observer } from 'mobx-react-lite'
 import type { RoomKey, TableSummary } from '../../games/model/games'
 import { useL } from '../../l10n/use_l'
+import { listKeys } from '../../toolkit/list_keys'
+import type { ChannelContext } from '../channels/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { gameTitleFor } from './game_title'
 import { DieFace } from './pieces/die_face'
@@ -74,6 +76,19 @@ interface ChannelTablesProps {
 export const ChannelTables = observer(({ home, channel }: ChannelTablesProps) => (
   <TableList tables={home.games.tablesIn(channel)} onOpen={(table, watch) => home.games.enterTable(table, watch)} />
 ))
+
+/** Above the messages of a voice channel while the channel list, which has the same tables, is hidden. */
+export const TablesNotice = observer(({ home, community, channel }: ChannelContext) => {
+  const l = useL()
+  const room = { community: community.communityId, channel: channel.channelId }
+  const { length } = home.games.tablesIn(room)
+  if (home.panels.channelsShown || !channel.isVoice || length === 0) return null
+  return (
+    <div role="tree" aria-label={l.gameTablesCount(length)} className={style.notice} {...listKeys}>
+      <ChannelTables home={home} channel={room} />
+    </div>
+  )
+})
 
 export const ChannelTablesMark = observer(({ home, channel }: ChannelTablesProps) => {
   const people = home.voiceRooms.peopleIn({ communityId: channel.community, channelId: channel.channel })

@@ -11,7 +11,7 @@ import { loadNotifyPrefs, notifiableMessages } from '../../background/notify_pre
 import { Presence } from '../../background/presence'
 import { Sounds } from '../../background/sounds'
 import * as core from '../../core_bridge/core'
-import { type EventKind, onCoreEvent } from '../../core_bridge/core_events'
+import { hasKind, onCoreEvent } from '../../core_bridge/core_events'
 import { isRefusal } from '../../core_bridge/native_core'
 import { quietly } from '../../core_bridge/quietly'
 import { errorText } from '../../l10n/errors'
@@ -28,19 +28,6 @@ const refreshEvery = 60_000
 const betweenShownMs = 1000
 /** How long the window has to be hidden before `reapConnections` is called: the person may come back at once. */
 const hiddenForMs = 2_000
-
-/** Kinds of events after which nothing is fetched here: other parts of the screen handle them. */
-const handledElsewhere: readonly string[] = [
-  'bots',
-  'call',
-  'events',
-  'profile',
-  'status',
-  'studio',
-  'typing',
-  'voice',
-  'words',
-] satisfies readonly EventKind[]
 
 /** Stands for all communities in `fetchUpdates` and `#waiting`. */
 const everything = ''
@@ -102,14 +89,12 @@ export class HomeSync extends HomePart {
     this.fetchUpdates()
   }
 
-  /** Fetches the news of the community that the event names, or of all. */
+  /** Fetches the news of one community or of all. Events of a kind are handled by other parts of the screen. */
   #onCoreEvent(event: string) {
-    const [kind = ''] = event.split(':', 1)
-    if (handledElsewhere.includes(kind)) return
-    const subject = event.slice(event.lastIndexOf(':') + 1)
+    if (hasKind(event)) return
     if (event === everything) this.refreshInvites()
-    CommunityEmojis.refreshSoon(subject || (this.home.place.community ?? ''))
-    this.fetchUpdates(subject)
+    CommunityEmojis.refreshSoon(event || (this.home.place.community ?? ''))
+    this.fetchUpdates(event)
   }
 
   /** Fetches the news of one community or of all. What is asked for during a fetch is fetched afterwards. */

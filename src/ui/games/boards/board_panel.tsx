@@ -3,6 +3,7 @@ import UndoIcon from '@mui/icons-material/UndoRounded'
 import { type ChessView, highestCube } from '../../../games/model/board_views'
 import type { BackgammonRequest, ChessRequest } from '../../../games/model/intents'
 import { mySeatIndex, type TableView } from '../../../games/model/table_view'
+import { backgammonMoves } from '../../../games/rules/backgammon_table'
 import { tr } from '../../../l10n/locales'
 import { useL } from '../../../l10n/use_l'
 import { attempt } from '../../../toolkit/attempt'
@@ -50,6 +51,9 @@ export const BoardPanel = (props: TableProps) => {
         </p>
       )}
       {result && <p className={style.turn}>{resultText(l, result)}</p>}
+      {backgammon?.rolled && !result && backgammonMoves(backgammon, backgammon.dice).length === 0 && (
+        <p role="status">{l.backgammonNoMove}</p>
+      )}
       {!seats.every(Boolean) && <p role="status">{l.gameNeedsPlayer}</p>}
       <AnotherGame {...props} />
       <TakeSeat {...props} />
@@ -62,13 +66,16 @@ export const BoardPanel = (props: TableProps) => {
   )
 }
 
+/** On small phones the panel is below the visible part of the table. */
+const scrollIntoView = (offer: HTMLElement | null) => offer?.scrollIntoView({ block: 'nearest' })
+
 /** An offered draw. Everybody sees it, but only the other player can answer. */
 const DrawOffer = ({ view, actions, offeredBy }: TableProps & { readonly offeredBy: number }) => {
   const l = useL()
   const own = mySeatIndex(view)
   const answer = (request: ChessRequest) => () => sendIntent(actions, view, { t: 'chessask', request })
   return (
-    <div className={style.offer}>
+    <div ref={scrollIntoView} className={style.offer}>
       <span role="status">{l.boardDrawOffered(view.seats[offeredBy]?.name ?? '')}</span>
       {own !== undefined && own !== offeredBy && (
         <>

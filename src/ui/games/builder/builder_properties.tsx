@@ -56,7 +56,9 @@ export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
       <p className={style.file} data-key="builder-file">
         {state.isStored
           ? l.builderSavedFile({ name: doc.name, size: formatByteSize(l, doc.bytes) })
-          : l.builderNotSavedYet}
+          : state.isNew
+            ? l.builderNotSavedYet
+            : l.builderChangesNotSaved}
       </p>
     </aside>
   )

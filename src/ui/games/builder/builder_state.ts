@@ -141,6 +141,11 @@ export class BuilderState extends ViewState {
     return this.props.unsaved.get(this.id) ?? this.stored
   }
 
+  /** Whether the game was never saved. */
+  get isNew() {
+    return this.id === ''
+  }
+
   /** Whether all changes are saved. */
   get isStored() {
     return this.id !== '' && !this.props.unsaved.has(this.id)
