@@ -72,7 +72,7 @@ const CallView = observer(({ home }: CallViewProps) => {
       big={tile === large}
       pinned={tile.id === state.pinned}
       onTap={() => {
-        if (tile.live && tile.stream) watchStream(share, tile.stream.id)
+        if (tile.live && tile.stream) watchStream(home, tile.stream.id)
         else state.focused = state.focused === tile.id ? undefined : tile.id
       }}
       onPin={tile.live ? undefined : () => (state.pinned = state.pinned === tile.id ? undefined : tile.id)}

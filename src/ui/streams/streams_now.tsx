@@ -6,8 +6,9 @@ import { LiveMark } from './live_mark'
 import { watchStream } from './screen_share'
 import style from './streams_now.module.css'
 
-export const StreamsNow = observer(({ home: { share } }: { readonly home: HomeScreenState }) => {
+export const StreamsNow = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
+  const { share } = home
   // the call view shows the streams itself
   const streams = share.callViewShown ? [] : share.watchableStreams.filter(({ id }) => id !== share.watching)
   if (streams.length === 0) return null
@@ -19,10 +20,10 @@ export const StreamsNow = observer(({ home: { share } }: { readonly home: HomeSc
           type="button"
           data-key={`stream-now-${id}`}
           className={style.stream}
-          onClick={() => watchStream(share, id)}
+          onClick={() => watchStream(home, id)}
         >
           <LiveMark />
-          <span className={style.name}>{l.screenShareOf(name)}</span>
+          <span className={style.name}>{l.streamOf(name)}</span>
         </button>
       ))}
     </div>
