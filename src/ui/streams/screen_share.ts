@@ -173,7 +173,7 @@ export class ScreenShare extends HomePart {
 
   /** Whether everything else is hidden: in full screen, and on a phone in landscape format. */
   get needsAllRoom() {
-    return this.isFull || (layout.isNarrow && layout.width > layout.height)
+    return this.isFull || layout.isOnSide
   }
 
   /** Makes room when the person opens a channel or a table. */

@@ -143,8 +143,10 @@ const Bar = observer(({ home, status }: StatusProps) => {
           {errorText(problem)}
         </p>
       )}
-      <CameraStrip home={home} />
-      <LiveStrip home={home} />
+      <div className={style.own}>
+        <CameraStrip home={home} />
+        <LiveStrip home={home} />
+      </div>
     </section>
   )
 })
