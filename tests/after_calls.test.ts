@@ -26,3 +26,17 @@ test('a finished call leaves no audio nodes in the page', async () => {
   await expect.poll(partsOfSound).toBe(0)
   expect(ada.faults).toEqual([])
 })
+
+test('a caller who closes the window while it rings leaves a missed call', async () => {
+  const ada = people.person('Ada the caller')
+  const ben = people.person('Ben')
+  await Promise.all([ada.open(), ben.open()])
+  await Promise.all([ada.createAccount(), ben.createAccount()])
+  await ben.join(await ada.createCommunity('Engine'))
+  await ada.talkWith(ben)
+  await ada.key('start-call').click()
+  await ben.key('incoming-call').waitFor()
+  await ada.page.close()
+  await ben.key('missed-call').waitFor()
+  await ben.key('incoming-call').waitFor({ state: 'detached' })
+})

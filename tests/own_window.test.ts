@@ -134,7 +134,7 @@ test.runIf(isPossible)(
     await page.click('phone-share-button')
     await page.click('share-studio')
     await expect.poll(() => page.pages()).toBe(2)
-    const choice = { sourceId: 'test:1', fps: 15, height: 720, audio: 'off', withMicrophone: false, encoder: '' }
+    const choice = { sourceId: 'test:1', fps: 15, height: 720, audio: 'off', encoder: '' }
     await page.ask(`velwyn.core.streamGoLive(${JSON.stringify(choice)})`)
 
     await ben.page.getByText('LIVE').first().click()

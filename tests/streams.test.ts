@@ -40,7 +40,7 @@ const goLive = async (audio: core.StreamSound, person = ada) => {
   await person.key('phone-share-button').waitFor()
   await person.page.evaluate((audio) => {
     const quality = { fps: 10, height: 720, encoder: '' }
-    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: false, ...quality })
+    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, ...quality })
   }, audio)
 }
 
@@ -92,7 +92,7 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await expect.poll(hasSmallWindow).toBe(true)
   const [ownWindow] = await Promise.all([ben.page.waitForEvent('popup'), ben.key('stream-own-window').click()])
   await expect.poll(() => seesBlue({ page: ownWindow })).toBe(true)
-  expect(await ownWindow.title()).toBe("Ada's screen – Velwyn")
+  expect(await ownWindow.title()).toBe("Ada's stream – Velwyn")
   // the stream has left the centre of the main window
   await ben.key('stream-stage').waitFor({ state: 'detached' })
   await expect.poll(hasSmallWindow).toBe(false)

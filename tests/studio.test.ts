@@ -92,7 +92,7 @@ test('opening the studio during a stream doesn’t turn the camera on', async ()
   const cameras = await ada.page.evaluate(async (engineHandle) => {
     const { core } = velwyn
     const quality = { fps: 15, height: 720, encoder: '' }
-    await core.streamGoLive({ sourceId: 'screen', audio: 'off', withMicrophone: false, ...quality })
+    await core.streamGoLive({ sourceId: 'screen', audio: 'off', ...quality })
     const { cameraId: before } = await core.studioLoad()
     await core.studioPreview({ engineHandle })
     const { cameraId: after } = await core.studioLoad()
@@ -110,7 +110,7 @@ test('viewers see the camera in the corner, the chosen part of the source, and n
     const [camera] = await core.studioCameras()
     await core.studioSetCamera({ cameraId: camera?.cameraId ?? '', width: 0, height: 0 })
     const quality = { fps: 15, height: 720, encoder: '' }
-    await core.streamGoLive({ sourceId: 'test:1', audio: 'off', withMicrophone: false, ...quality })
+    await core.streamGoLive({ sourceId: 'test:1', audio: 'off', ...quality })
   }, engineHandle)
   await ben.page.getByText('LIVE').first().click()
   await expect.poll(() => Promise.all([colourAt(0.3, 0.3), colourAt(0.87, 0.87)])).toEqual(['blue', 'green'])

@@ -56,11 +56,11 @@ beforeAll(async () => {
   })
 })
 
-/** Shares a test picture. The stream's sound contains the person's microphone. */
+/** Shares a test picture. */
 const goLive = ({ page }: WindowPerson, audio: core.StreamSound) =>
   page.evaluate((audio) => {
     const quality = { fps: 5, height: 720, encoder: '' }
-    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, withMicrophone: true, ...quality })
+    return velwyn.core.streamGoLive({ sourceId: 'test:1', audio, ...quality })
   }, audio)
 
 /** A WAV file with a tone of 3000 Hz that lasts two seconds. */
@@ -174,14 +174,15 @@ test('viewers of a stream hear its owner once, at the volume they chose, and not
   await expect.poll(heard.bob).toEqual([])
   await adaIs(1)
   await expect.poll(heard.bob).toEqual([600])
-  // muting the microphone in the stream's mixer mutes it in the call too
-  const adaMutes = (muted: boolean) =>
-    ada.page.evaluate((muted) => velwyn.core.streamMixerSet({ rowId: 'mic', volume: 1, muted }), muted)
-  await adaMutes(true)
+  // there is one microphone: what turns it off in the studio turns it off in the call
+  const [studio] = await Promise.all([ada.page.waitForEvent('popup'), ada.key('stream-open-studio').click()])
+  const microphone = studio.locator('[data-key=studio-include-mic]').getByRole('switch')
+  await microphone.click()
   await expect.poll(heard.bob).toEqual([])
-  expect(await ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).selfMuted)).toBe(true)
-  await adaMutes(false)
+  await studio.locator('[data-key=stream-mixer-mute-mic]').click()
   await expect.poll(heard.bob).toEqual([600])
+  await expect.poll(() => microphone.isChecked()).toBe(true)
+  await studio.close()
   await bob.key('phone-stop-watching').click()
   await expect.poll(heard.bob).toEqual([600])
   for (const person of [ada, bob]) await person.key('voice-leave').click()

@@ -161,6 +161,18 @@ export class NodeClient {
     throw new CoreError(gaveUp)
   }
 
+  /** Seals something new that may have to be written while the page is being closed. The returned function sends it. */
+  async prepare(written: Omit<RowIdentity, 'id' | 'edition'>, content: Uint8Array) {
+    const { community, channelId, kind, belongsTo } = written
+    const identity = { id: randomId(), edition: editionAt(this.copy.now) }
+    const sealed = await this.sealInPassing({ ...written, ...identity }, content)
+    const about = { communityId: community.id, channelId, kind, belongsTo, ...identity, edits: false, files: [] }
+    return () => {
+      // a page that is closed can't wait for the answer
+      this.connections.call(this.copy.address, write, { ...about, ...sealed, newKey: undefined }).catch(() => {})
+    }
+  }
+
   /** Makes the channel's key when the person begins to type: for thousands of readers that takes a while. */
   async makeKeyReady(community: Community, channelId: string) {
     if (!community.get(channel, channelId)?.encrypted) return

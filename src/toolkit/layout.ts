@@ -1,4 +1,4 @@
-/** The size of the window, and the two conditions by which all views adapt to it. */
+/** The size of the window, and the conditions by which all views adapt to it. */
 import { action, autorun, computed, observable } from 'mobx'
 
 class Layout {
@@ -18,6 +18,11 @@ class Layout {
   /** In narrow windows, panels become drawers. */
   @computed get isNarrow() {
     return this.width < 720 || (this.height < 500 && this.width < 1100)
+  }
+
+  /** A phone that lies on its side has hardly any height. */
+  @computed get isOnSide() {
+    return this.isNarrow && this.width > this.height
   }
 
   /** In compact windows, dialogs become full pages. */

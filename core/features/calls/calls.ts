@@ -3,18 +3,23 @@
  * conversation.
  */
 import { CoreError } from '../../../src/core_bridge/native_core'
+import { encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
+import { channelsInOrder } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channelScope, parseScope } from '../../model/kind'
-import { member } from '../../model/rows'
+import { Content, member, message, noContent } from '../../model/rows'
 import type { CommunityPlace, Session } from '../../page/session'
 import { Throttle } from '../../page/throttle'
 import { equipmentOf } from '../voice/equipment'
 import { callSignal } from '../voice/model'
+import { roomsOf } from '../voice/rooms'
 
 const answers = new Set(['accept', 'decline', 'busy', 'cancel'])
 const signals = new Set(['ring', ...answers])
 const isRefusal = (what: string) => what === 'decline' || what === 'busy'
+/** How long a call rings. */
+export const ringMs = 30_000
 const betweenRingsMs = 3000
 /** The least time between two calls of the same caller. Screens answer each call with a signal, and the node limits these. */
 const betweenCallsMs = 3000
@@ -22,17 +27,21 @@ const betweenCallsMs = 3000
 class Calls {
   /** The call that this page made last, with the people who were online then and haven't refused it. */
   #made: { readonly callId: string; readonly rung: Set<string> } | undefined
+  /** Writes that the call was missed, if this page is closed while it rings. */
+  #writeMissed: (() => void) | undefined
   #ringing: ReturnType<typeof setInterval> | undefined
   readonly #callers: Throttle
 
   constructor(private readonly session: Session) {
     this.#callers = new Throttle(session, betweenCallsMs)
+    if (typeof window !== 'undefined') session.listen(window, 'pagehide', () => this.#writeMissed?.())
     session.signals.on(callSignal, ({ node, scope, from, value: { what, callId } }) => {
       const { communityId, channelId } = parseScope(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
       // only conversations have calls: nobody may ring at a whole community
       if (node.copy.communities.get(communityId)?.about?.kind === 'community') return
       if (!signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
+      if (what === 'accept') this.#endRinging(callId)
       // in a group one refusal doesn't end the call: others may still answer
       if (isRefusal(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
       const isOwn = from === session.me ? 1 : 0
@@ -53,16 +62,41 @@ class Calls {
     const present = new Set(this.session.presence.statuses.map(({ userId }) => userId))
     const others = this.#others(this.session.community(conversationId))
     const callId = randomId()
+    this.#writeMissed = undefined
     this.#made = { callId, rung: new Set(others.filter((userId) => present.has(userId))) }
+    // without it, the call rings all the same
+    await this.#prepareMissed(conversationId, channelId, callId).catch(() => {})
     await this.#tell(conversationId, channelId, 'ring', callId)
     return callId
   }
 
+  /** Seals the message about a missed call before anybody hears it ring: a page that is being closed has no time for that. */
+  async #prepareMissed(conversationId: string, voiceId: string, callId: string) {
+    const { node, community } = this.session.community(conversationId)
+    const [channelId] = channelsInOrder(community).find(([, { isVoice }]) => !isVoice) ?? []
+    if (channelId === undefined) return
+    const content = encode(Content, { ...noContent, missedCall: true })
+    const send = await node.prepare({ community, channelId, belongsTo: '', kind: message.number }, content)
+    const scope = channelScope(conversationId, voiceId)
+    const isAlone = () =>
+      roomsOf(this.session)
+        .guests(scope)
+        .every(({ userId }) => userId === this.session.me)
+    this.#writeMissed = () => isAlone() && send()
+    this.session.after(ringMs, () => this.#endRinging(callId))
+  }
+
   async answer(conversationId: string, channelId: string, callId: string, answer: string) {
     if (!answers.has(answer)) throw new CoreError('unknown call answer')
+    this.#endRinging(callId)
     // screens say "busy" by themselves, which would show that an invisible person is there
     if (answer === 'busy' && this.session.isInvisible) return
     await this.#tell(conversationId, channelId, answer, callId)
+  }
+
+  /** The call was answered, or the caller has hung up: then the screen writes whether it was missed. */
+  #endRinging(callId: string) {
+    if (callId === this.#made?.callId) this.#writeMissed = undefined
   }
 
   /** Plays the ringtone until `stopRinging`. */

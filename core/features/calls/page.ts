@@ -2,9 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Session } from '../../page/session'
-import { callsOf } from './calls'
-
-const ringMs = 30_000
+import { callsOf, ringMs } from './calls'
 
 export const serveCalls = (table: OperationTable<Session>) => {
   table.serve(core.callReadiness, ({ conversationId }, session) => callsOf(session).readiness(conversationId))

@@ -1,4 +1,4 @@
-/** The person's own screen share in a call: starts and stops it, changes what it shows, and mixes its sound. */
+/** The person's own screen share in a call: starts and stops it, and changes what it shows and its sound. */
 
 import {
   type PlayingProgramView,
@@ -13,7 +13,7 @@ import { recordPrograms } from '../../../src/platform/program_sound'
 import { setOwnTrack } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
 import type { Filming } from '../../page/media/filming'
-import { Mixer } from '../../page/media/mixer'
+import { SharedSound } from '../../page/media/shared_sound'
 import { Speaking } from '../../page/media/speaking'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
@@ -25,7 +25,7 @@ import { mayShareAt } from './pictures'
 import { Scene } from './scene'
 import type { Arranger, ShownPicture } from './shown_picture'
 
-const atFirst: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop', withMicrophone: false }
+const atFirst: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop' }
 
 /** Lets everything through but silence. */
 const openGate = () => new VoiceGate({ thresholdDb: -90, pushToTalk: false, releaseMs: 0 })
@@ -34,7 +34,8 @@ const noSound = "The sound can't be shared. The picture goes on without it."
 
 interface Live {
   readonly filming: Filming
-  readonly mixer: Mixer | undefined
+  /** Undefined if this browser has no sound. */
+  readonly sound: SharedSound | undefined
   readonly startedAt: number
   shown: ShownPicture
 }
@@ -43,7 +44,8 @@ class OwnStream {
   #live: Live | undefined
   readonly #choice: StoredSetting<StreamChoiceView>
   #starts = 0
-  #mixes = 0
+  /** Counts the calls of `shareSound`: recording takes time to start, and only the latest call counts then. */
+  #soundWishes = 0
   #notice = ''
   /** The chosen program, if the sound of a single one is shared. */
   program: PlayingProgramView = { programId: 0, name: '' }
@@ -68,19 +70,17 @@ class OwnStream {
     if (!shown) return
     if (start !== this.#starts || pictures.ended) return shown.release()
     try {
-      const filming = await pictures.share(false, shown.track, choice, choice.withMicrophone)
+      const filming = await pictures.share(false, shown.track, choice)
       if (start !== this.#starts) {
         filming.dispose()
         return shown.release()
       }
-      const mixer = this.#openMixer(filming)
-      const live = { filming, mixer, startedAt: performance.now(), shown }
+      const sound = this.#openSound(filming)
+      const live = { filming, sound, startedAt: performance.now(), shown }
       const before = this.#live
       this.#live = live
       before?.filming.dispose()
       filming.own(() => this.#end(live))
-      // at the new node the microphone has been opened again: mix its new track
-      filming.onMoved = () => void this.mix()
       // `problem` is empty if the person has clicked "Stop sharing" in the browser's bar
       filming.onEnded = (problem) => {
         filming.dispose()
@@ -92,13 +92,13 @@ class OwnStream {
       throw error
     }
     await this.#choice.change(choice)
-    await this.mix()
+    await this.shareSound()
   }
 
   async changeSource(sourceId: string) {
     if (this.arranger) {
       await this.arranger.choose(sourceId)
-      return this.mix()
+      return this.shareSound()
     }
     const live = this.#present
     const shown = await this.#open(sourceId, this.#choice.present)
@@ -115,21 +115,17 @@ class OwnStream {
     live.filming.use(shown.track)
     this.#follow(live)
     before.release()
-    await this.mix()
+    await this.shareSound()
   }
 
-  async setAudio(audio: StreamSound, withMicrophone: boolean) {
-    await this.#choice.change({ audio, withMicrophone })
-    if (!this.#live) return
-    // stored first: if the connection is just being replaced, the next one tells the node
-    this.#live.filming.hasVoice = withMicrophone
-    await picturesOf(this.session)?.tell(false, withMicrophone)
-    await this.mix()
+  async setAudio(audio: StreamSound) {
+    await this.#choice.change({ audio })
+    await this.shareSound()
   }
 
   setProgram(program: PlayingProgramView) {
     this.program = program
-    if (this.#live && this.#choice.present.audio === 'app') void this.mix()
+    if (this.#live && this.#choice.present.audio === 'app') void this.shareSound()
   }
 
   stop() {
@@ -138,8 +134,8 @@ class OwnStream {
     this.#live?.filming.dispose()
   }
 
-  get mixer() {
-    return this.#live?.mixer
+  get sound() {
+    return this.#live?.sound
   }
 
   get kbitASecond() {
@@ -182,7 +178,6 @@ class OwnStream {
       streams: pictures?.streams.map((stream) => pictures.viewOf(stream)) ?? [],
       notice: live?.shown.problem || filming?.problem || this.#notice,
       audio: this.#choice.present.audio,
-      withMicrophone: this.#choice.present.withMicrophone,
     }
   }
 
@@ -208,41 +203,40 @@ class OwnStream {
     }
   }
 
-  #openMixer(filming: Filming) {
+  #openSound(filming: Filming) {
     const { speakers } = equipmentOf(this.session)
     if (!speakers) return undefined
     filming.own(speakers.use())
-    const mixer = new Mixer(speakers.context, () => voiceOf(this.session).connection?.talking?.isHeard ?? false)
+    const sound = new SharedSound(speakers.context)
     const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
-    const speaking = new Speaking(mixer.track, openGate(), send, (error) => {
+    const speaking = new Speaking(sound.track, openGate(), send, (error) => {
       console.error(error)
       this.#notice = noSound
     })
     filming.own(() => {
       speaking.stop()
-      mixer.dispose()
+      sound.dispose()
     })
-    return mixer
+    return sound
   }
 
-  /** Puts the chosen sounds into the stream. */
-  async mix() {
+  /** Puts the chosen sound into the stream. */
+  async shareSound() {
     const live = this.#live
-    if (!live?.mixer) return
-    const mix = ++this.#mixes
-    const { audio, withMicrophone } = this.#choice.present
-    live.mixer.put('mic', withMicrophone ? voiceOf(this.session).connection?.talking?.track : undefined)
-    const sound = audio === 'off' ? undefined : await this.#sharedSound(live.shown, audio)
-    if (mix !== this.#mixes || live !== this.#live) return sound?.stop()
-    live.mixer.put('sound', sound)
-    this.#notice = audio !== 'off' && !sound ? noSound : ''
+    if (!live?.sound) return
+    const wish = ++this.#soundWishes
+    const { audio } = this.#choice.present
+    const track = audio === 'off' ? undefined : await this.#record(live.shown, audio)
+    if (wish !== this.#soundWishes || live !== this.#live) return track?.stop()
+    live.sound.play(track)
+    this.#notice = audio !== 'off' && !track ? noSound : ''
   }
 
   /**
-   * The sound to share: that of the captured screen, or that of this computer's programs. It is a copy, so the mixer can stop
-   * it.
+   * The sound to share: that of the captured screen, or that of this computer's programs. It is a copy, so that it can be
+   * stopped.
    */
-  async #sharedSound({ sound, source }: ShownPicture, audio: StreamSound) {
+  async #record({ sound, source }: ShownPicture, audio: StreamSound) {
     if (audio === 'desktop') return sound?.clone() ?? recordPrograms()
     if (this.program.programId) return recordPrograms(this.program.programId)
     // the sound of a whole screen has all programs in it, not a single one

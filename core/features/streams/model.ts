@@ -12,7 +12,7 @@ const SharedStream = growing({
   device: field(3, text),
   isCamera: field(4, bool),
   viewers: field(5, u32),
-  /** The stream's sound contains the person's voice. */
+  /** The stream's sound contains the person's voice: pages of earlier versions could put it there. */
   hasVoice: field(6, bool),
 })
 export type SharedStream = Value<typeof SharedStream>

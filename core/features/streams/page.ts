@@ -25,23 +25,19 @@ const serveOwnStream = (table: OperationTable<Session>) => {
   table.serve(core.streamChoice, (_args, session) => ownStreamOf(session).choice())
   table.serve(core.streamGoLive, ({ sourceId, ...choice }, session) => ownStreamOf(session).goLive(sourceId, choice))
   table.serve(core.streamChangeSource, ({ sourceId }, session) => ownStreamOf(session).changeSource(sourceId))
-  table.serve(core.streamSetAudio, ({ audio, withMicrophone }, session) =>
-    ownStreamOf(session).setAudio(audio, withMicrophone),
-  )
+  table.serve(core.streamSetAudio, ({ audio }, session) => ownStreamOf(session).setAudio(audio))
   table.serve(core.streamStop, (_args, session) => ownStreamOf(session).stop())
   // if the system provides no sound, the stream's status says so
   table.serve(core.streamSoundSupported, () => true)
-  // it is the same microphone as in the call: muting it in the mixer mutes it in the call too
-  table.serve(core.streamMixer, (_args, session) =>
-    (ownStreamOf(session).mixer?.rows ?? []).map((row) =>
-      row.rowId === 'mic' ? { ...row, muted: voiceOf(session).muted } : row,
-    ),
-  )
+  table.serve(core.streamMixer, (_args, session) => {
+    const { shown, sound } = ownStreamOf(session)
+    const { connection, microphone } = voiceOf(session)
+    if (!shown || !connection) return []
+    return [{ rowId: 'mic', ...microphone }, ...(sound?.isPlaying ? [{ rowId: 'sound', ...sound.view }] : [])]
+  })
   table.serve(core.streamMixerSet, ({ rowId, volume, muted }, session) => {
-    const voice = voiceOf(session)
-    const isVoice = rowId === 'mic'
-    if (isVoice && muted !== voice.muted) voice.muted = muted
-    ownStreamOf(session).mixer?.set(rowId, volume, muted && !isVoice)
+    if (rowId === 'mic') voiceOf(session).setMicrophone(volume, muted)
+    else ownStreamOf(session).sound?.set(volume, muted)
   })
   table.serve(core.streamPrograms, async () => (await playingPrograms()) ?? [])
   table.serve(core.streamSoundProgram, (_args, session) => ownStreamOf(session).program.programId)

@@ -95,7 +95,6 @@ export class Pictures extends Owner {
     for (const [stream, filming] of films) {
       filming.way = this.#wayOf(stream)
       this.#endAtNode(stream, filming)
-      filming.onMoved()
     }
     connection.onSilent = () => this.#link.renew()
     connection.onShown = (guest, stream, content) => this.#show(guest, stream, content)
@@ -118,12 +117,16 @@ export class Pictures extends Owner {
   }
 
   /** Starts a stream with the pictures of a track. */
-  async share(isCamera: boolean, track: MediaStreamTrack, quality: Quality, hasVoice = false) {
-    await this.tell(isCamera, hasVoice)
+  async share(isCamera: boolean, track: MediaStreamTrack, quality: Quality) {
+    await this.#tell(isCamera)
     if (this.ended) throw new CoreError('not in a voice channel')
     const stream = streamOf(isCamera)
-    const filming = new Filming(track, quality, this.#wayOf(stream))
-    filming.hasVoice = hasVoice
+    const filming = new Filming(
+      track,
+      quality,
+      this.#wayOf(stream),
+      isCamera ? 'The camera failed to start.' : undefined,
+    )
     filming.watchers = this.#watchers.get(stream) ?? 0
     this.films.set(stream, filming)
     filming.own(() => this.films.get(stream) === filming && this.films.delete(stream))
@@ -153,8 +156,8 @@ export class Pictures extends Owner {
     })
   }
 
-  tell(isCamera: boolean, hasVoice: boolean) {
-    return this.place.node.ask(shareStream, { isCamera, hasVoice })
+  #tell(isCamera: boolean) {
+    return this.place.node.ask(shareStream, { isCamera, hasVoice: false })
   }
 
   /** Sends a piece of the sound that goes with the screen. */
@@ -278,8 +281,8 @@ export class Pictures extends Owner {
 
   /** Tells the node again what is shared and watched here, since it may have restarted. */
   #tellAgain() {
-    for (const [stream, { hasVoice }] of this.films) {
-      this.tell(stream === Stream.camera, hasVoice).catch(() => {}) // the next connection tries again
+    for (const stream of this.films.keys()) {
+      this.#tell(stream === Stream.camera).catch(() => {}) // the next connection tries again
     }
     for (const id of this.#watching.keys()) this.place.node.ask(watchStream, { id }).catch(() => {})
   }

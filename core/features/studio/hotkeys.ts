@@ -3,7 +3,7 @@ import type { HotkeyView } from '../../../src/core_bridge/core'
 import type { Session } from '../../page/session'
 import type { StoredSetting } from '../../page/stored_setting'
 import { equipmentOf } from '../voice/equipment'
-import { demandNoVoiceKey } from '../voice/keys'
+import { demandFreeKey } from '../voice/keys'
 import { voiceOf } from '../voice/voice'
 import type { StudioKept } from './model'
 
@@ -26,11 +26,15 @@ export class Hotkeys {
     return actions.map((action) => hotkeys.find((one) => one.action === action) ?? { ...unbound, action })
   }
 
-  /** Binds a key to an action. If another action had this key, it has none any more. */
+  /** Binds a key to an action, unless the key does something else already. */
   async bind(bound: HotkeyView) {
     const { settings } = equipmentOf(this.session)
     await Promise.all([this.kept.loaded, settings.loaded])
-    if (bound.key) demandNoVoiceKey(settings.present, bound.key)
+    if (bound.key) {
+      const taken = this.view.flatMap(({ action, key }) => (action === bound.action ? [] : key))
+      demandFreeKey(settings.present, bound.key, taken)
+    }
+    // a setup that was deleted may still have had this key
     const others = this.kept.present.hotkeys.filter(({ action, key }) => action !== bound.action && key !== bound.key)
     await this.kept.change({ hotkeys: bound.key ? [...others, bound] : others })
     this.#listen()

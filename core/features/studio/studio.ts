@@ -152,7 +152,7 @@ class Studio implements Arranger {
     const stage = this.#stage
     if (stage && source && (!stage.captured || stage.captured !== this.#captured.get(id))) {
       if (!(await stage.choose(source))) return
-      await ownStreamOf(this.session).mix()
+      await ownStreamOf(this.session).shareSound()
     }
     this.#captured.set(id, stage?.captured)
     stage?.retryCamera()

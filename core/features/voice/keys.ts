@@ -116,8 +116,13 @@ export const demandOneUse = (
 }
 
 /** The same for a key of another feature. */
-export const demandNoVoiceKey = (settings: VoiceSettingsView, key: string) => {
-  if (ownUses.some((use) => settings[use] === key)) throw new CoreError(keyHasUse)
+export const demandFreeKey = (
+  settings: VoiceSettingsView,
+  key: string,
+  /** That feature's keys for its other actions. */
+  taken: readonly string[],
+) => {
+  if (taken.includes(key) || ownUses.some((use) => settings[use] === key)) throw new CoreError(keyHasUse)
 }
 
 interface KeyListener {

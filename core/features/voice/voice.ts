@@ -7,6 +7,7 @@ import { part } from '../../../src/platform/part'
 import { isAwayChannel } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import type { Filming } from '../../page/media/filming'
+import { silenceDb } from '../../page/media/loudness'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
 import type { Stream } from '../../protocol/media'
@@ -173,6 +174,22 @@ class VoiceState {
     this.#muted = muted
     if (!muted) this.#deafened = false
     this.#tellState()
+  }
+
+  /** The microphone as a row of the stream's mixer shows it: viewers hear it in the call. */
+  get microphone() {
+    const { settings } = equipmentOf(this.session)
+    const levelDb = this.connection?.talking?.meter.levelDb ?? silenceDb
+    return { levelDb, volume: settings.present.inputVolume, muted: this.#muted }
+  }
+
+  setMicrophone(volume: number, muted: boolean) {
+    if (muted !== this.#muted) this.muted = muted
+    const { settings } = equipmentOf(this.session)
+    if (volume === settings.present.inputVolume) return
+    // `change` applies the volume before it waits for the disk
+    void settings.save({ ...settings.present, inputVolume: volume })
+    void this.followSettings()
   }
 
   get deafened() {

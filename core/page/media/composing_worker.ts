@@ -96,19 +96,21 @@ const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges,
   context.restore()
 }
 
+/** Frees the pictures of tracks that have ended and aren't shown any more. */
+const dropFilms = () => {
+  const shown = new Set([...arranged.layers, ...(leaving ? [leaving.layer] : [])].map(({ name }) => name))
+  for (const [name, { isOver }] of films) if (isOver && !shown.has(name)) films.delete(name)
+}
+
 /** How visible the new lowest layer is, from 0 to 1. */
 const fade = (now: number) => {
   if (!leaving) return 1
   const [ground] = arranged.layers
-  const { name } = leaving.layer
   if (!ground || films.get(ground.name)?.picture) leaving.since ??= now
   const shown = leaving.since === undefined ? 0 : (now - leaving.since) / fadeMs
   if (shown < 1) return shown
   leaving = undefined
-  if (!arranged.layers.some((layer) => layer.name === name)) {
-    films.get(name)?.end()
-    films.delete(name)
-  }
+  dropFilms()
   return 1
 }
 
@@ -182,6 +184,8 @@ const follow = (order: ComposingOrder) => {
       if (before && before.name !== after?.name && films.get(before.name)?.picture) leaving = { layer: before }
       arranged = order
       isChanged = true
+      // if the lowest layer changes again while the last change is fading, the older one isn't shown any more
+      dropFilms()
       return
     }
     case 'end': {

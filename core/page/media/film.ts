@@ -11,6 +11,8 @@ export class Film {
   edges = new BlackEdges()
   #pixels = new ImageData(1, 1)
   #lookedAt = Number.NEGATIVE_INFINITY
+  /** The track has ended: there won't be another picture. */
+  isOver = false
   #isEnded = false
   readonly #reader: ReadableStreamDefaultReader<VideoFrame>
 
@@ -25,7 +27,10 @@ export class Film {
   async run(changed: () => void) {
     for (;;) {
       const { value: frame } = await this.#reader.read()
-      if (!frame) return
+      if (!frame) {
+        this.isOver = true
+        return
+      }
       if (!this.#isEnded) await this.#take(frame)
       frame.close()
       if (this.#isEnded) return

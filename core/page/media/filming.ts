@@ -1,5 +1,5 @@
 /** Encodes the pictures of a track into packets while somebody watches: a camera or a shared screen. */
-import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
+import { CoreError, messageOf, type Refusal } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
 import { Owner } from '../../../src/platform/owner'
 import type { Bytes } from '../../model/keys'
@@ -35,10 +35,6 @@ export class Filming extends Owner {
    * button has ended it.
    */
   onEnded: (problem: string) => void = () => {}
-  /** Called when the person's call has moved to another node, to which this is sent from now on. */
-  onMoved = () => {}
-  /** The sound that is sent with the pictures contains the person's voice. */
-  hasVoice = false
   readonly #pace: AdaptiveQuality
   #reader: ReadableStreamDefaultReader<VideoFrame> | undefined
   #encoder: VideoEncoder | undefined
@@ -63,6 +59,8 @@ export class Filming extends Owner {
     track: MediaStreamTrack,
     quality: Quality,
     public way: Way,
+    /** What the person reads if the pictures can't be encoded. */
+    private readonly failed: Refusal = 'Screen sharing failed to start.',
   ) {
     super()
     this.#pace = new AdaptiveQuality(quality)
@@ -204,6 +202,6 @@ export class Filming extends Owner {
   #fail(error: unknown) {
     if (this.ended) return
     console.error(error)
-    this.#problem = messageOf(new CoreError('Screen sharing failed to start.'))
+    this.#problem = messageOf(new CoreError(this.failed))
   }
 }

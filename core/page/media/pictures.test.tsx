@@ -131,6 +131,17 @@ test('a screen and a camera are combined into one picture', async () => {
   await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['blue', 'red'])
   composer.arrange({ layers: [layer('camera', whole), layer('screen', corner)] })
   await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual(['red', 'blue'])
+  // one alone after the other, as often as the person likes
+  for (const [name, shown] of [
+    ['screen', 'blue'],
+    ['camera', 'red'],
+    ['screen', 'blue'],
+  ] as const) {
+    composer.arrange({ layers: [layer(name, whole)] })
+    await expect.poll(() => [colour(), colour(0.8, 0.8)]).toEqual([shown, shown])
+    // until the change has faded in
+    await new Promise((resolve) => setTimeout(resolve, 400))
+  }
 })
 
 test('a view of the own camera shows the next camera too', async () => {

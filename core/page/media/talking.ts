@@ -86,16 +86,6 @@ export class Talking {
     return { levelDb, thresholdDb: threshold, voiceDetected: isOpen }
   }
 
-  /** The microphone's sound with all filters, including the pauses, which aren't sent. */
-  get track() {
-    return this.#microphone.track
-  }
-
-  /** False while the person is muted, or uses push to talk without holding the key. */
-  get isHeard() {
-    return this.#gate.isOpen || this.#gate.takesWhatCameBefore
-  }
-
   set muted(muted: boolean) {
     this.#gate.muted = muted
   }

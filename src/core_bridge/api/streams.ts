@@ -60,7 +60,7 @@ export const StreamStatusView = record('StreamStatusView', {
   notice: text, // problem of the user's stream, shown translated; empty: none
   unused14: unused(bool), // not read, only compared for changes
   audio: StreamSound,
-  withMicrophone: bool, // it carries the user's microphone
+  unused16: unused(bool), // not read: viewers hear the user's microphone in the call
   unused17: unused(bool), // not read: the views find out by themselves why others can't hear the user
 })
 export type StreamStatusView = Value<typeof StreamStatusView>
@@ -70,7 +70,7 @@ export const StreamChoiceView = record('StreamChoiceView', {
   height: u32, // picture height in pixels
   encoder: text, // preferred encoder, passed on when going live; empty: automatic
   audio: StreamSound,
-  withMicrophone: bool, // include the microphone
+  unused5: unused(bool), // not read, see `StreamStatusView`
 })
 export type StreamChoiceView = Value<typeof StreamChoiceView>
 
@@ -103,14 +103,14 @@ export const streamChangeSource = asyncOperation(307, { sourceId: text }, nothin
 export const streamChoice = asyncOperation(309, {}, StreamChoiceView)
 export const streamGoLive = asyncOperation(
   312,
-  { sourceId: text, fps: u32, height: u32, audio: StreamSound, withMicrophone: bool, encoder: text },
+  { sourceId: text, fps: u32, height: u32, audio: StreamSound, unused5: unused(bool), encoder: text },
   nothing,
 )
 export const streamMixer = syncOperation(317, {}, list(MixerRowView))
 export const streamMixerSet = syncOperation(318, { rowId: text, volume: f64, muted: bool }, nothing)
 export const streamPrograms = asyncOperation(319, {}, list(PlayingProgramView), { fails: false })
 export const streamRestoreLimited = syncOperation(320, {}, bool)
-export const streamSetAudio = asyncOperation(322, { audio: StreamSound, withMicrophone: bool }, nothing)
+export const streamSetAudio = asyncOperation(322, { audio: StreamSound, unused2: unused(bool) }, nothing)
 export const streamSetProgram = syncOperation(323, { programId: u32, name: text }, nothing)
 export const streamSetVolume = asyncOperation(324, { userId: text, volume: f64, muted: bool }, nothing)
 export const streamShowInTexture = asyncOperation(325, { streamId: u32, engineHandle: i64 }, i64)

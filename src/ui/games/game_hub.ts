@@ -76,6 +76,7 @@ export class GameHub extends HomePart {
       this.shownTable = table
       this.builder = undefined
       this.home.panels.closeDrawers()
+      this.home.share.giveWay()
     })
   }
 

@@ -52,4 +52,5 @@ export const tableView: CentreView = {
   View: TableCentre,
   giveWay: ({ games }) => games.closeTable(),
   alone: true,
+  leavesRoom: true,
 }

@@ -31,7 +31,7 @@ export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onP
   const { id, stream, live } = tile
   const name = stream?.name ?? l.callYou
   const speaks = person?.speaking === true && !live
-  const shown = stream ? (live ? l.screenShareOf(name) : l.callCameraOf(name)) : l.callOwnCameraMirrored
+  const shown = stream ? (live ? l.streamOf(name) : l.callCameraOf(name)) : l.callOwnCameraMirrored
   return (
     <div data-key={`call-tile-${id}`} className={`${style.tile} ${speaks ? style.speaking : ''}`}>
       <button
@@ -45,7 +45,7 @@ export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onP
         {live ? (
           <span className={style.screen}>
             <LiveMark />
-            {l.callSharingScreen(name)}
+            {shown}
           </span>
         ) : stream ? (
           <CameraPicture id={stream.id} share={share} big={big} />

@@ -62,7 +62,9 @@ const CallView = observer(({ home }: CallViewProps) => {
   const people = voice.status?.people ?? []
   const tiles = callTiles(share)
   const columns = columnsFor(tiles.length, size?.width ?? layout.width)
-  const large = state.largeOf(tiles)
+  const chosen = state.largeOf(tiles)
+  // in the grid, a phone on its side would show only the upper part of it
+  const large = chosen ?? (layout.isOnSide && tiles.length === 1 ? tiles[0] : undefined)
   const draw = (tile: TileRef) => (
     <CallTile
       key={tile.id}
@@ -72,16 +74,14 @@ const CallView = observer(({ home }: CallViewProps) => {
       big={tile === large}
       pinned={tile.id === state.pinned}
       onTap={() => {
-        if (tile.live && tile.stream) watchStream(share, tile.stream.id)
+        if (tile.live && tile.stream) watchStream(home, tile.stream.id)
         else state.focused = state.focused === tile.id ? undefined : tile.id
       }}
       onPin={tile.live ? undefined : () => (state.pinned = state.pinned === tile.id ? undefined : tile.id)}
     />
   )
   // a phone in landscape format has room for only one tile
-  if (large && layout.isNarrow && layout.width > layout.height) {
-    return <main className={style.alone}>{draw(large)}</main>
-  }
+  if (chosen && layout.isOnSide) return <main className={style.alone}>{draw(chosen)}</main>
   const others = tiles.filter((tile) => tile !== large)
   return (
     <main className={style.view} data-key="call-view">
@@ -89,7 +89,7 @@ const CallView = observer(({ home }: CallViewProps) => {
         {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
         <CallIcon />
         <h2 className={style.title}>{l.callCameras}</h2>
-        {large && (
+        {chosen && (
           <Button data-key="call-all-tiles" onClick={() => state.showAll()}>
             {l.callShowEveryone}
           </Button>

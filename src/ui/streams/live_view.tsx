@@ -98,8 +98,7 @@ class LiveViewState extends ViewState {
 
   get actions(): readonly Action[] {
     const { pip, home } = this
-    const { selfMuted = false, serverMuted = false } = home.voice.status ?? {}
-    const isMuted = selfMuted || serverMuted
+    const { isMuted, isSilenced } = home.voice
     const { mode, smallPicture = '', smallHidden = false } = pip ?? {}
     const films = mode !== undefined && (mode !== 'screen' || ['front', 'back'].includes(smallPicture))
     const canFlip = films && this.cameras > 1
@@ -127,11 +126,8 @@ class LiveViewState extends ViewState {
         label: tr.phoneShareMicrophone,
         icon: isMuted ? <MutedIcon /> : <MicrophoneIcon />,
         checked: !isMuted,
-        // this mutes the person in the whole call, so a crossed-out microphone means that nobody hears them
-        run: () => {
-          core.voiceSetMuted({ muted: !selfMuted })
-          home.voice.pollCall()
-        },
+        disabled: isSilenced,
+        run: () => home.voice.toggleMicrophone(),
       },
       { key: 'phone-change', label: tr.phoneLiveChange, icon: <ChangeIcon />, run: () => this.#changeSource() },
       {
@@ -181,12 +177,13 @@ const LiveView = observer(({ home, close }: LiveViewProps) => {
       {notice && <p className={style.notice}>{errorText(notice)}</p>}
       {unheard && <p className={style.notice}>{unheard}</p>}
       <div className={style.actions}>
-        {state.actions.map(({ key, label, icon, danger, checked, run }) => (
+        {state.actions.map(({ key, label, icon, danger, checked, disabled, run }) => (
           <button
             key={key}
             type="button"
             data-key={key}
             aria-pressed={checked}
+            disabled={disabled}
             className={`${style.action} ${danger ? style.danger : ''}`}
             onClick={run}
           >

@@ -97,8 +97,8 @@ export const LiveStrip = observer(({ home }: StripProps) => {
   const l = useL()
   const { status } = home.share
   if (!status?.live) return null
-  const { liveMs, viewers, encoder, encoderDetail, notice, audio, withMicrophone } = status
-  const unheard = audio !== 'off' || withMicrophone ? whyUnheard(l, home) : undefined
+  const { liveMs, viewers, encoder, encoderDetail, notice, audio } = status
+  const unheard = audio !== 'off' ? whyUnheard(l, home) : undefined
   const engine = encoder
     ? l.shareSubjectOnPlace({ subject: encoder, place: encoderLabel(l, encoderDetail) })
     : undefined

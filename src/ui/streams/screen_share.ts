@@ -10,7 +10,9 @@ import { showNotice } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { writing } from '../../toolkit/writing'
 import { HomePart } from '../home/home_part'
+import type { HomeScreenState } from '../home/home_screen_state'
 import { channelKey } from '../messages/message_ids'
+import { isVoicePlaceOpen, openVoicePlace } from '../voice/voice_place'
 
 const statusEvery = 250
 /**
@@ -123,8 +125,19 @@ export class ScreenShare extends HomePart {
     }
   }
 
-  /** Fills the centre with a stream. */
-  async watch(id: number) {
+  /** Fills the centre with a stream, or shows a notice why that isn't possible. */
+  async show(id: number) {
+    const { watchProblem = '' } = this.status ?? {}
+    if (watchProblem) return showNotice(errorText(watchProblem))
+    try {
+      await this.#watch(id)
+    } catch (error) {
+      this.release(id)
+      showNotice(errorText(error))
+    }
+  }
+
+  async #watch(id: number) {
     const before = this.watching
     if (before === id) return
     await this.acquire(id)
@@ -153,17 +166,17 @@ export class ScreenShare extends HomePart {
     const again = this.liveStreamOf(this.#missed.userId)
     if (again?.canWatch && !writing.isNow) {
       this.#missed = undefined
-      void watchStream(this, again.id)
+      void this.show(again.id)
     } else if (hasEnded) showNotice(tr.errStreamEnded)
     else if (performance.now() > this.#missed.until) this.#missed = undefined
   }
 
   /** Whether everything else is hidden: in full screen, and on a phone in landscape format. */
   get needsAllRoom() {
-    return this.isFull || (layout.isNarrow && layout.width > layout.height)
+    return this.isFull || layout.isOnSide
   }
 
-  /** Makes room when the person opens a channel. */
+  /** Makes room when the person opens a channel or a table. */
   giveWay() {
     this.#missed = undefined
     if (this.isFull) {
@@ -241,14 +254,12 @@ export class ScreenShare extends HomePart {
   }
 }
 
-/** Shows a stream in the centre, or a notice why that isn't possible. */
-export const watchStream = async (share: ScreenShare, id: number) => {
-  const { watchProblem = '' } = share.status ?? {}
-  if (watchProblem) return showNotice(errorText(watchProblem))
-  try {
-    await share.watch(id)
-  } catch (error) {
-    share.release(id)
-    showNotice(errorText(error))
-  }
+/** Shows a stream that the person has chosen, with the chat of the call below it. */
+export const watchStream = (home: HomeScreenState, id: number) => {
+  const { share } = home
+  const { callViewOpen } = share
+  if (!isVoicePlaceOpen(home)) openVoicePlace(home)
+  // the call view is shown again after the stream
+  share.callViewOpen = callViewOpen
+  return share.show(id)
 }

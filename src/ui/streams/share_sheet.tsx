@@ -21,8 +21,8 @@ import dialog from '../parts/app_dialog.module.css'
 import { ChoiceChip } from '../parts/choice_chip'
 import { SwitchRow } from '../parts/switch_row'
 import { openStudio } from '../studio/open_studio'
+import { MicrophoneSwitch } from '../voice/microphone_switch'
 import { voicePlace } from '../voice/voice_place'
-import { whyUnheard } from '../voice/why_unheard'
 import { noProgram, PlayingPrograms } from './playing_programs'
 import style from './share_sheet.module.css'
 
@@ -35,7 +35,6 @@ class ShareSheetState extends FormState {
   @observable accessor mode: Mode = 'screen'
   @observable accessor height = 1080
   @observable accessor fps = 30
-  @observable accessor microphone = false
   @observable accessor sound = true
   @observable accessor cameras = 0
   /** The only program that viewers hear. */
@@ -60,7 +59,6 @@ class ShareSheetState extends FormState {
       if (!choice) return
       this.height = choice.height > 720 ? 1080 : 720
       this.fps = rates.includes(choice.fps) ? choice.fps : 30
-      this.microphone = choice.withMicrophone
       this.sound = choice.audio !== 'off'
       const programId = core.streamSoundProgram()
       if (choice.audio === 'app' && programId) this.program = { programId, name: '' }
@@ -84,16 +82,22 @@ class ShareSheetState extends FormState {
 
   share() {
     return this.run(async () => {
-      const { mode: sourceId, height, fps, microphone: withMicrophone } = this
+      const { mode: sourceId, height, fps } = this
       const audio = !this.sound || !this.canShareSound ? 'off' : this.program.programId ? 'app' : 'desktop'
-      core.streamSetProgram(this.program)
+      if (this.isLive) await core.streamChangeSource({ sourceId })
+      else {
+        core.streamSetProgram(this.program)
+        await core.streamGoLive({ sourceId, fps, height, audio, encoder: '' })
+      }
+      const now = await core.streamStatus()
+      // if the person closed the browser's picker without a choice, the dialog stays open
+      if (!now.live || now.sourceId !== sourceId) return
       if (this.isLive) {
-        await core.streamChangeSource({ sourceId })
-        await core.streamSetAudio({ audio, withMicrophone })
-      } else await core.streamGoLive({ sourceId, fps, height, audio, withMicrophone, encoder: '' })
+        core.streamSetProgram(this.program)
+        await core.streamSetAudio({ audio })
+      }
       await this.home.share.refresh()
-      // not live: the person closed the browser's picker without a choice, so the dialog stays open
-      if (this.home.share.status?.live) this.close(true)
+      this.close(true)
     })
   }
 }
@@ -172,13 +176,7 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
             choose={(program) => (state.program = program)}
           />
         )}
-        <SwitchRow
-          data-key="phone-mic"
-          title={l.phoneShareMicrophone}
-          note={whyUnheard(l, home)}
-          checked={state.microphone}
-          onChange={(microphone) => (state.microphone = microphone)}
-        />
+        <MicrophoneSwitch data-key="phone-mic" home={home} />
       </Section>
       {!isLive && (
         <Section title={l.phoneShareQuality}>

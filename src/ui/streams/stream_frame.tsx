@@ -115,7 +115,7 @@ export const StreamFrame = observer(({ stream, share, className, isAlone, onFull
       {(!floats || state.controlsShown) && (
         <div className={style.controls}>
           <LiveMark />
-          <span className={style.name}>{l.screenShareOf(stream.name)}</span>
+          <span className={style.name}>{l.streamOf(stream.name)}</span>
           <Viewers count={stream.viewers} />
           <StreamVolume stream={stream} share={share} />
           <IconAction
@@ -159,7 +159,7 @@ const StreamPicture = ({ stream, texture, onPress }: PictureProps) => {
       className={style.picture}
       onClick={onPress}
     >
-      <MovingPicture texture={texture} data-key="stream-texture" label={l.streamSharedScreenOf(name)} />
+      <MovingPicture texture={texture} data-key="stream-texture" label={l.streamOf(name)} />
     </button>
   )
 }

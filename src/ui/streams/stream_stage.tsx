@@ -1,4 +1,4 @@
-/** The stream that the person is watching, in the centre above the chat. */
+/** The stream that the person is watching, in the centre above the chat or a table. */
 import OwnWindowIcon from '@mui/icons-material/OpenInNewRounded'
 import SmallWindowIcon from '@mui/icons-material/PictureInPictureAltRounded'
 import Button from '@mui/material/Button'
@@ -21,12 +21,13 @@ const toggleSmallWindow = (control: Element) => {
 
 interface StageProps {
   readonly home: HomeScreenState
-  /** There is no chat below the stream. */
+  /** There is nothing below the stream. */
   readonly isAlone: boolean
 }
 
-export const StreamStage = observer(({ home: { share }, isAlone }: StageProps) => {
+export const StreamStage = observer(({ home, isAlone }: StageProps) => {
   const l = useL()
+  const { share, panels } = home
   const stream = share.streamById(share.watching)
   if (!stream) return null
   return (
@@ -34,7 +35,7 @@ export const StreamStage = observer(({ home: { share }, isAlone }: StageProps) =
       stream={stream}
       share={share}
       data-key="stream-stage"
-      className={isAlone ? undefined : style.aboveChat}
+      className={isAlone ? undefined : panels.centre?.alone ? style.aboveTable : style.aboveChat}
       isAlone={isAlone}
       onFull={(isFull) => {
         share.isFull = isFull

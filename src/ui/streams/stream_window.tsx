@@ -53,7 +53,7 @@ const StreamWindowPage = observer(({ share, shown: { id } }: PageProps) => {
   const texture = useStreamTexture(share, id, canWatch)
   return (
     <main data-key="stream-window" className={style.window}>
-      <title>{stream ? l.streamWindowTitle(l.screenShareOf(stream.name)) : 'Velwyn'}</title>
+      <title>{stream ? l.streamWindowTitle(l.streamOf(stream.name)) : 'Velwyn'}</title>
       {stream && canWatch && texture !== undefined ? (
         <StreamFrame stream={stream} share={share} data-key="stream-window-picture" className={style.stream} />
       ) : (

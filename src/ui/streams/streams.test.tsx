@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { channel, garden, startHome } from '../../../tests/home'
+import { channel, garden, homeProps, startHome } from '../../../tests/home'
+import { connectQuietCore } from '../../../tests/quiet_core'
 import { quietVoice } from '../../../tests/quiet_voice'
-import { key } from '../../../tests/views'
+import { draw, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import { formatLiveTime } from '../../l10n/times'
 import { layout } from '../../toolkit/layout'
+import { HomeScreenState } from '../home/home_screen_state'
 import { columnsFor } from './call_view'
+import { showShareSheet } from './share_sheet'
 
 test.each([
   [59_999, '0:59'],
@@ -47,6 +50,48 @@ const joinOnPhone = async (streams: () => readonly core.StreamView[]) => {
   await key('join-voice-lounge').click()
 }
 
+test('in a running stream only the picture’s new source changes the sound, and the microphone is that of the call', async () => {
+  const { answers, voice } = quietVoice()
+  let status = make(core.StreamStatusView, { live: true, sourceId: 'camera', audio: 'off' })
+  // the browser's picker is closed without a choice
+  let choose = () => {}
+  const { fake } = connectQuietCore({
+    ...answers,
+    voiceSetMuted: ({ muted }) => {
+      voice.status = make(core.VoiceStatusView, { inVoice: true, selfMuted: muted })
+    },
+    streamStatus: () => status,
+    streamChoice: make(core.StreamChoiceView, { audio: 'desktop' }),
+    streamSoundProgram: 0,
+    streamPrograms: [],
+    streamChangeSource: () => choose(),
+    streamSetProgram: undefined,
+    streamSetAudio: undefined,
+    cameraState: make(core.CallCameraView, {}),
+  })
+  const home = new HomeScreenState(homeProps)
+  home.share.status = status
+  home.voice.status = make(core.VoiceStatusView, { inVoice: true })
+  draw(null)
+  const shared = showShareSheet(home)
+  const microphone = key('phone-mic').getByRole('switch')
+  await expect.element(microphone).toBeChecked()
+  await microphone.click()
+  await expect.element(microphone).not.toBeChecked()
+  expect(fake.asked('voiceSetMuted')).toEqual([{ muted: true }])
+
+  await key('phone-go-live').click()
+  await expect.poll(() => fake.asked('streamChangeSource')).toHaveLength(1)
+  await expect.element(key('phone-go-live')).toBeEnabled()
+  expect(fake.asked('streamSetAudio')).toEqual([])
+  choose = () => {
+    status = { ...status, sourceId: 'screen' }
+  }
+  await key('phone-go-live').click()
+  expect(await shared).toBe(true)
+  expect(fake.asked('streamSetAudio')).toEqual([{ audio: 'desktop' }])
+})
+
 /** A click for elements that the drawer covers. */
 const press = (dataKey: string) =>
   key(dataKey)
@@ -55,7 +100,7 @@ const press = (dataKey: string) =>
 
 test('on a phone a stream is seen beside the chat, and watching it closes the drawer', async () => {
   await joinOnPhone(() => [bobsStream(7)])
-  await expect.element(key('stream-now-7')).toHaveTextContent("LIVEBob's screen")
+  await expect.element(key('stream-now-7')).toHaveTextContent("LIVEBob's stream")
   press('stream-now-7')
   await expect.element(key('stream-stage')).toBeInTheDocument()
   await expect.element(key('join-voice-lounge')).not.toBeInTheDocument()

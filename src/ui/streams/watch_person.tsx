@@ -6,14 +6,14 @@ import type { Action } from '../../toolkit/actions'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { watchStream } from './screen_share'
 
-export const watchAction = ({ share }: HomeScreenState, { userId }: VoicePersonView): Action | false => {
-  const stream = share.liveStreamOf(userId)
+export const watchAction = (home: HomeScreenState, { userId }: VoicePersonView): Action | false => {
+  const stream = home.share.liveStreamOf(userId)
   return (
     stream !== undefined && {
       key: 'watch',
       label: tr.streamSharingWatch,
       icon: <WatchIcon />,
-      run: () => watchStream(share, stream.id),
+      run: () => watchStream(home, stream.id),
     }
   )
 }

@@ -5,10 +5,9 @@ import * as core from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import dialog from '../parts/app_dialog.module.css'
 import { ChoiceChip } from '../parts/choice_chip'
-import { SwitchRow } from '../parts/switch_row'
 import { PlayingPrograms } from '../streams/playing_programs'
 import { StreamMixer } from '../streams/stream_mixer'
-import { whyUnheard } from '../voice/why_unheard'
+import { MicrophoneSwitch } from '../voice/microphone_switch'
 import style from './sound_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
@@ -18,12 +17,10 @@ const isProgram = (sourceId: string) => /^(window:|portal:|test:2$)/.test(source
 
 export const SoundCard = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
-  const { audio, withMicrophone } = state.sound
-  const isHeard = state.share.status?.live && (audio !== 'off' || withMicrophone)
   return (
     <StudioCard title={l.studioSoundTitle}>
       {core.streamSoundSupported() && <Choices state={state} />}
-      {isHeard && <StreamMixer compact />}
+      {state.share.status?.live && <StreamMixer compact />}
       <p className={dialog.note}>{l.studioSoundExplain}</p>
     </StudioCard>
   )
@@ -31,7 +28,7 @@ export const SoundCard = observer(({ state }: { readonly state: StudioState }) =
 
 const Choices = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
-  const { audio, withMicrophone } = state.sound
+  const { sound: audio, home } = state
   const sounds = [
     ['off', l.studioAudioOff],
     ['app', l.studioAudioAppOnly],
@@ -47,18 +44,12 @@ const Choices = observer(({ state }: { readonly state: StudioState }) => {
             label={label}
             chosen={sound === audio}
             disabled={sound === 'app' && !isProgram(state.sourceId)}
-            choose={() => state.run(() => core.streamSetAudio({ audio: sound, withMicrophone }))}
+            choose={() => state.run(() => core.streamSetAudio({ audio: sound }))}
           />
         ))}
       </div>
       {audio === 'app' && <OneProgram />}
-      <SwitchRow
-        data-key="studio-include-mic"
-        title={l.studioIncludeMicrophone}
-        note={whyUnheard(l, state.home)}
-        checked={withMicrophone}
-        onChange={(withMicrophone) => state.run(() => core.streamSetAudio({ audio, withMicrophone }))}
-      />
+      {home.voice.status && <MicrophoneSwitch data-key="studio-include-mic" home={home} />}
     </>
   )
 })

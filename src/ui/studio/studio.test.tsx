@@ -9,7 +9,7 @@ import { make } from '../../core_bridge/wire'
 import { HomeScreenState } from '../home/home_screen_state'
 import { StudioPage } from './studio_page'
 
-const choice = { fps: 30, height: 1080, encoder: '', audio: 'desktop', withMicrophone: true } as const
+const choice = { fps: 30, height: 1080, encoder: '', audio: 'desktop' } as const
 const camera = { cameraId: 'desk', name: 'Desk camera', modes: [{ width: 1280, height: 720, fps: 30, label: '' }] }
 const setup = (name: string) => make(core.SetupView, { setupId: name, name })
 const place = make(core.PlaceView, { size: 0.25, visible: true })

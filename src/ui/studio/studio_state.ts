@@ -56,9 +56,8 @@ export class StudioState extends ViewState {
   }
 
   /** What viewers hear, or will hear in the next stream. */
-  get sound() {
-    const { audio = 'off', withMicrophone = false } = this.share.status ?? this.#choice ?? {}
-    return { audio, withMicrophone }
+  get sound(): core.StreamSound {
+    return (this.share.status ?? this.#choice)?.audio ?? 'off'
   }
 
   override start() {

@@ -52,6 +52,22 @@ export class HomeVoice extends HomePart {
     AfkWatch.sharing = () => this.home.share.status?.live === true
   }
 
+  /** Whether the microphone is off, so that nobody hears the person. Everything that shows a microphone asks this. */
+  get isMuted() {
+    const { selfMuted = false, serverMuted = false } = this.status ?? {}
+    return selfMuted || serverMuted
+  }
+
+  /** A moderator has turned the microphone off, or nobody can talk in this channel. */
+  get isSilenced() {
+    return this.status?.serverMuted === true || this.status?.afk === true
+  }
+
+  toggleMicrophone() {
+    core.voiceSetMuted({ muted: !this.status?.selfMuted })
+    return this.pollCall()
+  }
+
   inVoiceChannel({ communityId, channelId }: ChannelIds) {
     const { status } = this
     return status?.communityId === communityId && status.channelId === channelId

@@ -33,7 +33,7 @@ import { callBarActions } from './call_bar_actions'
 import { TalkPad } from './talk_pad'
 import style from './voice_bar.module.css'
 import { VoicePeople } from './voice_people'
-import { voicePlace, voicePlaceName } from './voice_place'
+import { openVoicePlace, voicePlace, voicePlaceName } from './voice_place'
 import { whyUnheard } from './why_unheard'
 
 interface BarProps {
@@ -77,7 +77,7 @@ interface StatusProps extends BarProps {
 }
 
 /** The name of the channel or conversation and the state of the connection. A click opens it. */
-const Place = observer(({ home, status: { connecting, communityId, channelId, people } }: StatusProps) => {
+const Place = observer(({ home, status: { connecting, people } }: StatusProps) => {
   const l = useL()
   const place = voicePlace(home)
   const isAlone = place?.community.kind !== 'community' && people.length > 0 && people.every(({ isSelf }) => isSelf)
@@ -88,14 +88,8 @@ const Place = observer(({ home, status: { connecting, communityId, channelId, pe
       : isAlone
         ? [l.callNobodyElse, AloneIcon, style.alone]
         : [l.voiceConnected, ConnectedIcon, style.connected]
-  const open = () => {
-    if (!place) return
-    // a call belongs to a conversation, whose voice channel can't be opened by itself
-    if (place.community.kind === 'community') home.place.open(communityId, channelId, { inDirect: false })
-    else home.place.openConversation(communityId)
-  }
   return (
-    <button type="button" data-key="voice-place" className={style.place} onClick={open}>
+    <button type="button" data-key="voice-place" className={style.place} onClick={() => openVoicePlace(home)}>
       <StateIcon className={look} />
       <span className={style.words}>
         <span role="status" data-key="voice-state" className={`${style.state} ${look}`}>
@@ -113,7 +107,7 @@ const Place = observer(({ home, status: { connecting, communityId, channelId, pe
 
 const Bar = observer(({ home, status }: StatusProps) => {
   const l = useL()
-  const { communityId, problem, people, pushToTalk, selfMuted, afk, serverMuted, serverDeafened } = status
+  const { communityId, problem, people, pushToTalk, afk, serverMuted, serverDeafened } = status
   const place = voicePlace(home)
   const unheard = whyUnheard(l, home)
   const room = { community: communityId, channel: status.channelId }
@@ -133,7 +127,7 @@ const Bar = observer(({ home, status }: StatusProps) => {
           {home.voice.afkNote ?? l.afkNobodyCanTalk}
         </p>
       )}
-      {pushToTalk && !selfMuted && !serverMuted && !afk && <TalkPad />}
+      {pushToTalk && !home.voice.isMuted && !home.voice.isSilenced && <TalkPad />}
       {(serverMuted || serverDeafened) && (
         <p role="status" data-key="server-voice-note" className={style.warning}>
           {serverMuted ? l.voiceMutedByModerator : l.voiceDeafenedByModerator}
@@ -149,8 +143,10 @@ const Bar = observer(({ home, status }: StatusProps) => {
           {errorText(problem)}
         </p>
       )}
-      <CameraStrip home={home} />
-      <LiveStrip home={home} />
+      <div className={style.own}>
+        <CameraStrip home={home} />
+        <LiveStrip home={home} />
+      </div>
     </section>
   )
 })
@@ -167,16 +163,17 @@ const Buttons = observer(({ home, status, actions }: StatusProps & { readonly ac
   const room = Math.floor((size?.width ?? 0) / buttonWidth()) - alwaysShown
   const shown = room >= actions.length ? actions.length : Math.max(0, room - 1)
   const hidden = actions.slice(shown)
-  const { selfMuted, deafened, serverMuted, serverDeafened, afk } = status
-  const change = (work: () => void) => () => {
-    work()
+  const { deafened, serverMuted, serverDeafened, afk } = status
+  const { isMuted, isSilenced } = home.voice
+  const deafen = () => {
+    core.voiceSetDeafened({ deafened: !deafened })
     home.voice.pollCall()
   }
   const microphone = serverMuted
     ? l.voiceMutedByModerator
     : afk
       ? l.afkNobodyCanTalk
-      : selfMuted
+      : isMuted
         ? l.voiceUnmute
         : l.voiceMute
   return (
@@ -184,18 +181,18 @@ const Buttons = observer(({ home, status, actions }: StatusProps & { readonly ac
       <IconAction
         data-key="voice-mute"
         label={microphone}
-        color={selfMuted || serverMuted ? 'error' : undefined}
-        disabled={serverMuted || afk}
-        onClick={change(() => core.voiceSetMuted({ muted: !selfMuted }))}
+        color={isMuted ? 'error' : undefined}
+        disabled={isSilenced}
+        onClick={() => home.voice.toggleMicrophone()}
       >
-        {selfMuted || serverMuted ? <MutedIcon /> : <MicrophoneIcon />}
+        {isMuted ? <MutedIcon /> : <MicrophoneIcon />}
       </IconAction>
       <IconAction
         data-key="voice-deafen"
         label={serverDeafened ? l.voiceDeafenedByModerator : deafened ? l.voiceUndeafen : l.voiceDeafen}
         color={deafened || serverDeafened ? 'error' : undefined}
         disabled={serverDeafened}
-        onClick={change(() => core.voiceSetDeafened({ deafened: !deafened }))}
+        onClick={deafen}
       >
         {deafened || serverDeafened ? <DeafenedIcon /> : <HeadsetIcon />}
       </IconAction>

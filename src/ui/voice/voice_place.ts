@@ -11,3 +11,18 @@ export const voicePlace = (home: HomeScreenState): ChannelContext | undefined =>
 
 export const voicePlaceName = ({ community, channel }: ChannelContext) =>
   community.kind === 'community' ? `${channel.name} · ${community.name}` : community.name
+
+/** Whether the chat of the person's call is open. A call in a conversation belongs to the conversation's only chat. */
+export const isVoicePlaceOpen = (home: HomeScreenState) => {
+  const { community, channel } = voicePlace(home) ?? {}
+  const isCommunityOpen = home.place.community === community?.communityId
+  return isCommunityOpen && (community?.kind !== 'community' || home.place.channel?.channelId === channel?.channelId)
+}
+
+export const openVoicePlace = (home: HomeScreenState) => {
+  const place = voicePlace(home)
+  if (!place) return
+  const { community, channel } = place
+  if (community.kind !== 'community') return home.place.openConversation(community.communityId)
+  return home.place.open(community.communityId, channel.channelId, { inDirect: false })
+}
