@@ -103,10 +103,11 @@ export const MessageRow = memo((props: MessageRowProps) => {
       if (asksForMenu(event)) openMenu(event, cornerOf(event.currentTarget))
     },
   }
+  const isNamed = line.mentionsEveryone || line.mentions.some(({ userId }) => userId === context.me)
   const classes = [
     style.row,
     continues ? style.continued : style.first,
-    line.mentionsMe && style.mentionsMe,
+    line.mentionsMe && (isNamed || !context.isThread) && style.mentionsMe,
     highlighted && style.highlighted,
   ]
   return (
