@@ -61,7 +61,7 @@ test('pictures, files, GIFs, emoji, stickers and polls arrive; a draft with atta
   await ada.key('attached-file').waitFor()
   await ada.key('composer').fill('Look :tulip:')
   await ada.key('composer').press('Enter')
-  await bob.key('chat-list').getByText('Look').waitFor()
+  await bob.key('chat-list').getByText('Look').first().waitFor()
   await expect.poll(() => widthOf(bob, 'message-image')).toBe(200)
   await bob.page.getByRole('img', { name: ':tulip:' }).waitFor()
   await bob.key('file-save').click()

@@ -29,18 +29,19 @@ const betweenShownMs = 1000
 /** How long the window has to be hidden before `reapConnections` is called: the person may come back at once. */
 const hiddenForMs = 2_000
 
-/** Kinds of events after which nothing is fetched here: other parts of the screen handle them. */
-const handledElsewhere: readonly string[] = [
-  'bots',
-  'call',
-  'events',
-  'profile',
-  'status',
-  'studio',
-  'typing',
-  'voice',
-  'words',
-] satisfies readonly EventKind[]
+/** Whether news is fetched after an event of this kind. If not, other parts of the screen handle it. */
+const fetchesNews: Readonly<Record<EventKind, boolean>> = {
+  bots: false,
+  call: false,
+  events: false,
+  profile: false,
+  status: false,
+  studio: false,
+  surge: true,
+  typing: false,
+  voice: false,
+  words: false,
+}
 
 /** Stands for all communities in `fetchUpdates` and `#waiting`. */
 const everything = ''
@@ -105,7 +106,7 @@ export class HomeSync extends HomePart {
   /** Fetches the news of the community that the event names, or of all. */
   #onCoreEvent(event: string) {
     const [kind = ''] = event.split(':', 1)
-    if (handledElsewhere.includes(kind)) return
+    if (Object.hasOwn(fetchesNews, kind) && !fetchesNews[kind as EventKind]) return
     const subject = event.slice(event.lastIndexOf(':') + 1)
     if (event === everything) this.refreshInvites()
     CommunityEmojis.refreshSoon(subject || (this.home.place.community ?? ''))
