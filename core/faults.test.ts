@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { servingProcess } from '../host/system/data_directory'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { connectionsOf, newDevice, Stranger } from '../tests/stranger'
@@ -78,6 +79,18 @@ test('while the node is offline everything can be read, and messages wait to be 
   await room.queue(anna, 'written meanwhile')
   await node.start()
   await expect.poll(() => room.texts(ben)).toEqual(['kept on the device', 'written meanwhile'])
+})
+
+test('what is asked while the node stands still is done when it goes on, and only once', async () => {
+  const [anna] = await Person.gather(node, 'Anna')
+  const { communityId } = await Room.create(anna)
+  const { pid = 0 } = servingProcess(node.folder) ?? {}
+  process.kill(pid, 'SIGSTOP')
+  const asked = anna.ask(core.createCategory, { communityId, name: 'Garden' })
+  // the page gives up its connection after 15 seconds, but not the question
+  await wait(17_000).finally(() => process.kill(pid, 'SIGCONT'))
+  await asked
+  expect((await anna.community(communityId))?.categories).toMatchObject([{ name: 'Garden' }])
 })
 
 test('what was read without the node stays read, and the other devices hear of it', async () => {

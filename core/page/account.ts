@@ -431,7 +431,7 @@ export class Account {
       await this.connections.renew(homeServer, signed)
       await this.takeProfile(signed)
     } while (this.stored.profile !== signed)
-    await this.connections.renewAll()
+    await this.connections.renewAll(homeServer)
   }
 
   /**

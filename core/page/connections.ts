@@ -140,9 +140,10 @@ export class Connections extends Owner {
     await this.#signIn(address, await this.to(address), profile)
   }
 
-  /** Gives all connected nodes the newest profile. The others get it when they are next connected. */
-  async renewAll() {
-    await Promise.allSettled([...this.#links.keys()].map((address) => this.renew(address)))
+  /** Gives all connected nodes the newest profile, unless they have it. The others get it when they are next connected. */
+  async renewAll(hasIt?: string) {
+    const others = [...this.#links.keys()].filter((address) => address !== hasIt)
+    await Promise.allSettled(others.map((address) => this.renew(address)))
   }
 
   async disconnect(address: string) {

@@ -14,7 +14,7 @@ import { type Asked, type Connections, questionOf, readAnswer } from './connecti
 import type { NodeCopy } from './node_copy'
 import { Sync } from './sync'
 
-/** How long a call is retried after the connection was lost. */
+/** How long a call is retried after the connection was lost for the first time. */
 const retryForMs = 5000
 const retryMs = 200
 /** How long `change` waits for the copy after the node has answered. Only very slow lines need so much. */
@@ -326,11 +326,12 @@ export class NodeClient {
   }
 
   async #retryWhileLost<T>(ask: () => Promise<T>): Promise<T> {
-    const until = performance.now() + retryForMs
+    let until: number | undefined
     for (;;) {
       try {
         return await ask()
       } catch (error) {
+        until ??= performance.now() + retryForMs
         const mayReturn = !this.connections.ended && performance.now() < until
         if (!(error instanceof ConnectionLost && mayReturn)) throw error
       }

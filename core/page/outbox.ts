@@ -43,6 +43,8 @@ type Queued = Value<typeof Queued>
 const retryMs = 2000
 /** How long to wait before another attempt if the node's disk is full. */
 const diskFullRetryMs = 30_000
+/** The same if the person has sent too many messages within a minute. */
+const tooFastRetryMs = 5000
 /** How long messages wait for the files of an earlier one. After that they are sent first. */
 const filesFirstMs = 3000
 /** If the node doesn't accept a message within this time, the connection is shown as the reason. */
@@ -68,7 +70,7 @@ export class Outbox {
   readonly #uploaded = new Set<string>()
   /** By channel: since when the node hasn't answered to a message. */
   readonly #askedAt = new Map<string, number>()
-  #stopWaitingForRoom = () => {}
+  #stopPause = () => {}
   /** Invites somebody again to the conversation of two that they have left. Set by the invitations feature. */
   askBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
   /**
@@ -238,13 +240,14 @@ export class Outbox {
     const asksAuthor = isRefusal(error, gaveUp)
     const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved) || hasGoneOn
     const lacksRoom = isRefusal(error, nodeDiskFull)
-    const waits = isAway || lacksRoom || error instanceof NoReaderYet
+    const isTooFast = isRefusal(error, "you're sending messages too fast")
+    const waits = isAway || lacksRoom || isTooFast || error instanceof NoReaderYet
     // try again soon: the connection may be back, or the community may have arrived at its new node
     if (isAway) this.session.after(retryMs, () => this.flush())
-    if (lacksRoom) {
+    if (lacksRoom || isTooFast) {
       // one timer for all queued messages
-      this.#stopWaitingForRoom()
-      this.#stopWaitingForRoom = this.session.after(diskFullRetryMs, () => this.flush())
+      this.#stopPause()
+      this.#stopPause = this.session.after(lacksRoom ? diskFullRetryMs : tooFastRetryMs, () => this.flush())
     }
     const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
     const waitMs = told === undefined ? 0 : waitIn(told)

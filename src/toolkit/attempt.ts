@@ -1,10 +1,11 @@
 /**
- * Runs something that a person has asked for, and shows a notice if it fails. For actions without a dialog or view that could
- * show the error.
+ * Runs something that a person has asked for, and shows a notice if it fails. If it takes a while, a line at the top of the
+ * window shows that it still runs. For actions without a dialog or view that could show both.
  */
 import { useState } from 'react'
 import { errorText } from '../l10n/errors'
 import { showNotice } from './launchers'
+import { underWay } from './under_way'
 
 /**
  * `failed` makes the notice's text from the error; without it the error itself is shown. Resolves with whether the work
@@ -12,7 +13,7 @@ import { showNotice } from './launchers'
  */
 export const attempt = async (work: () => Promise<unknown>, failed = (error: string) => error) => {
   try {
-    await work()
+    await underWay.during(work)
     return true
   } catch (error) {
     showNotice(failed(errorText(error)))

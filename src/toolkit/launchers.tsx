@@ -5,11 +5,13 @@
 import Button from '@mui/material/Button'
 import Dialog from '@mui/material/Dialog'
 import Drawer from '@mui/material/Drawer'
+import LinearProgress from '@mui/material/LinearProgress'
 import Snackbar from '@mui/material/Snackbar'
 import { observable, observableRef, observableShallow, runInAction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 import { flushSync } from 'react-dom'
+import { tr } from '../l10n/locales'
 import type { Action } from './actions'
 import { Guarded } from './guarded'
 import { keepFocus } from './keep_focus'
@@ -19,6 +21,7 @@ import { motionOf } from './motion'
 import { StoredFields } from './stored_fields'
 import { Tooltip } from './tooltip'
 import { TypedText } from './typed_text'
+import { underWay } from './under_way'
 import { useViewState } from './view_state'
 
 type Close<T> = (value?: T) => void
@@ -360,6 +363,7 @@ export const LayerHost = observer(({ above = aboveMainWindow }: { readonly above
           {banner.content}
         </Snackbar>
       )}
+      {underWay.isAnything && <LinearProgress aria-label={tr.actionLoading} className={style.underWay} />}
       <Tooltip />
     </>
   )

@@ -14,6 +14,9 @@ import { HomePart } from '../home/home_part'
 import type { ChannelIds } from '../messages/message_ids'
 import { type CallEvent, parseCallEvent } from './call_event'
 
+/** How long the person reads why the others don't answer. */
+const reasonShownMs = 10_000
+
 interface Ringing {
   readonly event: CallEvent
   /** The name of the conversation. */
@@ -168,7 +171,9 @@ export class HomeCalls extends HomePart {
       const isGroup = this.home.data.communities.some((one) => one.communityId === conversation && one.kind === 'group')
       // in a group, each person may have had a different reason
       const text = isGroup ? tr.callNotAnswered : kind === 'busy' ? tr.callBusy : tr.callDeclined
-      this.home.voice.leaveVoice(text(title))
+      const reason = text(title)
+      this.home.voice.leaveVoice(reason)
+      this.after(reasonShownMs, () => this.home.voice.closeNotice(reason))
     }
   }
 

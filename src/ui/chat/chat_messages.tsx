@@ -3,6 +3,7 @@
  * its author.
  */
 import Button from '@mui/material/Button'
+import CircularProgress from '@mui/material/CircularProgress'
 import { computed, observable, observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -27,8 +28,8 @@ import style from './chat_pane.module.css'
 class ChatMessagesState extends ViewState {
   /** The newest message that came while the channel was open. */
   @observableRef accessor arrived: core.LineView | undefined = undefined
-  /** Why there are no messages before the first one that is shown. */
-  @observable accessor earlier: core.Earlier = 'nothing'
+  /** Why there are no messages before the first one that is shown. Undefined until they have all arrived on this device. */
+  @observable accessor earlier: core.Earlier | undefined = undefined
 
   constructor(
     private readonly home: HomeScreenState,
@@ -55,7 +56,10 @@ class ChatMessagesState extends ViewState {
   }
 
   async #lookEarlier() {
-    this.earlier = (await quietly(core.earlierMessages(this.channel))) ?? 'nothing'
+    const earlier = (await quietly(core.earlierMessages(this.channel))) ?? 'nothing'
+    // right after joining, the messages may have arrived meanwhile
+    if (this.rows.length === 0) await quietly(this.home.history.read())
+    this.earlier = earlier
   }
 
   @computed get rows(): readonly Row[] {
@@ -86,8 +90,13 @@ class ChatMessagesState extends ViewState {
   }
 }
 
-const beginningText = (l: L, earlier: core.Earlier) =>
+const beginningText = (l: L, earlier: core.Earlier = 'nothing') =>
   ({ nothing: undefined, before_person: l.chatBeforeYouCame, before_device: l.chatBeforeThisDevice })[earlier]
+
+const contentAloud = (l: L, line: core.LineView) => {
+  const kind = kindText(l, contentKind(line))
+  return line.poll ? l.labelValue({ label: kind, value: line.poll.question }) : kind
+}
 
 interface OnlyBlockedProps {
   readonly home: HomeScreenState
@@ -123,9 +132,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
       {arrived && (
         <p key={arrived.id}>
           <b>{arrived.authorName}</b>{' '}
-          {arrived.missedCall
-            ? l.callMissed
-            : plainTextOf(arrived.text, arrived.mentions) || kindText(l, contentKind(arrived))}
+          {arrived.missedCall ? l.callMissed : plainTextOf(arrived.text, arrived.mentions) || contentAloud(l, arrived)}
         </p>
       )}
     </div>
@@ -137,7 +144,8 @@ export const ChatMessages = observer((context: ChannelContext) => {
     return (
       <>
         <div className={style.empty}>
-          {canRead && home.history.linesLoaded && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
+          {canRead && state.earlier && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
+          {canRead && !state.earlier && <CircularProgress aria-label={l.actionLoading} className={style.loading} />}
         </div>
         {aloud}
       </>

@@ -20,7 +20,7 @@ import { openInbox } from '../chat/inbox'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { useCommunityIcon } from '../parts/pictures'
 import { SizedPicture } from '../parts/sized_picture'
-import { UnreadBadge } from '../parts/unread_badge'
+import { UnreadBadge, unreadText } from '../parts/unread_badge'
 import { showCommunityMenu } from './community_menu'
 import style from './community_rail.module.css'
 import { discover, joinByLink, newCommunity, openInvites } from './ways_in'
@@ -176,7 +176,7 @@ interface RailItemProps {
 const RailItem = ({ name, unread = 0, mentions = 0, badgeKey, callers = [], children }: RailItemProps) => {
   const l = useL()
   const talking = callers.length > 0 && l.callTalking(callers.map((one) => one.name).join(', '))
-  const count = unread > 0 && String(mentions || unread)
+  const count = unread > 0 && unreadText(l, unread, mentions)
   const value = [count, talking].filter(Boolean).join(', ')
   return (
     <div className={style.item}>

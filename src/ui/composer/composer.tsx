@@ -15,6 +15,7 @@ import { AttachedParts } from './attached_parts'
 import { ComposerField } from './composer_field'
 import { ComposerLinkPreview } from './composer_link_preview'
 import { ReplyBar } from './reply_bar'
+import { toNewestMessage } from './to_newest_message'
 
 const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
   if (!channel.canSend) return l.chatCantSendIn(channel.name)
@@ -24,7 +25,7 @@ const hintFor = (l: L, { kind, name }: CommunityView, channel: ChannelView) => {
 
 export const Composer = observer(({ home, community, channel }: ChannelContext) => {
   const l = useL()
-  const { composer, history, place } = home
+  const { composer, place } = home
   const { draft } = composer
   if (!draft) return null
   const { replyTo, link, attachments } = draft
@@ -57,7 +58,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
             sendShown={!layout.isNarrow || draft.hasContent}
             disabled={disabled}
             onSend={() => composer.send()}
-            onUp={() => history.focus()}
+            onUp={() => toNewestMessage(home)}
             onEscape={replyTo && dropReply}
             onFiles={(files) => composer.attach(files)}
             before={

@@ -22,7 +22,7 @@ interface ComposerFieldProps {
   readonly sendShown?: boolean
   readonly disabled: boolean
   readonly onSend: () => void
-  /** Called for the arrow up in an empty field. Moves the focus to the messages. */
+  /** Called for the arrow up in an empty field. */
   readonly onUp?: () => void
   /** Called for Escape. Removes the message that is replied to. */
   readonly onEscape?: () => void

@@ -263,3 +263,13 @@ test('opening another channel asks before it discards a half-written poll', asyn
   await expect.element(question).not.toBeInTheDocument()
   await expect.poll(() => home.place.channel).toMatchObject({ channelId: 'cards' })
 })
+
+test.each([
+  ['one’s own', true, () => page.getByRole('dialog')],
+  ['somebody else’s', false, () => page.getByRole('article').last()],
+])('the arrow up in an empty field leads to the newest message; if it is %s: %s', async (_whose, mine, goal) => {
+  startChat([line('m1', 0, { mine, canEdit: mine })], { maxMessageLength: 4000 })
+  await expect.element(composer()).toHaveFocus()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.poll(() => goal().element().contains(document.activeElement)).toBe(true)
+})

@@ -62,6 +62,22 @@ test('reactions are added and removed from the menu; a refusal shows an error', 
   await expect.element(page.getByText("Couldn't react")).toBeVisible()
 })
 
+test('a reaction is shown at once; of several changes only the last one is sent after the first', async () => {
+  const answered = Promise.withResolvers<undefined>()
+  const others = [{ emoji: '👍', count: 1, mine: false, personNames: ['Bob'], personIds: [bob] }]
+  const { fake } = startChat([line('m1', 0, { reactions: others })], { react: () => answered.promise })
+  const chip = key('reaction-👍')
+  await chip.click()
+  await expect.element(chip).toHaveTextContent('👍2')
+  await expect.element(chip).toHaveAttribute('aria-pressed', 'true')
+  for (const pressed of ['false', 'true', 'false']) {
+    await chip.click()
+    await expect.element(chip).toHaveAttribute('aria-pressed', pressed)
+  }
+  answered.resolve(undefined)
+  await expect.poll(() => fake.asked('react')).toMatchObject([{ added: true }, { added: false }])
+})
+
 test('the keyboard opens the menu of a message', async () => {
   startChat([line('m1', 0, { text: `hello <@${bob}>`, mentions: [{ userId: bob, name: 'Bob' }] })])
   await expect.element(page.getByRole('article')).toBeVisible()

@@ -1,5 +1,6 @@
 /** The content of a message: its text and attachments, reactions, and the link to its replies. */
 import PinIcon from '@mui/icons-material/PushPinRounded'
+import { observer } from 'mobx-react-lite'
 import type { LineView } from '../../core_bridge/core'
 import { formatDateTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
@@ -15,7 +16,7 @@ import style from './message_body.module.css'
 import type { MessageContext } from './message_context'
 import { MessageImage } from './message_image'
 import { PollCard } from './poll_card'
-import { react } from './react_to_message'
+import { react, reactionsTo } from './react_to_message'
 import { ReactionBar } from './reaction_bar'
 import { RepliesLink } from './replies_link'
 import { ReplyQuote } from './reply_quote'
@@ -27,10 +28,11 @@ interface MessageBodyProps {
   readonly sending?: boolean
 }
 
-export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
+export const MessageBody = observer(({ line, context, sending }: MessageBodyProps) => {
   const l = useL()
   const { communityId, channelId, me, canReact, openThread, jumpTo, showPerson, emojiOf } = context
-  const { id, reply, text, image, gif, sticker, files, linkCard, poll, reactions, replyCount } = line
+  const { id, reply, text, image, gif, sticker, files, linkCard, poll, replyCount } = line
+  const reactions = reactionsTo(line, context)
   const message = { communityId, channelId, messageId: id }
   const isEdited = line.edited && !line.withdrawn
   const titleEnd = id === context.postId ? `${text}\n`.indexOf('\n') : 0
@@ -98,4 +100,4 @@ export const MessageBody = ({ line, context, sending }: MessageBodyProps) => {
       {replyCount > 0 && openThread && <RepliesLink count={replyCount} onOpen={() => openThread(id)} />}
     </>
   )
-}
+})

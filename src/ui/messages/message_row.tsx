@@ -78,7 +78,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
   const id = useId()
   const [hovered, setHovered] = useState(false)
   const [focused, setFocused] = useState(false)
-  const isLookedAt = hovered || focused
+  const isLookedAt = !outgoing && (hovered || focused)
   const { authorId, authorName, sentAt } = line
   const { showPerson } = context
   // the authors of announcements from followed channels are members of another community
@@ -87,12 +87,15 @@ export const MessageRow = memo((props: MessageRowProps) => {
     event.preventDefault()
     whileMarked(event.currentTarget, () => showMessageMenu(line, context, at))
   }
-  const reactsTo = {
+  // also for a message that isn't sent yet: the pointer may be there already when it is
+  const looks = {
     onPointerEnter: () => setHovered(!layout.isNarrow),
     onPointerLeave: () => setHovered(false),
     onFocus: ({ target }: FocusEvent) => setFocused(!layout.isNarrow && target.matches(':focus-visible')),
     // if the focus moves within the row, for example to the bar, the bar stays
     onBlur: ({ currentTarget, relatedTarget }: FocusEvent) => setFocused(currentTarget.contains(relatedTarget)),
+  }
+  const opensMenu = {
     onContextMenu: (event: MouseEvent) => {
       if (!isTextSelected()) openMenu(event, pointOf(event))
     },
@@ -100,10 +103,11 @@ export const MessageRow = memo((props: MessageRowProps) => {
       if (asksForMenu(event)) openMenu(event, cornerOf(event.currentTarget))
     },
   }
+  const isNamed = line.mentionsEveryone || line.mentions.some(({ userId }) => userId === context.me)
   const classes = [
     style.row,
     continues ? style.continued : style.first,
-    line.mentionsMe && style.mentionsMe,
+    line.mentionsMe && (isNamed || !context.isThread) && style.mentionsMe,
     highlighted && style.highlighted,
   ]
   return (
@@ -119,7 +123,8 @@ export const MessageRow = memo((props: MessageRowProps) => {
         tabIndex={-1}
         aria-labelledby={`${id}author ${id}when ${id}body`}
         className={classes.filter(Boolean).join(' ')}
-        {...(!outgoing && reactsTo)}
+        {...looks}
+        {...(!outgoing && opensMenu)}
       >
         {continues ? (
           <div id={`${id}when`} className={style.when}>

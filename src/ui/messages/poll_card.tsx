@@ -1,12 +1,11 @@
 /** The poll of a message. It shows the result, and a click on an answer votes for it. */
-import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { useId } from 'react'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
-import { attempt } from '../../toolkit/attempt'
-import { useViewState, ViewState } from '../../toolkit/view_state'
+import { Choice } from '../../toolkit/choice'
+import { useViewState } from '../../toolkit/view_state'
 import type { MessageIds } from './message_ids'
 import style from './poll_card.module.css'
 
@@ -14,27 +13,6 @@ interface PollCardProps extends MessageIds {
   readonly poll: core.PollView
   /** Reloads the messages after a vote. */
   readonly onVoted: () => unknown
-}
-
-/**
- * Shows the person's choice before the node has confirmed it. If it changes while a vote is being sent, only the last choice is
- * sent after that.
- */
-class Vote extends ViewState {
-  @observableRef accessor wanted: readonly number[] | undefined = undefined
-
-  async choose(wanted: readonly number[], send: (chosen: readonly number[]) => Promise<unknown>) {
-    const isSending = this.wanted !== undefined
-    this.wanted = wanted
-    if (isSending) return
-    let sent: readonly number[] | undefined
-    while (sent !== this.wanted) {
-      sent = this.wanted
-      const chosen = sent
-      if (!(await attempt(() => send(chosen), tr.pollVoteFailed))) break
-    }
-    this.wanted = undefined
-  }
 }
 
 /** The chosen answers after a click on one of them. Clicking a chosen answer takes it back. */
@@ -46,15 +24,19 @@ const chosenAfter = (chosen: readonly number[], multiple: boolean, pressed: numb
 export const PollCard = observer(({ poll, onVoted, ...message }: PollCardProps) => {
   const l = useL()
   const heading = useId()
-  const state = useViewState(() => new Vote())
+  const state = useViewState(() => new Choice<readonly number[]>())
   const { question, multiple, options, voteCount } = poll
   const chosen = state.wanted ?? options.flatMap((option, index) => (option.chosen ? index : []))
   const total = options.reduce((sum, option) => sum + option.voteCount, 0)
   const vote = (pressed: number) =>
-    state.choose(chosenAfter(chosen, multiple, pressed), async (wanted) => {
-      await core.vote({ ...message, chosenIndexes: Uint8Array.from(wanted) })
-      await onVoted()
-    })
+    state.choose(
+      chosenAfter(chosen, multiple, pressed),
+      async (wanted) => {
+        await core.vote({ ...message, chosenIndexes: Uint8Array.from(wanted) })
+        await onVoted()
+      },
+      tr.pollVoteFailed,
+    )
   return (
     <section data-key="poll" aria-roledescription={l.pollLabel} aria-labelledby={heading} className={style.card}>
       <h4 id={heading} className={style.question}>

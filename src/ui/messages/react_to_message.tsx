@@ -1,18 +1,50 @@
-/** Adds a reaction to a message, or takes the person's own one back. */
+/** Adds a reaction to a message, or takes the person's own one back. The message shows it before the node has it. */
 import AddReactionIcon from '@mui/icons-material/AddReactionOutlined'
+import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
+import { Choice } from '../../toolkit/choice'
 import type { Point } from '../../toolkit/point'
-import { changeMessage, idsOf, type MessageContext } from './message_context'
+import { idsOf, type MessageContext } from './message_context'
+import { messageKey } from './message_ids'
 import { pickReaction } from './quick_reactions'
 
-export const react = (line: core.LineView, context: MessageContext, emoji: string, added: boolean) =>
-  changeMessage(context, () => core.react({ ...idsOf(line, context), emoji, added }), tr.reactionFailed)
+/** For each message, the reactions that are on their way to the node: true for an added one. */
+const underWay = observable.map<string, ReadonlyMap<string, Choice<boolean>>>({}, { deep: false })
+
+export const react = async (line: core.LineView, context: MessageContext, emoji: string, added: boolean) => {
+  const message = idsOf(line, context)
+  const key = messageKey(message)
+  const choice = underWay.get(key)?.get(emoji) ?? new Choice<boolean>()
+  underWay.set(key, new Map(underWay.get(key)).set(emoji, choice))
+  const send = async (added: boolean) => {
+    await core.react({ ...message, emoji, added })
+    await context.refresh()
+  }
+  await choice.choose(added, send, tr.reactionFailed)
+  if (choice.wanted !== undefined) return
+  const others = [...(underWay.get(key) ?? [])].filter(([, other]) => other !== choice)
+  if (others.length > 0) underWay.set(key, new Map(others))
+  else underWay.delete(key)
+}
+
+/** The reactions to a message, as they will be when the node has the person's own. */
+export const reactionsTo = (line: core.LineView, context: MessageContext): readonly core.ReactionView[] => {
+  const reactions = [...line.reactions]
+  for (const [emoji, { wanted }] of underWay.get(messageKey(idsOf(line, context))) ?? []) {
+    const index = reactions.findIndex((reaction) => reaction.emoji === emoji)
+    const known = reactions[index] ?? { emoji, count: 0, mine: false, personNames: [], personIds: [] }
+    if (wanted === undefined || wanted === known.mine) continue
+    const changed = { ...known, mine: wanted, count: known.count + (wanted ? 1 : -1) }
+    reactions.splice(index < 0 ? reactions.length : index, 1, ...(changed.count > 0 ? [changed] : []))
+  }
+  return reactions
+}
 
 export const toggleReaction = async (line: core.LineView, context: MessageContext, emoji: string | undefined) => {
   if (emoji === undefined) return
-  const mine = line.reactions.some((reaction) => reaction.emoji === emoji && reaction.mine)
+  const mine = reactionsTo(line, context).some((reaction) => reaction.emoji === emoji && reaction.mine)
   await react(line, context, emoji, !mine)
 }
 

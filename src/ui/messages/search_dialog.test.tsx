@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../tests/views'
 import type { SearchHitView } from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'
@@ -43,4 +43,20 @@ test('only the answer to the latest search counts', async () => {
   expect(shown).toEqual(['ada'])
   await page.getByText('A teapot').click()
   expect((await chosen)?.text).toBe('A **teapot**')
+})
+
+test('the arrow keys lead to the hits, and Enter opens one', async () => {
+  connectFakeCore({ searchMessages: [hitOf('black tea'), hitOf('green tea')] })
+  draw(<main />)
+  const chosen = showSearchDialog({
+    communityId: 'books',
+    name: 'Books',
+    hasChannels: true,
+    showPerson: () => {},
+    problem: () => undefined,
+  })
+  await page.getByRole('textbox', { name: 'Words in messages' }).fill('tea')
+  await expect.element(page.getByText('green tea')).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
+  expect((await chosen)?.text).toBe('green tea')
 })

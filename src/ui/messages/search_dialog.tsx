@@ -1,5 +1,6 @@
 /** The dialog that searches the messages of a community while the person types. */
 import { observer } from 'mobx-react-lite'
+import type { KeyboardEvent } from 'react'
 import type { SearchHitView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { useL } from '../../l10n/use_l'
@@ -35,9 +36,21 @@ interface SearchHitProps extends Pick<SearchProps, 'showPerson' | 'hasChannels'>
   readonly onChoose: () => void
 }
 
+const hits = '[data-key="search-hit"]'
+
 const placeOf = (l: L, { authorName: name, channelName: channel, threadId }: SearchHitView, hasChannels: boolean) => {
   if (hasChannels) return threadId ? l.searchResultInThread({ name, channel }) : l.searchResultPlace({ name, channel })
   return threadId ? l.middleDotPair({ first: name, second: l.threadTitle }) : name
+}
+
+/** The arrow keys move between the search field and the hits. */
+const moveWithArrows = (event: KeyboardEvent) => {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (step === undefined) return
+  const stops = event.currentTarget.closest('[role="dialog"]')?.querySelectorAll<HTMLElement>(`input, ${hits}`)
+  event.preventDefault()
+  const at = [...(stops ?? [])].findIndex((stop) => stop === event.target)
+  stops?.item(at + step)?.focus()
 }
 
 const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) => {
@@ -59,7 +72,7 @@ const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) =
           <Avatar id={authorId} name={name} size={32} />
         </button>
       )}
-      <button type="button" data-key="search-hit" className={style.hit} onClick={onChoose}>
+      <button type="button" data-key="search-hit" className={style.hit} onClick={onChoose} onKeyDown={moveWithArrows}>
         <span className={style.place}>{placeOf(l, hit, hasChannels)}</span>
         <span className={style.text}>{plainTextOf(hit.text)}</span>
         <MessageTime at={hit.sentAt} />
@@ -85,7 +98,7 @@ const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, pro
             data-key="search-query"
             hint={l.searchHint}
             {...bindText(state, 'text')}
-            onKeyDown={({ key }) => key === 'Enter' && state.hits.load()}
+            onKeyDown={(event) => (event.key === 'Enter' ? state.hits.load() : moveWithArrows(event))}
             autoFocus
           />
           <p className={dialog.note}>{hasChannels ? l.searchExplainChannels : l.searchExplain}</p>

@@ -6,11 +6,12 @@ import CloseIcon from '@mui/icons-material/CloseRounded'
 import DialogActions from '@mui/material/DialogActions'
 import DialogContent from '@mui/material/DialogContent'
 import DialogTitle from '@mui/material/DialogTitle'
-import type { FormEvent, KeyboardEvent, ReactNode, SyntheticEvent } from 'react'
+import { type FormEvent, type KeyboardEvent, type ReactNode, type SyntheticEvent, useEffect, useState } from 'react'
 import { useL } from '../../l10n/use_l'
 import type { Action } from '../../toolkit/actions'
 import { bringIntoView } from '../../toolkit/bring_into_view'
 import { useDismiss, useIsPage } from '../../toolkit/launchers'
+import { useTypeAhead } from '../../toolkit/type_ahead'
 import style from './app_dialog.module.css'
 import { BusyButton } from './busy_button'
 import { IconAction } from './icon_action'
@@ -38,21 +39,35 @@ export interface AppDialogProps {
   readonly focusButton?: boolean
 }
 
+/** After this time, a dialog says in words that its action still runs. */
+const longWaitMs = 3000
+
+const LongWait = () => {
+  const l = useL()
+  const [isLong, setLong] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setLong(true), longWaitMs)
+    return () => clearTimeout(timer)
+  }, [])
+  return (
+    isLong && (
+      <p role="status" className={style.text}>
+        {l.actionTakesLong}
+      </p>
+    )
+  )
+}
+
 const stop = (event: SyntheticEvent) => {
   event.preventDefault()
   event.stopPropagation()
 }
 
-/**
- * While the action runs, the fields can't be changed, since it uses their present values. They can keep the focus, and Escape
- * still closes the dialog.
- */
 const lockedContent = {
   'aria-busy': true,
   onClickCapture: stop,
   onMouseDownCapture: stop,
   onBeforeInputCapture: stop,
-  onKeyDownCapture: (event: KeyboardEvent) => event.key !== 'Tab' && event.key !== 'Escape' && stop(event),
 }
 
 export const AppDialog = (props: AppDialogProps) => {
@@ -69,6 +84,7 @@ export const AppDialog = (props: AppDialogProps) => {
     focusButton,
   } = props
   const l = useL()
+  const typeLater = useTypeAhead(busy)
   const dismiss = useDismiss()
   const page = useIsPage()
   const { closeLabel = action ? l.actionCancel : l.actionClose } = props
@@ -102,6 +118,7 @@ export const AppDialog = (props: AppDialogProps) => {
           style={{ width, ...(height && { flex: `1 1 ${height}px`, minHeight: 0 }) }}
         >
           {children}
+          {busy && <LongWait />}
           {error !== undefined && (
             <p role="alert" ref={bringIntoView} className={style.error}>
               {error}
@@ -144,8 +161,24 @@ export const AppDialog = (props: AppDialogProps) => {
     event.preventDefault()
     action.run()
   }
+  /**
+   * While the action runs, the fields can't be changed, since it uses their present values. They keep the focus, and what is
+   * typed comes afterwards. Escape still closes the dialog.
+   */
+  const pressLater = (event: KeyboardEvent<HTMLElement>) => {
+    const presses = event.target instanceof HTMLButtonElement && [' ', 'Enter'].includes(event.key)
+    if (presses || event.key === 'Tab' || event.key === 'Escape') return
+    stop(event)
+    typeLater(event)
+  }
   return (
-    <form className={style.form} onSubmit={submit} onChange={onCorrect} noValidate>
+    <form
+      className={style.form}
+      onSubmit={submit}
+      onChange={onCorrect}
+      onKeyDownCapture={busy ? pressLater : undefined}
+      noValidate
+    >
       {frame}
     </form>
   )

@@ -101,8 +101,9 @@ export class HomeVoice extends HomePart {
     await this.home.data.reload()
   }
 
-  closeNotice() {
-    this.notice = undefined
+  /** With a text, only if the notice still says that. */
+  closeNotice(text = this.notice) {
+    if (this.notice === text) this.notice = undefined
   }
 
   /** Updates the status from the core. While a channel is being joined, only the person's own muting is updated. */
