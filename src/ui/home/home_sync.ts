@@ -219,7 +219,11 @@ export class HomeSync extends HomePart {
   /** Updates everything when the window is in front again. While it is hidden, the person counts as idle. */
   #followLife(state: LifeState) {
     core.pageActive({ active: state === 'resumed' })
-    if (state === 'inactive') return
+    if (state === 'inactive') {
+      // the window can be seen again without being in use: while it was hidden it may have let its connections go
+      if (!Push.stayConnected) this.fetchUpdates()
+      return
+    }
     core.phase({ phase: state === 'resumed' ? 'front' : 'background' })
     if (state === 'resumed') {
       IdleWatch.touch()
