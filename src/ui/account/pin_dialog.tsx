@@ -160,8 +160,9 @@ const PinDialog = observer((props: PinDialogProps) => {
       <p className={dialog.text}>{text}</p>
       {mode === 'choose' && (
         <p className={dialog.note}>
-          {props.keyInFile ? `${l.pinKeepsOthersOut} ${l.databaseKeyInFileExplain}` : l.pinProtectionExplain}{' '}
-          {l.pinLimits}
+          {props.keyInFile
+            ? `${l.pinKeepsOthersOut} ${l.pinLimits} ${l.databaseKeyInFileExplain}`
+            : `${l.pinProtectionExplain} ${l.pinLimits}`}
         </p>
       )}
       {mode === 'forgot' && <RecoveryWordsField state={state} autoFocus />}
