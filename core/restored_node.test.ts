@@ -1,11 +1,12 @@
 /**
  * A home node is restored from a backup: afterwards everybody sees the same, and what devices know better than the node stays.
  */
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
+import { Connections } from './page/connections'
 import { findKeeper } from './protocol/moving_operations'
 
 let node: TestNode
@@ -383,4 +384,26 @@ test('bans, deletions and other moderation since the backup are repeated, unless
     ['Dora', false],
   ])
   await expect.poll(() => new Room(communityId, council).channel(cleo)).toBeUndefined()
+})
+
+test('a ban that another device or person has lifted isn’t made again after a restore', async () => {
+  const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
+  const room = await Room.create(anna)
+  const { communityId } = room
+  await room.addMembers(anna, ben, cleo, dora)
+  await node.backUp()
+  for (const { id: userId } of [ben, cleo]) await anna.ask(core.removeMember, { communityId, userId, banned: true })
+  await anna.ask(core.setTimeout, { communityId, userId: dora.id, seconds: 600, reason: '' })
+  const laptop = await anna.onNewDevice()
+  await laptop.ask(core.unban, { communityId, userId: ben.id })
+  anna.close()
+  const asking = vi.spyOn(Connections.prototype, 'ask')
+  await anna.open()
+  await expect.poll(() => asking.mock.calls.some(([, { number }]) => number === core.bans.number)).toBe(true)
+  asking.mockRestore()
+  await node.restore()
+  // the timeout is repeated after the bans
+  const log = () => anna.ask(core.moderationLog, { communityId, offset: 0, pageSize: 100 })
+  await expect.poll(async () => (await log()).entries.map(({ action }) => action)).toContain('timeout')
+  expect(await anna.ask(core.bans, { communityId })).toMatchObject([{ memberId: cleo.id }])
 })

@@ -42,9 +42,11 @@ interface Rules<A> {
    * expired.
    */
   again(args: A, community: Community, now: number): A | undefined
+  /** What `about` names and still holds, for decisions that others can undo without a trace in the copy. */
+  holding?(node: NodeClient, communityId: string): Promise<readonly string[]>
 }
 
-interface Repeated {
+interface Repeated extends Pick<Rules<never>, 'holding'> {
   /** The encoded arguments for repeating the decision; undefined if it needn't be repeated. */
   renew(question: Uint8Array, community: Community, now: number): Uint8Array | undefined
   repeat(node: NodeClient, question: Uint8Array): Promise<unknown>
@@ -63,6 +65,7 @@ export const verdict = <A extends { readonly communityId: string }, R>(
       return args && questionOf(operation, args)
     },
     repeat: (node, question) => node.change(operation, read(question)),
+    holding: rules.holding,
   })
   return async (args: A, session: Session) => {
     const { communityId } = args
@@ -131,8 +134,22 @@ export class Verdicts {
         } else if (!isDue && Date.now() < passedAt + keptMs) continue
         await session.store.write([this.#remove(node, known)])
       }
+      await this.#forgetUndone(node)
     } catch {
       if (node.sync.isCurrent) session.after(minuteMs, () => this.#repeat(node))
+    }
+  }
+
+  /** Somebody else, or another device of the person, may have undone a decision: it mustn't come back. */
+  async #forgetUndone(node: NodeClient) {
+    const asked = new Map<string, Promise<readonly string[] | undefined>>()
+    for (const known of await this.#all(node)) {
+      const { communityId, about, operation } = known
+      const holding = repeated.get(operation)?.holding
+      if (!holding || this.session.nodeOf(communityId) !== node) continue
+      const answer = asked.get(communityId) ?? holding(node, communityId).catch(() => undefined)
+      asked.set(communityId, answer)
+      if ((await answer)?.includes(about) === false) await this.session.store.write([this.#remove(node, known)])
     }
   }
 
