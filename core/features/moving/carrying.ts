@@ -37,7 +37,13 @@ const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, 
   } while (reached)
 }
 
-const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, file: CarriedFile) => {
+const carryFile = async (
+  from: NodeClient,
+  to: NodeClient,
+  communityId: string,
+  file: CarriedFile,
+  isRepeated = false,
+): Promise<void> => {
   try {
     const pace = new PieceSize()
     for (let at = 0; at < file.size; ) {
@@ -50,7 +56,10 @@ const carryFile = async (from: NodeClient, to: NodeClient, communityId: string, 
     }
   } catch (error) {
     // the file has just been deleted
-    if (!isRefusal(error, noFile)) throw error
+    if (isRefusal(error, noFile)) return
+    // the new node was restarted, and has lost the first pieces
+    if (isRepeated || !isRefusal(error, 'bad file reference')) throw error
+    await carryFile(from, to, communityId, file, true)
   }
 }
 
