@@ -52,6 +52,7 @@ class ShareSheetState extends FormState {
 
   override async start() {
     const [choice, cameras] = await Promise.all([quietly(core.streamChoice()), countCameras()])
+    if (this.ended) return
     const { sourceId } = this.home.share.status ?? {}
     runInAction(() => {
       this.cameras = cameras

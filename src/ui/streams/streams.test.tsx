@@ -98,12 +98,13 @@ const press = (dataKey: string) =>
     .element()
     .dispatchEvent(new MouseEvent('click', { bubbles: true }))
 
-test('on a phone a stream is seen beside the chat, and watching it closes the drawer', async () => {
+test('on a phone a stream is seen above the chat of its call, and watching it closes the drawer', async () => {
   await joinOnPhone(() => [bobsStream(7)])
   await expect.element(key('stream-now-7')).toHaveTextContent("LIVEBob's stream")
   press('stream-now-7')
   await expect.element(key('stream-stage')).toBeInTheDocument()
   await expect.element(key('join-voice-lounge')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('heading', { name: 'lounge' })).toBeVisible()
   await expect.element(key('stream-now-7')).not.toBeInTheDocument()
 })
 
