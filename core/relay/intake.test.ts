@@ -3,9 +3,9 @@ import { Stream } from '../protocol/media'
 import { StreamLimits } from './intake'
 
 test.each([
-  { what: 'a voice', stream: Stream.voice, size: 500, most: 51 },
-  { what: 'a shared screen', stream: Stream.screen, size: 2_000_000, most: 10 },
-])('the relay accepts only a certain number of bytes per second of $what', ({ stream, size, most }) => {
+  ['a voice', Stream.voice, 500, 51],
+  ['a shared screen', Stream.screen, 2_000_000, 10],
+])('the relay accepts only a certain number of bytes per second of %s', (_what, stream, size, most) => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const intakes = new StreamLimits()
   let number = 0

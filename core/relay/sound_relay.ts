@@ -12,8 +12,11 @@ import type { LineToPage, VoicePort } from './voice_port'
 
 /** The code with which a browser closes the socket when its page is closed. */
 const goingAway = 1001
-/** Sending takes at most this share of the relay's time, unless packets would wait longer than `longestWaitMs` for that. */
-const shareOfTime = 0.1
+/**
+ * How long packets wait after others were sent, for each message that was needed for those. A message takes some 0.02 ms, so the
+ * relay always has time for other work.
+ */
+const waitPerMessageMs = 0.1
 const longestWaitMs = 5
 /**
  * Pages measure the round trip every few seconds. If nothing comes for this long the connection is lost, even if the system
@@ -126,7 +129,6 @@ export class SoundRelay {
 
   #send() {
     this.#timer = undefined
-    const start = performance.now()
     const messages = new Map<number, Bytes[]>()
     for (const { to, bytes } of this.#waiting) {
       for (const seat of to) {
@@ -137,6 +139,6 @@ export class SoundRelay {
     }
     this.#waiting = []
     for (const [seat, packets] of messages) this.#listeners.get(seat)?.send(joined(...packets))
-    this.#nextAt = start + Math.min(longestWaitMs, (performance.now() - start) / shareOfTime)
+    this.#nextAt = performance.now() + Math.min(longestWaitMs, messages.size * waitPerMessageMs)
   }
 }

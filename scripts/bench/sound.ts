@@ -136,28 +136,30 @@ await during(`a community with ${messages.toLocaleString('en')} messages ends`, 
 )
 following = false
 
-/** Three people speak. The relay returns questions immediately, so the difference is how long it keeps a voice. */
-await measure('how long the relay keeps a voice while three people speak', atMost(1, 'ms'), async () => {
-  const sentAt = new Map<number, number>()
+/** The relay returns questions immediately, so the difference is how long it keeps a voice. */
+await measure('how long the relay keeps a voice that comes right after another one', atMost(1, 'ms'), async () => {
+  let sentAt = 0
   const [voices, questions]: [number[], number[]] = [[], []]
-  const links = online.slice(0, 3).map(
-    (who) =>
-      new MediaLink(
-        () => addressFor(who),
-        ({ number }) => voices.push(performance.now() - (sentAt.get(number) ?? 0)),
-      ),
-  )
+  const receive = [() => voices.push(performance.now() - sentAt), () => {}]
+  const links = receive.map((act, i) => {
+    const person = online[i]
+    if (!person) throw new Error('nobody is there')
+    return new MediaLink(() => addressFor(person), act)
+  })
   while (!links.every(({ isConnected }) => isConnected)) await wait(10)
-  for (let number = 1; number <= 1000; number++) {
-    sentAt.set(number, performance.now())
-    links[number % 3]?.send({ stream: Stream.voice, number, box: new Uint8Array(136) })
-    if (number % 30 === 0) questions.push(await timed(async () => links[0]?.echo()))
-    // in every distance from each other, as people's packets are
-    await wait(Math.random() * 13)
+  for (let number = 1; number <= 300; number++) {
+    for (const link of links) {
+      sentAt = performance.now()
+      link.send({ stream: Stream.voice, number, box: new Uint8Array(136) })
+      await wait(1)
+    }
+    await wait(17)
+    if (number % 10 === 0) questions.push(await timed(async () => links[0]?.echo()))
   }
   for (const link of links) link.close()
   return [median(voices) - median(questions), `${median(voices).toFixed(1)} ms in all`]
 })
+
 await measure(
   'until people hear each other again after the relay died, against starting a program',
   atMost(4),

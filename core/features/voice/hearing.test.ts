@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { servingProcess } from '../../../host/system/data_directory'
@@ -56,17 +56,19 @@ const gather = async () => {
 }
 
 test('people hear each other while the node stands still, and again after its relay has died', async () => {
+  const { pid = 0 } = servingProcess(node.folder) ?? {}
+  const relay = () => Number(spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8' }).stdout)
+  // it needs memory, so it starts with the first call
+  expect(relay()).toBe(0)
   const { ben, eve } = await gather()
   await expect.poll(eve.hears).toBe(true)
-  const { pid = 0 } = servingProcess(node.folder) ?? {}
   process.kill(pid, 'SIGSTOP')
   try {
     await expect.poll(eve.hears).toBe(true)
   } finally {
     process.kill(pid, 'SIGCONT')
   }
-  const relay = Number(execFileSync('pgrep', ['-P', String(pid)]))
-  process.kill(relay, 'SIGKILL')
+  process.kill(relay(), 'SIGKILL')
   await expect.poll(eve.hears).toBe(true)
   await expect.poll(ben.hears).toBe(true)
 })
