@@ -9,6 +9,7 @@ import { dayMs } from '../model/times'
 import { nodeDiskFull } from '../protocol/node_operations'
 import type { NodeDatabase } from './database'
 import { refuse } from './rules'
+import { digestId } from './signatures'
 
 export interface StoredFile {
   readonly id: string
@@ -48,6 +49,12 @@ const reservedBytes = 200 * 1024 ** 2
 
 const columns = `id, community AS communityId, channel AS channelId, account AS accountId, belongs_to AS belongsTo, size, stored AS storedAt`
 const inChannels = "channel <> ''"
+
+/**
+ * The id under which a file of a copied announcement is stored. Several channels may have copies of the same announcement, and
+ * each copy has files of its own.
+ */
+export const copiedFileId = (messageId: string, fileId: string) => digestId(`${messageId} ${fileId}`)
 
 export class Files {
   readonly #find

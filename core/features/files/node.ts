@@ -4,7 +4,7 @@ import { ChannelRight, mayInChannel, presentRights } from '../../model/community
 import { isId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { hourMs, minuteMs } from '../../model/times'
-import type { StoredFile } from '../../node/files'
+import { copiedFileId, type StoredFile } from '../../node/files'
 import { type Guard, members, type OfCommunity } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { countStored } from '../../node/rates'
@@ -18,16 +18,25 @@ const filesAMinute = 60
 
 interface OfFile extends OfCommunity {
   readonly fileId: string
+  readonly messageId: string
 }
 
-const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, { communityId, fileId }, who) => {
-  const file = node.files.find(communityId, fileId)
+/** Whether a file belongs to a message. An empty id stands for any message. */
+const isFileOf = (node: HomeNode, { communityId, channelId, belongsTo }: StoredFile, messageId: string) =>
+  messageId === '' ||
+  belongsTo === messageId ||
+  // earlier versions stored a file of copied announcements once for all channels
+  findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
+
+const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, { communityId, fileId, messageId }, who) => {
+  const { files } = node
+  const file = files.find(communityId, copiedFileId(messageId, fileId)) ?? files.find(communityId, fileId)
   // portraits can be loaded by everybody who knows their ids
   if (file?.accountId === communityId) return file
   const { community } = members(node, { communityId }, who)
   const mayRead = !file?.channelId || mayInChannel(community, file.channelId, who.accountId, ChannelRight.view)
   demand(mayRead, 'images are for members')
-  return file
+  return file && isFileOf(node, file, messageId) ? file : undefined
 }
 
 export const serveFiles = (node: HomeNode) => {
@@ -63,13 +72,8 @@ export const serveFiles = (node: HomeNode) => {
     return content.length
   })
 
-  const isFileOf = ({ communityId, channelId, belongsTo }: StoredFile, messageId: string) =>
-    belongsTo === messageId ||
-    // a file of a copied announcement is stored once, though several channels may have a copy of the message
-    findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
-
-  node.answer(readPiece, whoMayLoad, ({ from, messageId, most }, file) => {
-    if (!file || (messageId !== '' && !isFileOf(file, messageId))) return refuse(noFile)
+  node.answer(readPiece, whoMayLoad, ({ from, most }, file) => {
+    if (!file) return refuse(noFile)
     return { size: file.size, piece: files.read(file, from, lengthOf(most)) }
   })
 

@@ -13,6 +13,7 @@ import { mentionedIn } from '../../model/mentions'
 import { mayFollow, readProfile, type SignedProfile } from '../../model/profile'
 import { about, ban, Content, channel, message, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
+import { copiedFileId } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
 import { countStored } from '../../node/rates'
 import { digestId, openProfile } from '../../node/signatures'
@@ -195,8 +196,9 @@ class Copying {
     const { communityId, origin, secret, address } = known
     const asked = { communityId: origin.communityId, followId, secret }
     const fetched = new Map<string, Uint8Array>()
+    const { messageId } = this.#copyOf(followId, known, post)
     for (const { fileId } of post.withdrawn || !isId(post.id) ? [] : attachedTo(post)) {
-      if (!isId(fileId) || this.node.files.find(communityId, fileId)) continue
+      if (!isId(fileId) || this.node.files.find(communityId, copiedFileId(messageId, fileId))) continue
       if (address === this.node.address) {
         const content = lentFile(this.node, asked, post.id, fileId)
         if (content) fetched.set(fileId, content)
@@ -260,7 +262,8 @@ class Copying {
     for (const [fileId, content] of files) {
       try {
         countStored(rates, origin.followedBy, content.length)
-        this.node.files.put({ id: fileId, communityId, channelId, accountId: authorId, belongsTo: messageId }, content)
+        const file = { id: copiedFileId(messageId, fileId), communityId, channelId, belongsTo: messageId }
+        this.node.files.put({ ...file, accountId: authorId }, content)
       } catch (error) {
         // without room for the file the announcement is copied alone
         if (!(error instanceof CoreError)) throw error

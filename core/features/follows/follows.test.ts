@@ -103,6 +103,23 @@ test('two channels that follow each other copy each post once, and a follow ends
   expect(await following()).toEqual([])
 })
 
+test('two channels of a community that follow the same source have a picture each', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const news = await announcements(anna, 'News')
+  const east = await Room.create(anna, { name: 'Home' })
+  const channel = { communityId: east.communityId, name: 'board', encrypted: false, roleIds: [] }
+  const west = new Room(east.communityId, await anna.ask(core.createChannel, { ...channel, isPrivate: false }))
+  await east.addMembers(anna, ben)
+  for (const into of [east, west]) await follow(anna, news, into)
+  const picture = noisyPng(30, 30)
+  const written = { ...news, text: '', files: [], fallbackText: '', picture }
+  await anna.ask(core.sendQueued, { localId: await anna.ask(core.queueMessage, written) })
+  const shown = async (room: Room) => (await room.lines(ben)).find(({ image }) => image)?.id ?? ''
+  for (const room of [east, west]) await expect.poll(() => shown(room)).not.toBe('')
+  await anna.ask(core.deleteMessage, { ...east, messageId: await shown(east) })
+  expect(await ben.ask(core.lineImage, { ...west, messageId: await shown(west) })).toEqual(picture)
+})
+
 test('followers get announcements that are made after the source was restored from a backup', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const [ben, cleo] = await Person.gather(other, 'Ben', 'Cleo')
