@@ -225,6 +225,13 @@ test('signatures and keys that are far too long are cut off', async () => {
   expect(cleo.largestAnswer).toBeLessThan(long.length)
 })
 
+test('a report names nothing but ids', async () => {
+  const eve = await liar()
+  const about = { userId: anna.id, communityId: room.communityId, reason: 'Spam', text: '' }
+  for (const changed of [{ userId: 'x'.repeat(100_000) }, { communityId: 'x'.repeat(100_000) }])
+    await expect(eve.links.ask(node.address, core.report, { ...about, ...changed })).rejects.toThrow('bad id')
+})
+
 test('decisions about unknown channels and threads, or with too much content, are refused', async () => {
   const eve = await liar()
   const thread = await room.say(anna, 'A thread')

@@ -98,14 +98,17 @@ test('the name of a short link belongs to its community until that is deleted', 
 })
 
 test('links and listing still work after the community has moved', async () => {
-  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const room = await Room.create(anna)
+  await room.addMembers(anna, dora)
+  dora.close()
   await list(anna, room, { name: 'Wanderers' })
   const short = await name(anna, room, 'wanderers')
   const [before] = await find(ben, { query: 'wanderers' })
   await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
   expect(await enter(ben, before?.joinAddress)).toBe(room.communityId)
   expect(await enter(cleo, short)).toBe(room.communityId)
+  // Dora hasn't followed: anybody could move a community here with thousands of members who never come
   expect(await find(anna, { query: 'wanderers' })).toMatchObject([{ node: far.address, members: 3 }])
   expect(await anna.ask(core.myListing, room)).toMatchObject({ shortLink: `${far.address}/join/wanderers` })
 })

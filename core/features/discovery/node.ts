@@ -1,9 +1,9 @@
 /** Keeps the directory of the node's communities and the names of their short links. */
 import * as core from '../../../src/core_bridge/core'
-import { peopleIn } from '../../model/community'
+import { type Community, peopleIn } from '../../model/community'
 import { linksScope } from '../../model/kind'
 import { filters, newLinkCode } from '../../model/protection'
-import { about, inviteLink } from '../../model/rows'
+import { about, inviteLink, member } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import { anybody, members, whoOwns } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
@@ -25,6 +25,8 @@ import { behindShortLink, listedHere, shortLink } from './short_links'
 
 const longestSearch = 200
 const searchesAMinute = 60
+/** How long it is remembered how many members never came: to find out takes time for each member. */
+const countedForMs = 10 * minuteMs
 const changesADay = 100
 /** Names stay reserved, so nobody may take many. */
 const newNamesADay = 10
@@ -51,6 +53,21 @@ const fits = ({ name, description, tags, language }: Listing, wanted: Search) =>
 export const serveDiscovery = (node: HomeNode) => {
   const { rows, communities, people, rates, changes } = node
 
+  /**
+   * By community. Whoever moves a community here brings its list of members: those count only once their pages have followed,
+   * since anybody could bring thousands and stand above all others.
+   */
+  const missing = new Map<string, { readonly count: number; readonly until: number }>()
+  const membersOf = (community: Community) => {
+    const now = Date.now()
+    const known = missing.get(community.id)
+    if (!known || known.until < now) {
+      const away = [...community.all(member)].filter(([id, { botKind }]) => !botKind && !people.isIn(community, id))
+      missing.set(community.id, { count: away.length, until: now + (away.length > 0 ? countedForMs : dayMs) })
+    }
+    return Math.max(peopleIn(community) - (missing.get(community.id)?.count ?? 0), 0)
+  }
+
   /** The community's public invite link. It is always the same one, so that it still works when the community has moved. */
   const publicLink = (communityId: string) => {
     const known = people.links.of(communityId).find(([, link]) => link.isPublic)
@@ -71,7 +88,7 @@ export const serveDiscovery = (node: HomeNode) => {
       ...shown,
       id: communityId,
       node: node.address,
-      members: peopleIn(community),
+      members: membersOf(community),
       joinAddress: `${node.address}/join#${code}`,
       shortLink: vanity === '' ? undefined : shortLink(node, vanity),
       vanity: vanity === '' ? undefined : vanity,
@@ -148,7 +165,7 @@ export const serveDiscovery = (node: HomeNode) => {
       .list(linksScope, listing)
       .flatMap(([communityId, one]): FoundListing | readonly [] => {
         const community = fits(one, wanted) && listedHere(node, communityId)?.community
-        return community ? { ...one, communityId, members: peopleIn(community) } : []
+        return community ? { ...one, communityId, members: membersOf(community) } : []
       })
       .sort((one, other) => other.members - one.members)
       .slice(0, mostFound)
@@ -162,6 +179,7 @@ export const serveDiscovery = (node: HomeNode) => {
   // removes a listing when its community was deleted or has moved away
   node.onCommitted(about, ({ id, value }) => {
     const isGone = value?.keptBy !== ''
+    missing.delete(id)
     if (!isGone || !rows.read(linksScope, listing, id)) return
     changes.make(() => rows.remove(linksScope, listing, id)).catch(console.error)
   })

@@ -2,6 +2,7 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import * as core from '../../../src/core_bridge/core'
+import { isId } from '../../model/ids'
 import { dayMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import { evenStrangers, type Guard } from '../../node/guards'
@@ -32,10 +33,14 @@ export const keepReport = (node: HomeNode, { accountId }: Pick<SignedIn, 'accoun
 const whoeverReports: Guard<
   { readonly communityId?: string | undefined },
   Partial<ReturnType<typeof evenStrangers>>
-> = (node, { communityId }, who) => (communityId ? evenStrangers(node, { communityId }, who) : {})
+> = (node, { communityId }, who) => {
+  demand(communityId === undefined || isId(communityId), 'bad id')
+  return communityId === undefined ? {} : evenStrangers(node, { communityId }, who)
+}
 
 export const serveReports = (node: HomeNode) => {
   node.change(core.report, whoeverReports, ({ userId, reason, text }, { communityId, community }, who) => {
+    demand(isId(userId), 'bad id')
     const there = communityId && { id: communityId, name: community?.about?.name }
     keepReport(node, who, { about: person(node, userId), community: there, reason, text })
   })
