@@ -10,10 +10,12 @@ import { isWebLoginSite } from '../../../src/platform/web_login_site'
 import { inHex } from '../../model/keys'
 import type { Session } from '../../page/session'
 
+const unknownCode = () => new CoreError("That code doesn't exist or has expired.")
+
 /** Brings a typed code into the form that the site shows. */
 const readCode = (typed: string) => {
   const [, first, second] = /^([0-9A-Z]{4})-?([0-9A-Z]{4})$/.exec(typed.trim().toUpperCase()) ?? []
-  if (!first || !second) throw new CoreError("That code doesn't exist or has expired.")
+  if (!first || !second) throw unknownCode()
   return `${first}-${second}`
 }
 
@@ -25,6 +27,7 @@ export const serveWebLogin = (table: OperationTable<Session>) => {
     const { publicKey, signature } = await account.signWebLogin(new TextEncoder().encode(statement))
     const content = JSON.stringify({ statement, key: inHex(publicKey), signature: inHex(signature) })
     const refusal = await host(bringToLoginSite, { content })
+    if (refusal.includes(' answered 403: ')) throw unknownCode()
     if (refusal) throw new CoreError(`The site refused the sign-in: ${refusal}`)
   })
 }

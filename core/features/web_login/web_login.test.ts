@@ -71,7 +71,7 @@ test('a website signs somebody in once with its code, and can’t use the answer
     ada.ask(core.webLoginApprove, { siteAddress, basePath: '/feedback', signInCode })
   await approve(' abcd1234 ')
   expect(site.signedIn).toEqual([{ id: ada.id, name: 'Ada' }])
-  await expect(approve('ABCD-1234')).rejects.toThrow('The site refused the sign-in: 127.0.0.1')
+  await expect(approve('ABCD-1234')).rejects.toThrow("That code doesn't exist or has expired.")
 
   const [told] = site.brought
   const { status } = await fetch(`${other.address}/feedback/sign-in`, { method: 'POST', body: told })
