@@ -292,8 +292,9 @@ export class Account {
       return await this.#openWords()
     } catch (error) {
       // ask the person if the node has lost the secret in a restore, or if it is a former home node and can't be reached
-      if (!isRefusal(error, wordsLost) && this.#secretAt === this.profile.homeServer) throw error
-      return this.#askForWords()
+      if (isRefusal(error, wordsLost) || this.#secretAt !== this.profile.homeServer) return this.#askForWords()
+      if (!isRefusal(error, "couldn't reach that node")) throw error
+      throw new CoreError("This needs your home node, which can't be reached right now.")
     }
   }
 

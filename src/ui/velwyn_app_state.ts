@@ -1,6 +1,7 @@
 /** The account's state until the home screen is open: stored, open, locked or removed. It decides which screen is shown. */
 import { observable, observableRef } from 'mobx'
 import * as core from '../core_bridge/core'
+import { isRefusal } from '../core_bridge/native_core'
 import { quietly } from '../core_bridge/quietly'
 import { errorText } from '../l10n/errors'
 import { LanguageChoice } from '../l10n/language_choice'
@@ -92,7 +93,8 @@ export class VelwynAppState extends FormState {
       await this.enter('', '')
       this.lockError = undefined
     } catch (error) {
-      this.lockError = errorText(error)
+      // the locked screen explains this case itself
+      this.lockError = isRefusal(error, 'KEY_UNAVAILABLE: no keys') ? '' : errorText(error)
     }
     this.busy = false
   }

@@ -84,7 +84,9 @@ export const serveProtection = (node: HomeNode) => {
     const after = { ...before, ...changes }
     demand(after.accountDays <= mostDays, 'Choose at most 365 days.')
     node.rows.put(community.id, protection, '', after)
-    node.log(community.id, who.accountId, { action: 'protection', number: after.raid && !before.raid ? 1 : 0 })
+    // whether raid mode was turned on or off, or something else changed
+    const number = after.raid === before.raid ? 0 : after.raid ? 1 : 2
+    node.log(community.id, who.accountId, { action: 'protection', number })
   }
   const whoManages = whoMay('manageChannels')
   node.change(core.setProtection, whoManages, ({ protection }, inside, who) => protect(inside, who, protection))

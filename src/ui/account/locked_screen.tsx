@@ -12,7 +12,7 @@ import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 
 interface LockedScreenProps {
-  /** Why the account couldn't be opened. */
+  /** Why the account couldn't be opened; empty if its key is missing, which the screen explains itself. */
   readonly reason: string
   readonly server: string
   readonly busy: boolean
@@ -52,7 +52,7 @@ export const LockedScreen = observer(({ reason, server, busy, error, openExistin
   return (
     <FirstScreen title={l.lockedTitle} onSubmit={() => state.unlock()}>
       <p className={style.body}>{l.lockedExplain}</p>
-      <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>
+      {reason && <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>}
       <BusyButton data-key="locked-retry" variant="outlined" busy={busy} onClick={openExisting}>
         {l.lockedTryAgain}
       </BusyButton>

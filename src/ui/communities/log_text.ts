@@ -38,7 +38,8 @@ const lines: Readonly<Record<LoggedAction, Line>> = {
   owner: (l, entry) => l.modLogHandedOver(entry),
   nick: (l, entry) => l.modLogNickname(entry),
   overwrite: (l, entry) => l.modLogChannelPermissions(entry),
-  protection: (l, { name, number }) => (number === 1 ? l.modLogRaidMode(name) : l.modLogProtection(name)),
+  protection: (l, { name, number }) =>
+    number === 1 ? l.modLogRaidMode(name) : number === 2 ? l.modLogRaidModeOff(name) : l.modLogProtection(name),
   filters: (l, { name }) => l.modLogFilters(name),
   afk: (l, { name, channel, number }) =>
     number === 0

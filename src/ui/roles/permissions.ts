@@ -22,14 +22,24 @@ const words = {
   deafenMembers: ['permServerDeafenMembers', 'permSummaryDeafen'],
 } as const satisfies Record<Permission, readonly [keyof L, keyof L]>
 
+/** What `permSummaryManage` stands for. */
+const topics: Partial<Record<Permission, (l: L) => string>> = {
+  manageRoles: (l) => l.permTopicRoles,
+  manageChannels: (l) => l.permTopicChannels,
+  manageMessages: (l) => l.permTopicMessages,
+  manageEvents: (l) => l.permTopicEvents,
+}
+
 export const permissions = Object.keys(words) as readonly Permission[]
 
 export const permissionLabel = (l: L, permission: Permission) => l[words[permission][0]]
 
-/** Returns, for example, "send, invite, manage". Several permissions can have the same short text, which is listed once. */
+/** Returns, for example, "send, invite, manage (roles, channels)". */
 export const permissionSummary = (l: L, perms: PermsView) => {
   const allowed = permissions.filter((permission) => perms[permission])
   if (allowed.length === 0) return l.permSummaryNone
   if (allowed.length === permissions.length) return l.permSummaryAll
-  return [...new Set(allowed.map((permission) => l[words[permission][1]]))].join(', ')
+  const managed = allowed.flatMap((permission) => topics[permission]?.(l) ?? [])
+  const texts = new Set(allowed.map((permission) => l[words[permission][1]]))
+  return [...texts].map((text) => (text === l.permSummaryManage ? `${text} (${managed.join(', ')})` : text)).join(', ')
 }
