@@ -74,7 +74,8 @@ export const CameraStrip = observer(({ home }: StripProps) => {
         <strong data-key="camera-on" className={style.grows}>
           {l.callCameraOn}
         </strong>
-        <Viewers count={viewers} />
+        {/* the note below says the same in more words, and here it would take the room of the text */}
+        {!nobodyWatching && <Viewers count={viewers} />}
       </div>
       {nobodyWatching && <p className={style.note}>{l.callNobodyWatchingCamera}</p>}
       {problem && <p className={style.warning}>{errorText(problem)}</p>}
