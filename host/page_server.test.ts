@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { type IncomingHttpHeaders, request } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -83,6 +83,14 @@ test.each([
   ['in a browser that was given the address of another', '', { Cookie: '' }],
 ])('a request %s is refused', async (_how, path, headers) => {
   expect((await get(path, headers)).status).toBe(403)
+})
+
+test('a window that is reloaded while an update is being built looks again until it is there', async () => {
+  renameSync(join(folder, 'index.html'), join(folder, 'before.html'))
+  const { status, told } = await get('')
+  renameSync(join(folder, 'before.html'), join(folder, 'index.html'))
+  expect([status, told['refresh']]).toEqual([503, '1'])
+  expect((await get('')).status).toBe(200)
 })
 
 test('nothing outside of the page can be read', async () => {

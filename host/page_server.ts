@@ -172,7 +172,10 @@ export class PageServer {
         name === 'index.html' ? await this.#start(request, response) : await readFile(join(this.options.pages, name))
       response.writeHead(200, { 'Content-Type': types[extname(name)] ?? 'application/octet-stream' }).end(content)
     } catch {
-      response.writeHead(404).end()
+      // an update is being built, and the page is missing until then: the window looks again by itself
+      if (name === 'index.html')
+        response.writeHead(503, { Refresh: '1', 'Content-Type': 'text/plain; charset=utf-8' }).end('Velwyn…')
+      else response.writeHead(404).end()
     }
   }
 

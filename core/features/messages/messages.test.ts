@@ -153,3 +153,19 @@ test('a feed answers with content only when something is different', async () =>
   expect(second.lines).toHaveLength(1)
   expect((await anna.ask(core.linesUpdate, { ...room, limit: 100, token: second.token })).lines).toBeUndefined()
 })
+
+test('messages that the node refuses because they come too fast are sent by themselves later', async () => {
+  const paced = await TestNode.startAltered((source) =>
+    source
+      .replace("limitsPace: environment.VELWYN_NODE_PACE !== 'any'", 'limitsPace: true')
+      .replace('writingsAMinute, minuteMs, tooFast', '2, 3000, tooFast'),
+  )
+  const eva = await Person.create('Eva', paced)
+  const room = await Room.create(eva)
+  const texts = ['one', 'two', 'three', 'four']
+  for (const text of texts) await room.queue(eva, text)
+  await eva.ask(core.flushOutbox)
+  await expect.poll(() => room.texts(eva)).toEqual(texts)
+  expect(await eva.ask(core.outbox)).toEqual([])
+  await paced.end()
+})

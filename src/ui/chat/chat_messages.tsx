@@ -78,6 +78,7 @@ class ChatMessagesState extends ViewState {
       ...this.channel,
       me,
       canReact,
+      blocked: data.blocked,
       emojiOf: place.emojiOf,
       refresh: () => data.reload(),
       showPerson: (userId) => openProfile(this.home, userId),

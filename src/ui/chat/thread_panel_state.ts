@@ -103,6 +103,7 @@ export class ThreadPanelState extends ViewState {
       channelId,
       me,
       canReact,
+      blocked: this.home.data.blocked,
       isThread: true,
       postId: isPost ? threadId : undefined,
       emojiOf: place.emojiOf,

@@ -102,7 +102,12 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
   const muted = isMuted(communityMuteKey(communityId))
   const open = !place.inDirect && place.community === communityId
   return (
-    <RailItem name={muted ? `${name}, ${l.muteStateMuted}` : name} unread={unreadCount} mentions={mentionCount}>
+    <RailItem
+      name={muted ? `${name}, ${l.muteStateMuted}` : name}
+      unread={unreadCount}
+      mentions={mentionCount}
+      spokenCount={unreadText(l, unreadCount, mentionCount)}
+    >
       {(label) => (
         <button
           type="button"
@@ -167,16 +172,19 @@ interface RailItemProps {
   readonly name: string
   readonly unread?: number
   readonly mentions?: number
+  /** What screen readers read instead of the number, if the name doesn't say what it counts. */
+  readonly spokenCount?: string
   readonly badgeKey?: string
   readonly callers?: readonly VoicePersonView[]
   readonly children: (spoken: string) => ReactNode
 }
 
 /** Puts the badge and the call icon on a tile, and adds their meaning to the label for screen readers. */
-const RailItem = ({ name, unread = 0, mentions = 0, badgeKey, callers = [], children }: RailItemProps) => {
+const RailItem = (props: RailItemProps) => {
+  const { name, unread = 0, mentions = 0, spokenCount = String(unread), badgeKey, callers = [], children } = props
   const l = useL()
   const talking = callers.length > 0 && l.callTalking(callers.map((one) => one.name).join(', '))
-  const count = unread > 0 && unreadText(l, unread, mentions)
+  const count = unread > 0 && spokenCount
   const value = [count, talking].filter(Boolean).join(', ')
   return (
     <div className={style.item}>

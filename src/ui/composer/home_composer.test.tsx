@@ -269,6 +269,7 @@ test.each([
   ['somebody else’s', false, () => page.getByRole('article').last()],
 ])('the arrow up in an empty field leads to the newest message; if it is %s: %s', async (_whose, mine, goal) => {
   startChat([line('m1', 0, { mine, canEdit: mine })], { maxMessageLength: 4000 })
+  await expect.element(page.getByRole('article')).toBeVisible()
   await expect.element(composer()).toHaveFocus()
   await userEvent.keyboard('{ArrowUp}')
   await expect.poll(() => goal().element().contains(document.activeElement)).toBe(true)

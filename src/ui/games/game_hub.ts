@@ -89,8 +89,8 @@ export class GameHub extends HomePart {
   enterTable({ key, kind, joined }: TableSummary, watch: boolean) {
     if (kind === 'dnd') return
     return attempt(async () => {
-      if (!joined) await this.controller?.join(key, watch)
-      this.show(key)
+      const stayed = joined || (await this.home.place.staysDuring(this.controller?.join(key, watch)))
+      if (stayed) this.show(key)
     })
   }
 

@@ -132,6 +132,13 @@ export class HomePlace extends HomePart {
     }
   }
 
+  /** Waits for what the person has asked for. Returns false if they have opened something else meanwhile: then that stays. */
+  async staysDuring(work: Promise<unknown> | undefined) {
+    const { here } = this
+    await work
+    return here === this.here
+  }
+
   typeAhead(key: string) {
     if (this.opening) this.opening.typed += key
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { line } from '../../../tests/chat'
+import { line, startChat } from '../../../tests/chat'
 import { channel, garden, homeProps, row, startHome } from '../../../tests/home'
 import { field, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
@@ -233,4 +233,17 @@ test('after being let in again, the chat says that earlier messages cannot be re
   communities = [garden]
   fake.post('eventStream', 'garden')
   await expect.element(told).toBeVisible()
+})
+
+test.each([
+  ['cards', false],
+  ['general', true],
+])('what comes late while the person opens the channel "%s" may open by itself: %s', async (opened, mayOpen) => {
+  const { home } = startChat([])
+  await expect.element(key('composer')).toHaveFocus()
+  const late = Promise.withResolvers<void>()
+  const stays = home.place.staysDuring(late.promise)
+  await home.place.openChannel(opened)
+  late.resolve()
+  expect(await stays).toBe(mayOpen)
 })

@@ -48,7 +48,14 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
   )
   return (
     <>
-      {reply && <ReplyQuote reply={reply} onJump={jumpTo && (() => jumpTo(reply.messageId))} onPerson={showPerson} />}
+      {reply && (
+        <ReplyQuote
+          reply={reply}
+          isBlocked={context.blocked?.has(reply.authorId)}
+          onJump={jumpTo && (() => jumpTo(reply.messageId))}
+          onPerson={showPerson}
+        />
+      )}
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
       {line.unreadable && <p className={style.notice}>{l.pinsMessageMissing}</p>}
       {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}

@@ -8,6 +8,8 @@ export interface MessageContext extends ChannelIds {
   /** The signed-in person's id. */
   readonly me: string
   readonly canReact: boolean
+  /** The ids of the people whom the person has blocked. */
+  readonly blocked?: ReadonlySet<string>
   /** The messages are those of one thread. Replies then don't stand out to the author of its first message. */
   readonly isThread?: boolean
   /** The id of a forum's post, whose first line is its title. */

@@ -242,3 +242,13 @@ test.each(['long words in a line ', 'מילים ארוכות בשורה '])('the
   }
   document.body.removeAttribute('style')
 })
+
+test('pointing at a message shows its buttons and moves nothing', async () => {
+  startChat(lines(40))
+  const newest = page.getByRole('article').last()
+  await expect.element(newest).toBeVisible()
+  const { height } = newest.element().getBoundingClientRect()
+  await newest.hover()
+  await expect.element(key('bar-react')).toBeVisible()
+  expect(newest.element().getBoundingClientRect().height).toBe(height)
+})

@@ -35,6 +35,13 @@ test.each<[ReplyView['kind'], string, string]>([
   expect(page.getByText('Ada').elements()).toHaveLength(kind === 'deleted' ? 0 : 1)
 })
 
+test('the quote of somebody who is blocked says so', async () => {
+  connectFakeCore({ avatar: undefined })
+  const reply = { messageId: 'm', authorId: 'ada', authorName: 'Ada', text: '', kind: 'missing' } as const
+  draw(<ReplyQuote reply={reply} isBlocked />)
+  await expect.element(page.getByText('Ada is blocked')).toBeVisible()
+})
+
 test('the picture of a link is fetched once, and only where there is one', async () => {
   const fake = connectFakeCore({ linkPicture: await drawPicture(100, 50) })
   const card = { address: 'https://a.example', title: 'A', description: '', siteName: '', pictureHeight: 50 }

@@ -10,19 +10,22 @@ import style from './reply_quote.module.css'
 
 interface ReplyQuoteProps {
   readonly reply: ReplyView
+  /** The person has blocked the author of the quoted message, so it isn't shown. */
+  readonly isBlocked?: boolean
   /** Jumps to the quoted message. */
   readonly onJump?: () => void
   readonly onPerson?: (userId: string) => void
 }
 
-const summaryOf = (l: L, { kind, text }: ReplyView) => {
+const summaryOf = (l: L, { authorName, kind, text }: ReplyView, isBlocked?: boolean) => {
+  if (isBlocked) return l.memberBlocked(authorName)
   if (kind === 'deleted') return l.replyOriginalDeleted
   if (kind === 'missing') return l.replyOriginalMissing
   if (text) return plainTextOf(text).split('\n', 1)[0]
   return kindText(l, kind)
 }
 
-export const ReplyQuote = ({ reply, onJump, onPerson }: ReplyQuoteProps) => {
+export const ReplyQuote = ({ reply, isBlocked, onJump, onPerson }: ReplyQuoteProps) => {
   const l = useL()
   const { authorId, authorName, authorColor, kind } = reply
   return (
@@ -39,7 +42,7 @@ export const ReplyQuote = ({ reply, onJump, onPerson }: ReplyQuoteProps) => {
         </button>
       )}
       <button type="button" data-key="reply-quote" className={style.said} disabled={!onJump} onClick={onJump}>
-        <span className={kind === 'text' ? style.text : style.notice}>{summaryOf(l, reply)}</span>
+        <span className={kind === 'text' ? style.text : style.notice}>{summaryOf(l, reply, isBlocked)}</span>
       </button>
     </div>
   )

@@ -121,7 +121,7 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
           />
         )}
         {muted && <MutedMark />}
-        <UnreadBadge count={unread} mentions={unread} />
+        <UnreadBadge count={unread} mentions={unread} label={l.unreadMessages(unread)} />
       </button>
       {person !== undefined && (
         <button

@@ -56,9 +56,10 @@ const streamsComeMs = 5000
 const watchWhenLive = async (home: HomeScreenState, person: VoicePersonView) => {
   const findWay = () => watchAction(home, person)
   // if the time runs out, the person isn't streaming any more
-  await when(() => findWay() !== false, { timeout: streamsComeMs }).catch(() => {})
+  const comes = when(() => findWay() !== false, { timeout: streamsComeMs }).catch(() => {})
+  const stayed = await home.place.staysDuring(comes)
   const way = findWay()
-  if (way) way.run()
+  if (stayed && way) way.run()
 }
 
 const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeopleProps, 'people'>) => {
