@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { enteredAt } from './model/rows'
 import { Connections } from './page/connections'
 
 let home: TestNode
@@ -63,16 +64,12 @@ test('whoever was removed from the last community at a node no longer signs in t
   await room.addMembers(dora, anna)
   await dora.ask(core.sync)
   await dora.ask(core.removeMember, { ...room, userId: anna.id, banned: true })
-  await expect.poll(() => anna.communities()).toEqual([])
+  const ofAnna = 'SELECT value FROM rows JOIN scopes ON number = scope WHERE kind = ? AND scopes.id = ?'
+  await expect.poll(() => home.select(ofAnna, enteredAt.number, anna.id).join()).not.toContain(strange.address)
+  anna.close()
   const signedIn = watchSignIns()
-  await expect
-    .poll(async () => {
-      anna.close()
-      vi.mocked(Connections.prototype.to).mockClear()
-      await anna.open()
-      await anna.ask(core.sync)
-      return signedIn()
-    })
-    .not.toContain(strange.address)
+  await anna.open()
+  await anna.ask(core.sync)
+  expect(signedIn()).not.toContain(strange.address)
   vi.restoreAllMocks()
 })

@@ -110,8 +110,8 @@ const checkIsInvited = async (
 export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
-  table.serve(core.checkInvites, (_args, session) =>
-    invitationsOf(session).flatMap(({ at, communityId, found }) => {
+  table.serve(core.checkInvites, (_args, session) => {
+    const found = invitationsOf(session).flatMap(({ at, communityId, found }) => {
       const { kind, node, inviterId, present, until, serverReads } = found
       const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
@@ -133,8 +133,10 @@ export const serveInvitations = (table: OperationTable<Session>) => {
         until,
         serverReads,
       }
-    }),
-  )
+    })
+    // after the account has moved, its former home node may have the same one
+    return found.filter(({ id }, i) => found.findIndex((one) => one.id === id) === i)
+  })
 
   table.serve(core.joinInvite, async ({ inviteId }, session) => {
     const invitations = invitationsOf(session).filter(({ communityId }) => numberOf(communityId) === inviteId)
