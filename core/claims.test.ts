@@ -195,6 +195,41 @@ test.each(['has them there', 'invites one of them', 'gives one of them a link'])
   },
 )
 
+test('no other node is believed about a conversation while the one where it begins is silent', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const { talk } = await claimTalk(anna, ben, true)
+  await node.kill()
+  await expect(anna.ask(core.messagePeer, { userId: ben.id })).rejects.toThrow()
+  const { communities = [] } = await anna.ask(core.communitiesUpdate, { token: '' })
+  expect(communities.map(({ communityId }) => communityId)).not.toContain(talk.communityId)
+  await node.start()
+  await anna.ask(core.messagePeer, { userId: ben.id })
+  expect(await anna.community(talk.communityId)).toMatchObject({ serverAddress: node.address })
+})
+
+test('the node where somebody lived before keeps no conversation with them that nobody began there', async () => {
+  const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', far)])
+  const garden = await Room.create(ben)
+  await garden.addMembers(ben, anna)
+  const former = await far.alter((rows) => rows.read(garden.communityId, profile, ben.id))
+  await ben.ask(core.moveAccount, { serverAddress: node.address })
+  const homeOfBen = async () => (await anna.ask(core.profile, { ...garden, userId: ben.id })).address
+  await expect.poll(homeOfBen).toContain(node.address)
+  const known = { kind: 'direct', seed: directSeed(anna.id, ben.id) } as const
+  const communityId = await communityIdOf(known)
+  await far.alter((rows) => {
+    if (!former) throw new Error('no Ben')
+    rows.put(communityId, about, communityId, { ...noAbout, ...known })
+    rows.put(communityId, profile, ben.id, former)
+    for (const { id } of [anna, ben]) rows.put(communityId, member, id, emptyOf(member.codec))
+    rows.put(anna.id, membership, communityId, { code: '' })
+    const news = rows.read(garden.communityId, about, garden.communityId)
+    if (news) rows.put(garden.communityId, about, garden.communityId, { ...news, name: 'Later' })
+  })
+  await expect.poll(async () => (await anna.community(garden.communityId))?.name).toBe('Later')
+  expect(await anna.community(communityId)).toBeUndefined()
+})
+
 test('a person whom another node calls a bot still counts as a person', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [room, eve] = [await Room.create(anna), await Person.create('Eve', far)]

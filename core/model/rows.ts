@@ -85,14 +85,22 @@ export const blocked = kind(5, 'account', growing({}), { concernsAll: true, isDe
 /** The status that the person has chosen. */
 export const chosenStatus = kind(6, 'account', growing({ status: field(1, Status) }), { isDecided: true })
 
+export const mostFormerKeepers = 10
 /**
  * The keeper of a community or conversation, by its id. Pages accept news of it from this node only, because another node may
  * claim to have one with the same id.
  */
-export const enteredAt = kind(8, 'account', growing({ node: field(1, text) }), {
-  concernsAll: true,
-  isDecided: true,
-})
+export const enteredAt = kind(
+  8,
+  'account',
+  growing({
+    /** Empty if the person has left while the keeper was offline. */
+    node: field(1, text),
+    /** The nodes that kept it before, the latest first. */
+    former: field(2, listUpTo(mostFormerKeepers, text)),
+  }),
+  { concernsAll: true, isDecided: true },
+)
 
 /** What kind of bot an account is: one row, with an empty id. People have none. */
 export const botAccount = kind(9, 'account', growing({ kind: field(1, MemberKind), isRevoked: field(2, bool) }))

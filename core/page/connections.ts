@@ -93,6 +93,7 @@ const pageIsOlder = 'Update Velwyn first.'
 
 export class Connections extends Owner {
   readonly #links = new Map<string, Promise<Link>>()
+  readonly #renewing = new WeakMap<Link, Promise<void>>()
 
   constructor(private readonly identity: Identity) {
     super()
@@ -137,7 +138,15 @@ export class Connections extends Owner {
 
   /** Signs in again, which gives the node this profile, or brings a newer one from there. */
   async renew(address: string, profile = this.identity.profile) {
-    await this.#signIn(address, await this.to(address), profile)
+    const link = await this.to(address)
+    // one after the other: the node remembers only the latest challenge of a connection
+    const before = this.#renewing.get(link) ?? Promise.resolve()
+    const renewed = before.then(() => this.#signIn(address, link, profile))
+    this.#renewing.set(
+      link,
+      renewed.catch(() => {}),
+    )
+    await renewed
   }
 
   /** Gives all connected nodes the newest profile, unless they have it. The others get it when they are next connected. */

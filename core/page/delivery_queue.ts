@@ -34,8 +34,10 @@ export class DeliveryQueue<T extends ForNode> {
     /** Delivers one entry. If this fails, it is retried later. */
     private readonly give: (owed: T) => Promise<void>,
   ) {
+    const tryOthers = () => this.tryAgain(({ address }) => !session.nodes.has(address))
     session.onReturned(({ copy }) => this.#giveTo(copy.address))
-    session.every(pollMs, () => this.tryAgain(({ address }) => !session.nodes.has(address)))
+    session.onHomeReturned(tryOthers)
+    session.every(pollMs, tryOthers)
   }
 
   /** Retries some entries at once, because their node may accept them by now. */

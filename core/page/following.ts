@@ -1,7 +1,7 @@
 import { leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { randomId } from '../model/ids'
-import { enteredAt, membership } from '../model/rows'
+import { membership } from '../model/rows'
 import { comeAfter, findKeeper, hasMoved, leaveBehind, moveAway } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
 import type { NodeClient } from './node_client'
@@ -37,7 +37,7 @@ export class Following {
   followMoved(from: NodeClient, pauseMs = firstRetryMs) {
     for (const { id, about } of from.copy.communities.values()) {
       // an altered node could name any community: only those that the account has entered are followed
-      const entered = this.session.home.copy.accountRows.get(enteredAt, id)?.node
+      const entered = this.session.keepers.addressOf(id)
       if (about?.keptBy && entered) this.follow(from, id, entered, pauseMs).catch(() => {})
     }
   }
@@ -70,7 +70,7 @@ export class Following {
   async #follow(from: NodeClient, communityId: string, first: string) {
     const { session } = this
     const to = await session.addNode(await this.keeperOf(first, communityId))
-    await session.setKeeper(to, communityId)
+    await session.keepers.moveTo(to, communityId)
     if (to === from) return
     // The account may have joined at a restored node, after the community had left it. The new node doesn't know this member
     // yet, and lets them in by the same invite link.
@@ -110,7 +110,7 @@ export class Following {
    * account is in it on another node: then the community has moved, and `#leaveRestored` does the rest.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
-    const entered = this.session.home.copy.accountRows.get(enteredAt, communityId)?.node ?? node.copy.address
+    const entered = this.session.keepers.addressOf(communityId) ?? node.copy.address
     if (entered === node.copy.address) await node.change(leaveCommunity, { communityId })
   }
 
@@ -122,12 +122,12 @@ export class Following {
     const { session } = this
     const { address } = node.copy
     for (const communityId of node.copy.accountRows.all(membership).keys()) {
-      const entered = session.home.copy.accountRows.get(enteredAt, communityId)?.node
+      const entered = session.keepers.addressOf(communityId)
       if (!entered || entered === address || this.#running.has(communityId)) continue
       try {
         const keeper = await this.keeperOf(entered, communityId)
         if (keeper === address) {
-          await session.setKeeper(node, communityId)
+          await session.keepers.moveTo(node, communityId)
           continue
         }
         const isOwner = session.community(communityId).community.isOwner(session.me)

@@ -219,7 +219,9 @@ export class Outbox {
       if (!isAutomatic(entry) || scopeOf(entry) !== scope || this.#lacksFiles(entry)) continue
       if (!this.#queued.has(localId)) return
       try {
-        await this.session.retryWhileMoving(entry.communityId, entry.channelId, (place) => this.#write(entry, place))
+        await this.session.keepers.retryWhileMoving(entry.communityId, entry.channelId, (place) =>
+          this.#write(entry, place),
+        )
       } catch (error) {
         const waits = await this.#keepReason(entry, error)
         // a refused message doesn't hold up those behind it
@@ -264,7 +266,9 @@ export class Outbox {
     if (known || filesIn(content).length === 0) return known
     const bring = async () => {
       try {
-        await this.session.retryWhileMoving(entry.communityId, entry.channelId, (place) => this.#prepare(entry, place))
+        await this.session.keepers.retryWhileMoving(entry.communityId, entry.channelId, (place) =>
+          this.#prepare(entry, place),
+        )
         this.#uploaded.add(localId)
       } catch (error) {
         await this.#keepReason(entry, error)

@@ -2,16 +2,15 @@
  * An open account: its connections to nodes, its copies of their rows, and the events that it sends to the application.
  *
  * An account has one home node, which keeps the rows that all its devices share, and any number of other nodes with its
- * communities. One node keeps each community: its keeper. While a community moves, two nodes may have it. The row `enteredAt`
- * then says which of them this account reads and writes.
+ * communities. `keepers.ts` says which node has which community.
  */
 
 import { setIdle } from '../../src/core_bridge/core'
-import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
-import { decode, encode } from '../../src/core_bridge/wire'
+import { CoreError } from '../../src/core_bridge/native_core'
+import { decode, encode, type Value } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import { isOnThisMachine } from '../../src/platform/this_machine'
-import { type Community, directPair } from '../model/community'
+import type { Community } from '../model/community'
 import { channelScope, type Kind, kindOf, parseScope } from '../model/kind'
 import { nameIn } from '../model/names'
 import {
@@ -26,7 +25,7 @@ import {
   type SealedKey,
   sealedKey,
 } from '../model/rows'
-import { findKeeper, hasMoved } from '../protocol/moving_operations'
+import { findKeeper } from '../protocol/moving_operations'
 import { bringProfile, type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
@@ -35,6 +34,7 @@ import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
 import { Following } from './following'
+import { Keepers } from './keepers'
 import { KeptFiles } from './kept_files'
 import { keyOffice } from './key_office'
 import { NodeClient } from './node_client'
@@ -69,9 +69,6 @@ export interface Changed<T> {
 
 /** How long a read waits for missing data before it answers with what there is. */
 const briefMs = 1000
-/** How long an action is retried while its community moves. */
-const retryForMs = 10_000
-const retryMs = 300
 
 export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
@@ -83,6 +80,7 @@ export class Session extends Owner {
   readonly kept: KeptFiles
   readonly files: SealedFiles
   readonly portraits = new Portraits(this)
+  readonly keepers = new Keepers(this)
   readonly following = new Following(this)
   readonly verdicts = new Verdicts(this)
   readonly arrived = new Arrivals(this)
@@ -124,7 +122,7 @@ export class Session extends Owner {
     // another device has followed the community to its new node: fetch what this device skipped there
     this.onChanged(enteredAt, ({ id }) => {
       for (const node of this.nodes.values())
-        if (this.#isKeeper(node.copy.address, id)) node.fetchSkipped(id).catch(() => {})
+        if (this.keepers.isKeeper(node.copy.address, id)) node.fetchSkipped(id).catch(() => {})
     })
     // the account's list of devices or its home node may have changed
     this.onChanged(profile, (changed) => {
@@ -151,7 +149,9 @@ export class Session extends Owner {
     const session = new Session(account, store, events, ownNode)
     startFeatures(session)
     await session.#goHome()
-    await Promise.all(session.#others.map((address) => session.#openNode(address)))
+    await Promise.all(session.#needed.map((address) => session.#openNode(address)))
+    // only the copies of the present keepers tell which former ones are needed
+    await Promise.all(session.#needed.map((address) => session.#openNode(address)))
     account.onNewer = () => {
       events.emit('profile')
       session.#goHome().catch(console.error)
@@ -196,9 +196,23 @@ export class Session extends Owner {
     return isOnThisMachine(address) && address !== this.ownNode && !isOnThisMachine(serverAddress)
   }
 
-  /** The addresses of the nodes, beside the home node, at which this page signs in. */
-  get #others() {
-    return [...this.home.copy.accountRows.all(otherNode).keys()].filter((address) => !this.#isOutOfReach(address))
+  /**
+   * The nodes at which this page signs in: those where the account has something. Others where it once had something don't
+   * learn when the person is there.
+   */
+  get #needed() {
+    const former = [...this.home.copy.accountRows.all(otherNode)].flatMap(([address, { wasHome }]) =>
+      wasHome ? address : [],
+    )
+    return [...new Set([...this.keepers.addresses, ...former])].filter((address) => !this.#isOutOfReach(address))
+  }
+
+  /** All nodes that have had something of the account: they have to learn when it is deleted, or a device removed. */
+  get usedNodes(): readonly string[] {
+    const others = [...this.home.copy.accountRows.all(otherNode).keys()].filter(
+      (address) => !this.#isOutOfReach(address),
+    )
+    return [...new Set([...this.nodes.keys(), ...others])]
   }
 
   /** Connects to the home node that the profile names. If that is a new one, the account's settings are copied to it. */
@@ -227,58 +241,9 @@ export class Session extends Owner {
     )
   }
 
-  /**
-   * The keeper of a community, as this account knows it; undefined once the account has left. A node isn't believed to keep a
-   * community that the account has never entered: anybody can work out the id of a conversation of two.
-   */
+  /** The keeper of a community; undefined if the account isn't in it. */
   nodeOf(communityId: string) {
-    const address = this.home.copy.accountRows.get(enteredAt, communityId)?.node
-    // the person left the community while its node was offline
-    if (address === '') return undefined
-    const entered = this.nodes.get(address ?? '')
-    if (entered?.copy.communities.has(communityId)) return entered
-    return [...this.nodes.values()].find(({ copy }) => {
-      const community = copy.communities.get(communityId)
-      return community && (address !== undefined || this.#isWithOneOf(copy.address, community))
-    })
-  }
-
-  /**
-   * Whether this is the conversation of two with somebody whose home is the given node. A bot's node creates one by itself when
-   * the account uses the bot.
-   */
-  #isWithOneOf(address: string, community: Community) {
-    const two = directPair(community)
-    const other = two.find((userId) => userId !== this.me) ?? ''
-    return two.includes(this.me) && community.get(profile, other)?.profile.homeServer === address
-  }
-
-  /** Call this before joining or creating a community whose id is known: fails if the account is in it on another node. */
-  async enter(node: NodeClient, communityId: string) {
-    const before = this.nodeOf(communityId)
-    if (before && before !== node) throw new CoreError('community exists')
-    await this.setKeeper(node, communityId)
-  }
-
-  /** From now on all devices read the community from this node only. Fetches what this device skipped there until now. */
-  async setKeeper(node: NodeClient, communityId: string) {
-    const { address } = node.copy
-    if (this.home.copy.accountRows.get(enteredAt, communityId)?.node !== address) {
-      await this.decide(enteredAt, communityId, { node: address })
-    }
-    await node.fetchSkipped(communityId)
-  }
-
-  /** Whether news of a community counts if it comes from this node. News from any other node is skipped. */
-  #isKeeper(address: string, communityId: string) {
-    const entered = this.home.copy.accountRows.get(enteredAt, communityId)?.node
-    return (entered ?? this.nodeOf(communityId)?.copy.address ?? address) === address
-  }
-
-  /** Whether the keeper itself has closed the community for this account. */
-  #hasLeft(address: string, communityId: string) {
-    const { node = address } = this.home.copy.accountRows.get(enteredAt, communityId) ?? {}
-    return node === address && !this.nodeOf(communityId)
+    return this.keepers.of(communityId)
   }
 
   community(communityId: string): CommunityPlace {
@@ -293,30 +258,6 @@ export class Session extends Owner {
     const channel = place.node.copy.channels.get(channelScope(communityId, channelId))
     if (!channel) throw new CoreError('That channel no longer exists.')
     return { ...place, channel }
-  }
-
-  /**
-   * Runs `act` at the channel's node. If the community is moving, retries until it has arrived at the new node, for 10 seconds
-   * at most. `act` may run more than once.
-   */
-  async retryWhileMoving(communityId: string, channelId: string, act: (place: ChannelPlace) => Promise<unknown>) {
-    const until = performance.now() + retryForMs
-    const scope = channelScope(communityId, channelId)
-    for (;;) {
-      const node = this.nodeOf(communityId)
-      try {
-        // The channel isn't in the copy, but the copy is still being updated: another device may have followed the community
-        // first.
-        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(hasMoved)
-        await act(this.channel(communityId, channelId))
-        return
-      } catch (error) {
-        const isElsewhere = this.nodeOf(communityId) !== node
-        const mayCome = isRefusal(error, hasMoved) && performance.now() < until
-        if (!isElsewhere && !mayCome) throw error
-        if (!isElsewhere) await this.wait(retryMs)
-      }
-    }
   }
 
   nameOf(communityId: string, userId: string) {
@@ -373,9 +314,8 @@ export class Session extends Owner {
     // connect first: an address where no node answers must not be stored
     await connections.to(address)
     await this.decide(otherNode, address, { wasHome: false })
-    const node = await this.#openNode(address)
     const status = this.home.copy.accountRows.get(chosenStatus, '')
-    if (status) await node.decide(chosenStatus, '', status)
+    const node = await this.#openNode(address, status)
     await this.portraits.bringTo(address)
     return node
   }
@@ -392,19 +332,28 @@ export class Session extends Owner {
     }
   }
 
-  #openNode(address: string) {
-    const opening = this.#openNodes.get(address) ?? this.#createNode(address)
+  /** Signs in at a node anew, which brings it the account's newest profile. Signs out again if it isn't one of the account's. */
+  async visit(address: string) {
+    const { connections } = this.account
+    await connections.disconnect(address)
+    await connections.to(address)
+    if (!this.nodes.has(address)) await connections.disconnect(address)
+  }
+
+  /** `status` is what the node has to know before it shows the account as online there. */
+  #openNode(address: string, status?: Value<typeof chosenStatus.codec>) {
+    const opening = this.#openNodes.get(address) ?? this.#createNode(address, status)
     this.#openNodes.set(address, opening)
     return opening
   }
 
-  async #createNode(address: string) {
+  async #createNode(address: string, status?: Value<typeof chosenStatus.codec>) {
     const copy = new NodeCopy(
       address,
       this.account.device,
       this.store,
       keyOffice(this.account.connections, address),
-      (communityId) => this.#isKeeper(address, communityId),
+      (communityId) => this.keepers.isKeeper(address, communityId),
     )
     // a node that is new to the account, or was restored from a backup, would show an invisible person as online
     const keepInvisible = async () => {
@@ -441,9 +390,10 @@ export class Session extends Owner {
         for (const act of this.#onReturned) act(node)
       },
     })
+    await copy.load()
+    if (status) await copy.decide(chosenStatus, '', status)
     this.nodes.set(address, node)
     this.#home ??= node
-    await copy.load()
     await this.unread.load(node)
     node.sync.run()
     return node
@@ -476,15 +426,16 @@ export class Session extends Owner {
       const scope = channelScope(channel.community.id, channel.channelId)
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
-    for (const address of this.#others)
+    for (const address of this.#needed)
       if (!this.nodes.has(address)) this.#openNode(address).catch(() => this.#forget(address))
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)
       this.events.emit(communityId)
-      if (this.#hasLeft(copy.address, communityId)) this.#followOrDiscard(node, communityId).catch(() => {})
+      if (this.keepers.hasClosed(copy.address, communityId)) this.#followOrDiscard(node, communityId).catch(() => {})
     }
     this.#tellChanged(node, changed)
+    this.keepers.noteBegun(node, communities).catch(() => {})
     this.following.followMoved(node)
     for (const communityId of left) this.following.leaveAgain(node, communityId).catch(() => {})
   }
@@ -495,10 +446,12 @@ export class Session extends Owner {
    */
   async #followOrDiscard(node: NodeClient, communityId: string) {
     // an altered node could name any community: only those that the account has entered are followed
-    const hasEntered = this.home.copy.accountRows.get(enteredAt, communityId) !== undefined
-    const { address } = hasEntered ? await node.ask(findKeeper, { communityId }) : { address: '' }
+    const entered = this.keepers.addressOf(communityId)
+    const { address, isHere } = entered ? await node.ask(findKeeper, { communityId }) : { address: '', isHere: false }
     if (address !== '') await this.following.follow(node, communityId)
-    if (!this.nodeOf(communityId)) await this.outbox.end(communityId)
+    if (this.nodeOf(communityId)) return
+    await this.outbox.end(communityId)
+    if (entered) await this.keepers.forget(communityId, isHere)
   }
 
   #tellChanged(node: NodeClient, changed: readonly ChangedRow[]) {

@@ -5,7 +5,6 @@ import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { u64 } from '../../../src/core_bridge/wire'
 import { dayMs, hourMs } from '../../model/times'
-import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
 import { accountDeleted, eraseAccount } from '../../protocol/deletion_operations'
@@ -17,16 +16,16 @@ const longestAwayMs = 30 * dayMs
 
 const reachedKey = (address: string) => `node-reached/${address}`
 
-const noteReached = (session: Session, nodes: readonly NodeClient[]) =>
-  session.store.write(nodes.map(({ copy }) => put(reachedKey(copy.address), u64, Date.now())))
+const noteReached = (session: Session, addresses: readonly string[]) =>
+  session.store.write(addresses.map((address) => put(reachedKey(address), u64, Date.now())))
 
 /** Stores for each node when it was last reached. */
 export const listenForDeletion = (session: Session) => {
-  session.onReturned((node) => noteReached(session, [node]).catch(() => {}))
+  session.onReturned((node) => noteReached(session, [node.copy.address]).catch(() => {}))
   session.every(hourMs, () =>
     noteReached(
       session,
-      [...session.nodes.values()].filter(({ sync }) => sync.isCurrent),
+      [...session.nodes].flatMap(([address, { sync }]) => (sync.isCurrent ? address : [])),
     ),
   )
 }
@@ -40,10 +39,9 @@ const blockersOf = (session: Session) =>
  * Whether a node has already deleted the account. Throws if it can't be reached. The page only signs in for this, so no node
  * learns yet that the person wants to delete their account.
  */
-const isDeletedAt = async ({ account: { connections } }: Session, address: string) => {
+const isDeletedAt = async (session: Session, address: string) => {
   try {
-    await connections.disconnect(address)
-    await connections.to(address)
+    await session.visit(address)
     return false
   } catch (error) {
     if (isRefusal(error, accountDeleted)) return true
@@ -55,26 +53,25 @@ const isDeletedAt = async ({ account: { connections } }: Session, address: strin
  * What a node still has of the account, and whether it can be asked to delete it. Throws if the node is away but was reached
  * lately: nothing is deleted yet, so the person can try again later.
  */
-const stateAt = async (session: Session, node: NodeClient): Promise<'deleted' | 'there' | 'gone'> => {
-  const { address } = node.copy
+const stateAt = async (session: Session, address: string): Promise<'deleted' | 'there' | 'gone'> => {
   try {
     return (await isDeletedAt(session, address)) ? 'deleted' : 'there'
   } catch (error) {
     // the node is there, but refuses to sign the account in: still ask it to delete the account
     if (!(error instanceof ConnectionLost)) return 'there'
     const reachedAt = await session.store.read(reachedKey(address), u64)
-    if (reachedAt === undefined) await noteReached(session, [node])
+    if (reachedAt === undefined) await noteReached(session, [address])
     else if (Date.now() - reachedAt > longestAwayMs) return 'gone'
     throw error
   }
 }
 
-const eraseAt = async (session: Session, node: NodeClient, signature: Uint8Array) => {
+const eraseAt = async (session: Session, address: string, signature: Uint8Array) => {
   try {
-    await node.ask(eraseAccount, { signature })
+    await session.askAnyNode(address, eraseAccount, { signature })
   } catch (error) {
     // the node may have deleted the account although its answer was lost
-    if (!(await isDeletedAt(session, node.copy.address))) throw error
+    if (!(await isDeletedAt(session, address))) throw error
   }
 }
 
@@ -95,14 +92,14 @@ export const deleteEverywhere = async (session: Session) => {
     )
   }
   const signature = await account.signDeletion()
-  const others = [...session.nodes.values()].filter((node) => node !== home)
-  const states = await Promise.all(others.map((node) => stateAt(session, node)))
-  const keeping = others.flatMap(({ copy }, i) => (states[i] === 'gone' ? copy.address : []))
-  for (const node of others.filter((_node, i) => states[i] === 'there')) {
+  const others = session.usedNodes.filter((address) => address !== homeAddress)
+  const states = await Promise.all(others.map((address) => stateAt(session, address)))
+  const keeping = others.filter((_address, i) => states[i] === 'gone')
+  for (const address of others.filter((_address, i) => states[i] === 'there')) {
     // all nodes answered a moment ago: if one fails now, continue with the others
-    await eraseAt(session, node, signature).catch(() => keeping.push(node.copy.address))
+    await eraseAt(session, address, signature).catch(() => keeping.push(address))
   }
-  await eraseAt(session, home, signature)
+  await eraseAt(session, homeAddress, signature)
   return keeping
 }
 

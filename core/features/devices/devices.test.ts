@@ -104,6 +104,12 @@ test('a new device that is closed at once can read what was written since at a n
   await elsewhere.end()
 })
 
+test('a page that asks for the newest list of devices twice at once gets it twice', async () => {
+  const { links } = await Stranger.to(node.address)
+  await Promise.all([links.renew(node.address), links.renew(node.address)])
+  await links.disconnect(node.address)
+})
+
 test('no device is added if two use the same code, or the person doesn’t agree', async () => {
   const anna = await Person.create('Anna', node)
   const { code, qr } = await anna.ask(core.startLink)

@@ -7,6 +7,7 @@ import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { historyOf } from './history'
 import { linkingOf } from './linking'
+import { removeDevice } from './removing'
 
 const comesWithinMs = 30_000
 const lookEveryMs = 500
@@ -41,8 +42,8 @@ export const serveDevices = (table: OperationTable<Session>) => {
     const { deviceId } = account.device
     return account.devices.map(({ id, name, addedAt }) => ({ id, name, isThisDevice: id === deviceId, addedAt }))
   })
-  table.serve(core.removeDevice, async ({ deviceId }, { account }) => {
-    await account.removeDevice(deviceId)
+  table.serve(core.removeDevice, async ({ deviceId }, session) => {
+    await removeDevice(session, deviceId)
     return []
   })
 

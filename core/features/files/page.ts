@@ -26,7 +26,7 @@ export const post = async (
   const { channelId } = channel
   const files = filesIn(content)
   try {
-    await session.retryWhileMoving(communityId, channelId, async (place) => {
+    await session.keepers.retryWhileMoving(communityId, channelId, async (place) => {
       await session.files.upload(place.node, communityId, channelId, files)
       const messageId = await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${asked}/${content.text}`, {
         community: place.community,

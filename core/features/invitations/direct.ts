@@ -50,17 +50,18 @@ const nodeOfTwo = async (session: Session, person: Person, conversationId: strin
 export const openDirect = async (session: Session, person: Person, { invites = true } = {}) => {
   const conversationId = await communityIdOf({ kind: 'direct', seed: directSeed(session.me, person.id) })
   const node = await nodeOfTwo(session, person, conversationId)
-  await session.enter(node, conversationId)
-  const community = node.copy.communities.get(conversationId)
-  const isThere = community?.get(member, session.me) !== undefined
-  // Nothing to do if both are members. If the other person has left, they are invited again when something is written to them;
-  // a bot is invited now.
-  if (isThere && (community.get(member, person.id) || !(person.isBot || community.get(invited, person.id)))) {
-    return { conversationId }
-  }
-  const opened = await node.change(startDirect, { person: person.known })
-  if (opened.conversationId !== conversationId) throw new CoreError('unexpected answer')
-  if (opened.waits && invites && !person.isBot)
+  let waits = false
+  await session.keepers.enter(node, conversationId, async () => {
+    const community = node.copy.communities.get(conversationId)
+    const isThere = community?.get(member, session.me) !== undefined
+    // Nothing to do if both are members. If the other person has left, they are invited again when something is written to
+    // them; a bot is invited now.
+    if (isThere && (community.get(member, person.id) || !(person.isBot || community.get(invited, person.id)))) return
+    const opened = await node.change(startDirect, { person: person.known })
+    if (opened.conversationId !== conversationId) throw new CoreError('unexpected answer')
+    waits = opened.waits
+  })
+  if (waits && invites && !person.isBot)
     await sendInvitation(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId }
 }
@@ -84,7 +85,7 @@ export const joinFirstOfTwo = async (
 const moveConversation = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
   const conversationId = community.id
   // set the keeper before leaving: the queued messages would be discarded otherwise
-  await session.setKeeper(there, conversationId)
+  await session.keepers.moveTo(there, conversationId)
   await there.change(joinInvited, { communityId: conversationId })
   // the copy of a node that has just come online may lack the channels
   await there.sync.caughtUp()

@@ -78,7 +78,11 @@ export const serveInvitations = (node: HomeNode) => {
   )
 
   node.decisions.take(enteredAt, mostCommunities, (communityId, entered) =>
-    demand(isId(communityId) && (entered?.node.length ?? 0) <= longestAddress, 'bad community'),
+    demand(
+      isId(communityId) &&
+        (!entered || [entered.node, ...entered.former].every((address) => address.length <= longestAddress)),
+      'bad community',
+    ),
   )
   node.decisions.take(otherNode, mostNodes, (address) => demand(address.length <= longestAddress, 'too large'))
 }

@@ -7,7 +7,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { directPair } from '../../model/community'
 import { isId, randomId } from '../../model/ids'
 import { shownName } from '../../model/names'
-import { enteredAt, type Invitation } from '../../model/rows'
+import type { Invitation } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
@@ -75,20 +75,27 @@ const followTo = async (session: Session, first: string, code: string) => {
   return node
 }
 
-/** Follows a community to its new node, which the owner's page has named in an invitation after the move. */
+/**
+ * Follows a community to its new node, which the owner's page has named in an invitation after the move. Nobody has signed that:
+ * as long as the former node answers, only its own word counts, and the invitation waits.
+ */
 const followMove = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
   const { node: from, community } = session.community(communityId)
   const address = nodeAddress(node)
-  if (address !== from.copy.address && community.isOwner(inviterId))
-    await session.following.follow(from, communityId, address)
+  if (address === from.copy.address || !community.isOwner(inviterId)) return
+  const isThere = await from.sync.caughtUp().then(
+    () => true,
+    () => false,
+  )
+  if (isThere) throw new CoreError('community exists')
+  await session.following.follow(from, communityId, address)
 }
 
 /**
- * Fails, and forgets the community, if it isn't what the invitation said. The id of a conversation of two follows from the two
- * people: if somebody else could lead the account into it as something else, the two could no longer reach each other.
+ * Fails if a community isn't what the invitation said. The id of a conversation of two follows from the two people: if somebody
+ * else could lead the account into it as something else, the two could no longer reach each other.
  */
 const checkIsInvited = async (
-  session: Session,
   { copy, sync }: NodeClient,
   communityId: string,
   { kind, inviterId }: Pick<Invitation, 'kind' | 'inviterId'>,
@@ -97,15 +104,14 @@ const checkIsInvited = async (
   if (!find()?.about) await sync.caughtUp()
   const community = find()
   if (community?.about?.kind === kind && (kind !== 'direct' || directPair(community).includes(inviterId))) return
-  await session.decide(enteredAt, communityId, undefined)
   throw new CoreError('not an invite')
 }
 
 export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
-  table.serve(core.checkInvites, (_args, session) =>
-    invitationsOf(session).flatMap(({ at, communityId, found }) => {
+  table.serve(core.checkInvites, (_args, session) => {
+    const found = invitationsOf(session).flatMap(({ at, communityId, found }) => {
       const { kind, node, inviterId, present, until, serverReads } = found
       const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
@@ -127,8 +133,10 @@ export const serveInvitations = (table: OperationTable<Session>) => {
         until,
         serverReads,
       }
-    }),
-  )
+    })
+    // after the account has moved, its former home node may have the same one
+    return found.filter(({ id }, i) => found.findIndex((one) => one.id === id) === i)
+  })
 
   table.serve(core.joinInvite, async ({ inviteId }, session) => {
     const invitations = invitationsOf(session).filter(({ communityId }) => numberOf(communityId) === inviteId)
@@ -139,9 +147,10 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const drop = () => Promise.allSettled(invitations.map(({ at }) => at.change(dropInvitation, { communityId })))
     const node = await session.addNode(found.node)
     try {
-      await session.enter(node, communityId)
-      await node.change(joinInvited, { communityId })
-      await checkIsInvited(session, node, communityId, found)
+      await session.keepers.enter(node, communityId, async () => {
+        await node.change(joinInvited, { communityId })
+        await checkIsInvited(node, communityId, found)
+      })
     } catch (error) {
       // the node has refused: the invitation is of no more use
       if (!(error instanceof ConnectionLost)) await drop()
@@ -159,8 +168,9 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const { address, code } = await readLink(joinAddress, session)
     const node = await followTo(session, address, code)
     const communityId = await node.change(joinByCode, { code })
-    await session.enter(node, communityId)
-    await checkIsInvited(session, node, communityId, { kind: 'community', inviterId: '' })
+    await session.keepers.enter(node, communityId, () =>
+      checkIsInvited(node, communityId, { kind: 'community', inviterId: '' }),
+    )
     return communityId
   })
 
@@ -186,7 +196,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const home = await nodeForNew(session, people)
     const asked = { attempt: randomId(), people: people.map(({ known }) => known) }
     const conversationId = await home.change(startGroup, asked)
-    await session.enter(home, conversationId)
+    await session.keepers.enter(home, conversationId)
     if (name.trim() !== '')
       await groupNames(session).begin(home, conversationId, name.trim().slice(0, longestGroupName))
     await Promise.all(

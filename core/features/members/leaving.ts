@@ -31,7 +31,7 @@ class Leaving {
     const { node } = session.community(communityId)
     if (await this.#leaveNow(node, communityId)) return session.decide(enteredAt, communityId, undefined)
     // an empty address hides the community on all devices
-    await session.decide(enteredAt, communityId, { node: '' })
+    await session.decide(enteredAt, communityId, { node: '', former: [] })
     await this.#owed.add({ address: node.copy.address, communityId })
   }
 
@@ -48,27 +48,27 @@ class Leaving {
 
   async #leaveLate({ address, communityId }: OwedLeaving) {
     const { session } = this
-    const node = session.nodes.get(address)
     // the person may have joined again since
-    if (!node || session.home.copy.accountRows.get(enteredAt, communityId)?.node !== '') return
+    if (session.keepers.addressOf(communityId) !== '') return
     try {
-      if (node.copy.communities.has(communityId)) await this.#leaveItsKeeper(node, communityId)
-      await session.decide(enteredAt, communityId, undefined)
+      await this.#leaveItsKeeper(address, communityId)
+      await session.nodes.get(address)?.sync.caughtUp()
     } catch (error) {
       const isOnItsWay = isRefusal(error, hasMoved)
       if (error instanceof ConnectionLost || !(error instanceof CoreError) || isOnItsWay) throw error
       // the node has refused, as it does for owners: show the community again
-      await session.decide(enteredAt, communityId, { node: address })
+      if (!isRefusal(error, 'unknown community'))
+        return session.decide(enteredAt, communityId, { node: address, former: [] })
     }
+    await session.decide(enteredAt, communityId, undefined)
   }
 
   /** Leaves the community at its present keeper, since it may have moved. */
-  async #leaveItsKeeper(node: NodeClient, communityId: string) {
+  async #leaveItsKeeper(address: string, communityId: string) {
     const { session } = this
-    const keeper = await session.following.keeperOf(node.copy.address, communityId)
-    if (keeper === node.copy.address) return node.change(core.leaveCommunity, { communityId })
+    const keeper = await session.following.keeperOf(address, communityId)
     await session.askAnyNode(keeper, core.leaveCommunity, { communityId }, randomId())
-    await node.change(leaveBehind, { communityId })
+    if (keeper !== address) await session.askAnyNode(address, leaveBehind, { communityId }, randomId())
   }
 }
 

@@ -149,7 +149,7 @@ export const serveSending = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, { text })
     const content = encode(Content, { ...textContent(text), ...answerIn(place, threadId) })
-    await session.retryWhileMoving(communityId, channelId, ({ node, community }) => {
+    await session.keepers.retryWhileMoving(communityId, channelId, ({ node, community }) => {
       const about = { community, channelId, belongsTo: threadId, kind: reply.number, content }
       return node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
     })

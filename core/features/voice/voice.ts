@@ -95,7 +95,7 @@ class VoiceState {
     // leave first: if the new channel refuses the person, they mustn't be heard in the old one any more
     this.#leaveSilently()
     const attempt = this.#attempts
-    await this.session.retryWhileMoving(communityId, channelId, async (place) => {
+    await this.session.keepers.retryWhileMoving(communityId, channelId, async (place) => {
       if (attempt === this.#attempts) await this.#enter(place)
     })
   }

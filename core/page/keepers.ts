@@ -1,0 +1,157 @@
+/**
+ * Which node keeps each community: its keeper. Nodes aren't believed about that, since anybody can work out the id of a
+ * conversation of two. What counts is the row `enteredAt`, which all devices of the account share. It is written when the
+ * person joins a community, and when `following.ts` has found out where it has moved.
+ */
+import { ConnectionLost } from '../../src/core_bridge/link'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
+import { type Community, directPair } from '../model/community'
+import { channelScope } from '../model/kind'
+import { enteredAt, mostFormerKeepers, profile } from '../model/rows'
+import { hasMoved } from '../protocol/moving_operations'
+import type { NodeClient } from './node_client'
+import type { ChannelPlace, Session } from './session'
+
+/** How long an action is retried while its community moves. */
+const retryForMs = 10_000
+const retryMs = 300
+
+export class Keepers {
+  constructor(private readonly session: Session) {}
+
+  /** The address of the keeper. Empty if the person left while it was offline, undefined if the account never entered. */
+  addressOf(communityId: string) {
+    return this.#entered(communityId)?.node
+  }
+
+  #entered(communityId: string) {
+    return this.session.home.copy.accountRows.get(enteredAt, communityId)
+  }
+
+  /**
+   * The node from which a community is read; undefined if the account isn't in it. Until the copy of a new keeper has the
+   * community, that is the former one.
+   */
+  of(communityId: string) {
+    const nodes = [...this.session.nodes.values()]
+    const entered = this.#entered(communityId)
+    if (!entered) return nodes.find(({ copy }) => this.#isWithOneOf(copy.address, copy.communities.get(communityId)))
+    return [entered.node, ...entered.former]
+      .flatMap((address) => this.session.nodes.get(address) ?? [])
+      .find(({ copy }) => copy.communities.has(communityId))
+  }
+
+  /**
+   * Whether this is the conversation of two with somebody whose home is the given node. A bot's node creates one by itself when
+   * the account uses the bot.
+   */
+  #isWithOneOf(address: string, community: Community | undefined) {
+    const two = community ? directPair(community) : []
+    const other = two.find((userId) => userId !== this.session.me) ?? ''
+    if (!two.includes(this.session.me)) return false
+    // their former home node may still show the profile from when they lived there
+    const known = [...this.session.nodes.values()].flatMap(({ copy }) =>
+      [...copy.communities.values()].flatMap((one) => one.get(profile, other)?.profile ?? []),
+    )
+    const newest = Math.max(...known.map(({ number }) => number))
+    return known.some(({ number, homeServer }) => number === newest && homeServer === address)
+  }
+
+  /**
+   * Joins or creates a community: from now on this node is its keeper, unless it refuses `join`. Fails if the account is in the
+   * community on another node.
+   */
+  async enter(node: NodeClient, communityId: string, join: () => Promise<unknown> = async () => {}) {
+    const before = this.of(communityId)
+    if (before && before !== node) throw new CoreError('community exists')
+    const entered = this.#entered(communityId)
+    if (!before || !entered) await this.#note(node, communityId, [])
+    try {
+      await join()
+    } catch (error) {
+      // otherwise the page would sign in there at every start
+      if (!before && !(error instanceof ConnectionLost)) await this.session.decide(enteredAt, communityId, entered)
+      throw error
+    }
+  }
+
+  /** Notes conversations that a bot has begun, so that their node stays the only one that is believed about them. */
+  async noteBegun(node: NodeClient, communityIds: Iterable<string>) {
+    for (const communityId of communityIds) {
+      if (!this.#entered(communityId) && this.of(communityId) === node) await this.#note(node, communityId, [])
+    }
+  }
+
+  /** The community has moved: from now on all devices read it from this node only. */
+  async moveTo(node: NodeClient, communityId: string) {
+    const { node: last = '', former = [] } = this.#entered(communityId) ?? {}
+    const { address } = node.copy
+    const others = [last, ...former].filter((one) => one !== '' && one !== address)
+    await this.#note(node, communityId, [...new Set(others)].slice(0, mostFormerKeepers))
+  }
+
+  /**
+   * The account is out of a community. If that has moved before and its keeper doesn't know it, one of them may have come back
+   * from a backup, and the community isn't over.
+   */
+  async forget(communityId: string, isThere: boolean) {
+    const { former = [] } = this.#entered(communityId) ?? {}
+    if (isThere || former.length === 0) await this.session.decide(enteredAt, communityId, undefined)
+  }
+
+  /** Also fetches what this device skipped there until now. */
+  async #note(node: NodeClient, communityId: string, former: readonly string[]) {
+    const { address } = node.copy
+    if (this.addressOf(communityId) !== address)
+      await this.session.decide(enteredAt, communityId, { node: address, former })
+    await node.fetchSkipped(communityId)
+  }
+
+  /** Whether news of a community counts if it comes from this node. News from any other node is skipped. */
+  isKeeper(address: string, communityId: string) {
+    return (this.addressOf(communityId) ?? this.of(communityId)?.copy.address ?? address) === address
+  }
+
+  /** Whether the keeper itself has closed the community for this account. */
+  hasClosed(address: string, communityId: string) {
+    return (this.addressOf(communityId) ?? address) === address && !this.of(communityId)
+  }
+
+  /** The nodes at which the account has communities. A page signs in at no others, so their keepers don't learn of it. */
+  get addresses(): ReadonlySet<string> {
+    const { home, nodes, me } = this.session
+    const needed = new Set<string>()
+    for (const [communityId, { node, former }] of home.copy.accountRows.all(enteredAt)) {
+      if (node === '') continue
+      needed.add(node)
+      const community = nodes.get(node)?.copy.communities.get(communityId)
+      // If a former keeper comes back from a backup, it has the community again, and only the owner's page can close it there.
+      if (nodes.has(node) && (!community || community.isOwner(me))) for (const address of former) needed.add(address)
+    }
+    return needed
+  }
+
+  /**
+   * Runs `act` at the channel's node. If the community is moving, retries until it has arrived at the new node, for 10 seconds
+   * at most. `act` may run more than once.
+   */
+  async retryWhileMoving(communityId: string, channelId: string, act: (place: ChannelPlace) => Promise<unknown>) {
+    const until = performance.now() + retryForMs
+    const scope = channelScope(communityId, channelId)
+    for (;;) {
+      const node = this.of(communityId)
+      try {
+        // The channel isn't in the copy, but the copy is still being updated: another device may have followed the community
+        // first.
+        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(hasMoved)
+        await act(this.session.channel(communityId, channelId))
+        return
+      } catch (error) {
+        const isElsewhere = this.of(communityId) !== node
+        const mayCome = isRefusal(error, hasMoved) && performance.now() < until
+        if (!isElsewhere && !mayCome) throw error
+        if (!isElsewhere) await this.session.wait(retryMs)
+      }
+    }
+  }
+}
