@@ -22,7 +22,7 @@ export const makeGameController = async () => {
 }
 
 /** When a community without games is asked again. */
-const askAgainAfter = 30_000
+const askAgainAfterMs = 30_000
 
 interface OpenBuilder {
   /** "" for a new document. */
@@ -140,7 +140,7 @@ export class GameHub extends HomePart {
   async #askWhether(controller: GameController, community: string) {
     if (this.available.has(community)) return
     if (await controller.available(community)) this.available.add(community)
-    else this.after(askAgainAfter, () => this.#askWhether(controller, community))
+    else this.after(askAgainAfterMs, () => this.#askWhether(controller, community))
   }
 
   /** The rooms whose tables may be visible now. */

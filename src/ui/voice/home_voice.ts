@@ -17,8 +17,8 @@ import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { confirm } from '../parts/confirmation'
 import { SpeakingLevels } from './speaking_levels'
 
-const statusEvery = 250
-const levelsEvery = 70
+const statusEveryMs = 250
+const levelsEveryMs = 70
 /** A person who was heard this recently isn't idle. */
 const activeMs = 3000
 /** How long the person is left out of a channel's list after leaving it, because the list is updated a little later. */
@@ -160,8 +160,8 @@ export class HomeVoice extends HomePart {
       return
     }
     this.#joining = undefined
-    const stopStatus = this.every(statusEvery, () => this.pollCall())
-    const stopLevels = this.every(levelsEvery, () => this.levels.update(core.voiceLevels()))
+    const stopStatus = this.every(statusEveryMs, () => this.pollCall())
+    const stopLevels = this.every(levelsEveryMs, () => this.levels.update(core.voiceLevels()))
     this.#stopPolling = () => {
       stopStatus()
       stopLevels()
