@@ -143,12 +143,12 @@ export class Sealing {
    * be checked again: a large channel has a hundred keys, and most of them stay the same.
    */
   addKeys(keys: readonly NamedKey[]): readonly NamedKey[] {
-    return keys.map((told) => {
-      const name = nameIn(told.key.communityId, told.id)
+    return keys.map((received) => {
+      const name = nameIn(received.key.communityId, received.id)
       const held = this.#largeChannelKeys.get(name)
-      if (held && sameBytes(encode(SealedKey, held.key), encode(SealedKey, told.key))) return held
-      this.#largeChannelKeys.set(name, told)
-      return told
+      if (held && sameBytes(encode(SealedKey, held.key), encode(SealedKey, received.key))) return held
+      this.#largeChannelKeys.set(name, received)
+      return received
     })
   }
 
@@ -239,17 +239,17 @@ export class Sealing {
   }
 
   /** Makes a new key for the readers of a channel if they use `spoilt`, which this device can't open. Else undefined. */
-  async replaceSpoilt(community: Community, channelId: string, spoilt: string): Promise<NewKey | undefined> {
+  async replaceBroken(community: Community, channelId: string, broken: string): Promise<NewKey | undefined> {
     if (!community.get(channel, channelId)?.encrypted) return undefined
     const readers = community.readers(channelId)
     const concerned = [nameOf(readers, readersText), ...groupsOf(readers).map((group) => nameOf(group, groupText))]
     const names = await Promise.all(isLarge(readers) ? concerned : concerned.slice(0, 1))
-    if (!names.includes(this.#key(community, spoilt)?.readers ?? '')) return undefined
-    return (await this.#presentKey(community, channelId, new Set([spoilt]))).newKey
+    if (!names.includes(this.#key(community, broken)?.readers ?? '')) return undefined
+    return (await this.#presentKey(community, channelId, new Set([broken]))).newKey
   }
 
   /** Whether this device should be able to open a key but can't. */
-  async isSpoilt(community: Community, keyId: string) {
+  async isBroken(community: Community, keyId: string) {
     return this.#isForMe(community, keyId) && (await this.#secret(community, keyId)) === undefined
   }
 
@@ -349,7 +349,7 @@ export class Sealing {
     return (
       this.#madeBy(readers, key) &&
       (await this.#isSignedByMaker(community, id, key)) &&
-      !(await this.isSpoilt(community, id))
+      !(await this.isBroken(community, id))
     )
   }
 
@@ -414,7 +414,7 @@ export class Sealing {
         if (fits && (publicKey.length === 0 || sameBytes((await Receiver.from(secret)).publicKey, publicKey)))
           return secret
       } catch {
-        // the key's maker has sealed something else to this device, which then replaces the key (`replaceSpoilt`)
+        // the key's maker has sealed something else to this device, which then replaces the key (`replaceBroken`)
       }
     }
     return undefined

@@ -279,16 +279,16 @@ export class PageFeed {
   #open(scope: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
     const from = known.get(scope) ?? 0
     const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
-    const anew = !known.has(scope) || missing > mostMissing
+    const needsAll = !known.has(scope) || missing > mostMissing
     this.#copies.set(scope, {
       from,
       wanted: from,
       sentUpTo: after,
       single: new Set(),
       unsentSingles: new Set(),
-      needsAll: anew,
+      needsAll,
     })
-    if (anew || missing > 0) this.#due.add(scope)
+    if (needsAll || missing > 0) this.#due.add(scope)
     this.follow(scope, true)
   }
 
@@ -383,7 +383,7 @@ export class PageFeed {
       copy.wanted = this.#countBack(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
     // Deleted rows too: after a restore, pages compare them with their own to see what was changed since
-    // (`NodeCopy.#decideAgain`).
+    // (`NodeCopy.#mergeDecisions`).
     if (scope === this.who.accountId) return this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
     const community = channelId === undefined && this.#membersLater ? this.communities.find(scope) : undefined
     if (!community || !hasCrowd(community)) return this.rows.settings(scope)

@@ -53,7 +53,7 @@ export class Relay {
   /** The calls as the relay knows them, by room. */
   readonly #talks = new Map<string, CallState>()
   /** Sockets that the process hasn't taken yet. If it dies they are sent to the next one. */
-  readonly #leaving = new Map<number, { readonly socket: Socket; readonly told: ToRelay }>()
+  readonly #leaving = new Map<number, { readonly socket: Socket; readonly message: ToRelay }>()
   #sockets = 0
   #process: ChildProcess | undefined
   #program = ''
@@ -81,7 +81,7 @@ export class Relay {
       setTimeout(() => this.#start(), startedAt + betweenStartsMs - performance.now())
     })
     for (const talk of this.#talks.values()) this.#tell({ does: 'talk', ...talk })
-    for (const { told, socket } of this.#leaving.values()) this.#tell(told, socket)
+    for (const { message, socket } of this.#leaving.values()) this.#tell(message, socket)
   }
 
   /**
@@ -102,9 +102,9 @@ export class Relay {
     if (!line) return socket.destroy()
     const { seat, way } = line
     const number = ++this.#sockets
-    const told: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
-    this.#leaving.set(number, { socket, told })
-    this.#tell(told, socket)
+    const message: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
+    this.#leaving.set(number, { socket, message })
+    this.#tell(message, socket)
   }
 
   /** Tells the relay the present state of a call. */
@@ -129,8 +129,8 @@ export class Relay {
     }
   }
 
-  #tell(told: ToRelay, socket?: Socket) {
-    if (this.#process?.connected) this.#process.send(told, socket, { keepOpen: true }, ignoreError)
+  #tell(message: ToRelay, socket?: Socket) {
+    if (this.#process?.connected) this.#process.send(message, socket, { keepOpen: true }, ignoreError)
   }
 
   #hear(said: FromRelay) {

@@ -2,7 +2,7 @@ import { leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { randomId } from '../model/ids'
 import { enteredAt, membership } from '../model/rows'
-import { comeAfter, findKeeper, hasMoved, leaveBehind, moveAway } from '../protocol/moving_operations'
+import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
 import type { NodeClient } from './node_client'
 import { rewriteAtKeeper } from './rewriting'
@@ -100,7 +100,7 @@ export class Following {
     }
     // Two nodes name each other: the community was copied to the new node, but not opened there yet. Its owner's page opens it
     // with this call; other members' calls are refused and tried again later.
-    if (coming === '') throw new CoreError(hasMoved)
+    if (coming === '') throw new CoreError(communityMoved)
     await this.session.askAnyNode(coming, comeAfter, { communityId, marks: [], code: '' }, randomId())
     return coming
   }

@@ -26,7 +26,7 @@ import {
   type SealedKey,
   sealedKey,
 } from '../model/rows'
-import { findKeeper, hasMoved } from '../protocol/moving_operations'
+import { communityMoved, findKeeper } from '../protocol/moving_operations'
 import { bringProfile, type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
@@ -156,7 +156,7 @@ export class Session extends Owner {
       events.emit('profile')
       session.#goHome().catch(console.error)
     }
-    account.onWordsLost = () => events.emit('words')
+    account.onWordsNeeded = () => events.emit('words')
     session.onReturned(() => session.#goHome())
     await session.outbox.load()
     return session
@@ -212,7 +212,7 @@ export class Session extends Owner {
       await home.copyDecisions(former.copy)
       await this.portraits.bringTo(home.copy.address)
       await account.noteSettingsCopied()
-      account.sealWords().catch(() => {})
+      account.sealRecoveryWords().catch(() => {})
     }
     if (this.#home === home) return
     this.#home = home
@@ -307,12 +307,12 @@ export class Session extends Owner {
       try {
         // The channel isn't in the copy, but the copy is still being updated: another device may have followed the community
         // first.
-        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(hasMoved)
+        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(communityMoved)
         await act(this.channel(communityId, channelId))
         return
       } catch (error) {
         const isElsewhere = this.nodeOf(communityId) !== node
-        const mayCome = isRefusal(error, hasMoved) && performance.now() < until
+        const mayCome = isRefusal(error, communityMoved) && performance.now() < until
         if (!isElsewhere && !mayCome) throw error
         if (!isElsewhere) await this.wait(retryMs)
       }
@@ -333,18 +333,18 @@ export class Session extends Owner {
   }
 
   /** Converts a time from the clock of the community's node to the clock of this page. */
-  shownTime(communityId: string, time: number) {
+  toPageTime(communityId: string, time: number) {
     return time === 0 ? 0 : time - (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
   }
 
   /** Converts a time from the clock of this page to the clock of the community's node. */
-  keptTime(communityId: string, time: number) {
+  toNodeTime(communityId: string, time: number) {
     return time === 0 ? 0 : time + (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
   }
 
   /** The current time on the clock of the community's node: timeouts and slow mode are measured with it. */
   now(communityId: string) {
-    return this.keptTime(communityId, Date.now())
+    return this.toNodeTime(communityId, Date.now())
   }
 
   /**
@@ -465,9 +465,9 @@ export class Session extends Owner {
   async #applyNews(node: NodeClient, news: News) {
     const { copy } = node
     copy.setClock(news.now)
-    const { changed, communities, arrived, newer, left, forgotten } = await copy.apply(news)
-    for (const person of forgotten) node.change(bringProfile, { person }).catch(() => {})
-    this.unread.count(node, newer)
+    const { changed, communities, arrived, toCount, toLeaveAgain, outdatedAtNode } = await copy.apply(news)
+    for (const person of outdatedAtNode) node.change(bringProfile, { person }).catch(() => {})
+    this.unread.count(node, toCount)
     this.arrived.add(arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')
     await this.signals.deliver(node, news.signals)
@@ -486,7 +486,7 @@ export class Session extends Owner {
     }
     this.#tellChanged(node, changed)
     this.following.followMoved(node)
-    for (const communityId of left) this.following.leaveAgain(node, communityId).catch(() => {})
+    for (const communityId of toLeaveAgain) this.following.leaveAgain(node, communityId).catch(() => {})
   }
 
   /**
@@ -564,9 +564,9 @@ export class Session extends Owner {
     await node.sync.caughtUp().catch(() => {})
     const community = copy.communities.get(key?.communityId ?? '')
     if (community) await node.sync.allMembers(community).catch(() => {})
-    if (!community || !(await copy.sealing.isSpoilt(community, keyId))) return
+    if (!community || !(await copy.sealing.isBroken(community, keyId))) return
     for (const channelId of community.all(channel).keys()) {
-      const key = await copy.sealing.replaceSpoilt(community, channelId, keyId).catch(() => undefined)
+      const key = await copy.sealing.replaceBroken(community, channelId, keyId).catch(() => undefined)
       if (!key) continue
       await node.change(offerKey, { communityId: community.id, channelId, key }).catch(() => {})
       return

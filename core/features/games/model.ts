@@ -67,7 +67,7 @@ export const TableUpdate = growing({
   answers: field(1, list(Answer)),
   changed: field(2, list(ViewEntry)),
   /** The view begins again: earlier entries are dropped. */
-  anew: field(3, bool),
+  isFull: field(3, bool),
   /** More changes of the same moment follow, so the view isn't complete yet. */
   unfinished: field(4, bool),
   changes: field(5, u32),

@@ -174,7 +174,7 @@ class GuestTable {
 
   take({ value }: Received<TableBox>) {
     if (value.visit === this.#visit)
-      this.#line?.open(value, TableUpdate, (told, missed) => this.#hearTold(told, missed))
+      this.#line?.open(value, TableUpdate, (update, missed) => this.#applyUpdate(update, missed))
   }
 
   /** The person has left, or the table has closed. */
@@ -203,18 +203,18 @@ class GuestTable {
     if (this.#line && run === this.notice.run && this.#changes < changes) this.ask('look').catch(() => {})
   }
 
-  #hearTold(told: TableUpdate, missed: boolean) {
-    const { answers, changed, anew, unfinished, changes, now } = told
+  #applyUpdate(update: TableUpdate, missed: boolean) {
+    const { answers, changed, isFull, unfinished, changes, now } = update
     // make the view before entries change: the screen shows it until everything is complete again
-    if (anew || unfinished || missed) this.#compose()
-    if (anew) this.#entries.clear()
+    if (isFull || unfinished || missed) this.#compose()
+    if (isFull) this.#entries.clear()
     for (const { name, value } of changed) {
       if (value === undefined) this.#entries.delete(name)
       else this.#entries.set(name, value)
     }
     this.heardAt = performance.now()
     this.#behindMs = Date.now() - now
-    if (anew) this.#isComplete = true
+    if (isFull) this.#isComplete = true
     else if (missed) {
       this.#isComplete = false
       this.ask('look').catch(() => {})
@@ -229,7 +229,7 @@ class GuestTable {
       if (refusal) waiting?.fail(new CoreError(refusals.find((known) => known === refusal) ?? moveNotAllowed))
       else waiting?.answer()
     }
-    this.#pictures.take(told)
+    this.#pictures.take(update)
   }
 
   #change() {
@@ -253,8 +253,8 @@ class GuestTable {
     const from = performance.now()
     const { communityId, channelId = '' } = parseScope(this.scope)
     try {
-      const told = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
-      const view = this.#awaySince === undefined ? told : paused(told, this.#awaySince)
+      const latest = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
+      const view = this.#awaySince === undefined ? latest : paused(latest, this.#awaySince)
       const key = { ...view.key, id: this.id }
       this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.isAway }))
     } catch (error) {

@@ -13,17 +13,17 @@ import { enteredAt } from '../../model/rows'
 import { DeliveryQueue } from '../../page/delivery_queue'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { hasMoved, leaveBehind } from '../../protocol/moving_operations'
+import { communityMoved, leaveBehind } from '../../protocol/moving_operations'
 
-const OwedLeaving = growing({ address: field(1, text), communityId: field(2, text) })
-type OwedLeaving = Value<typeof OwedLeaving>
+const QueuedLeaving = growing({ address: field(1, text), communityId: field(2, text) })
+type QueuedLeaving = Value<typeof QueuedLeaving>
 
 class Leaving {
-  readonly #owed: DeliveryQueue<OwedLeaving>
+  readonly #queue: DeliveryQueue<QueuedLeaving>
 
   constructor(private readonly session: Session) {
-    const nameOf = ({ communityId }: OwedLeaving) => communityId
-    this.#owed = new DeliveryQueue(session, 'leaving-owed/', OwedLeaving, nameOf, (owed) => this.#leaveLate(owed))
+    const nameOf = ({ communityId }: QueuedLeaving) => communityId
+    this.#queue = new DeliveryQueue(session, 'leaving-owed/', QueuedLeaving, nameOf, (owed) => this.#leaveLate(owed))
   }
 
   async leave(communityId: string) {
@@ -32,7 +32,7 @@ class Leaving {
     if (await this.#leaveNow(node, communityId)) return session.decide(enteredAt, communityId, undefined)
     // an empty address hides the community on all devices
     await session.decide(enteredAt, communityId, { node: '' })
-    await this.#owed.add({ address: node.copy.address, communityId })
+    await this.#queue.add({ address: node.copy.address, communityId })
   }
 
   async #leaveNow(node: NodeClient, communityId: string) {
@@ -46,24 +46,24 @@ class Leaving {
     }
   }
 
-  async #leaveLate({ address, communityId }: OwedLeaving) {
+  async #leaveLate({ address, communityId }: QueuedLeaving) {
     const { session } = this
     const node = session.nodes.get(address)
     // the person may have joined again since
     if (!node || session.home.copy.accountRows.get(enteredAt, communityId)?.node !== '') return
     try {
-      if (node.copy.communities.has(communityId)) await this.#leaveItsKeeper(node, communityId)
+      if (node.copy.communities.has(communityId)) await this.#leaveAtKeeper(node, communityId)
       await session.decide(enteredAt, communityId, undefined)
     } catch (error) {
-      const isOnItsWay = isRefusal(error, hasMoved)
-      if (error instanceof ConnectionLost || !(error instanceof CoreError) || isOnItsWay) throw error
+      const isMoving = isRefusal(error, communityMoved)
+      if (error instanceof ConnectionLost || !(error instanceof CoreError) || isMoving) throw error
       // the node has refused, as it does for owners: show the community again
       await session.decide(enteredAt, communityId, { node: address })
     }
   }
 
-  /** Leaves the community at its present keeper, since it may have moved. */
-  async #leaveItsKeeper(node: NodeClient, communityId: string) {
+  /** Leaves the community at its present keeper. If it has moved, the old node is told too, so that it can delete its rest. */
+  async #leaveAtKeeper(node: NodeClient, communityId: string) {
     const { session } = this
     const keeper = await session.following.keeperOf(node.copy.address, communityId)
     if (keeper === node.copy.address) return node.change(core.leaveCommunity, { communityId })

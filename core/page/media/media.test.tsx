@@ -7,8 +7,8 @@ import { Microphone, type MicrophoneSettings } from './microphone'
 import { SoundPlayer } from './playback'
 import { Recording } from './recording'
 import { OpenedStreams, SealedStream } from './sealed_stream'
+import { SoundSender } from './sound_sender'
 import { Speakers } from './speakers'
-import { Speaking } from './speaking'
 import { Talking } from './talking'
 import { Voice } from './voice'
 import { VoiceGate } from './voice_gate'
@@ -36,7 +36,7 @@ const speak = (hertz: number, speakers: Speakers, hearers = new Map<string, Byte
     packets.push(packet)
     opened.take(packet)
   })
-  const speaking = new Speaking(tone.track, new VoiceGate(automatic), (content) => sealed.pass(content), fault)
+  const speaking = new SoundSender(tone.track, new VoiceGate(automatic), (content) => sealed.pass(content), fault)
   ends.push(
     () => speaking.stop(),
     () => voice.close(),
