@@ -255,15 +255,15 @@ export class Sealing {
 
   /** Seals all message keys that this device can open to another of the account's devices. */
   async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
-    const once = await Receiver.from(randomBytes(32))
+    const oneTimeKey = await Receiver.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
     for (const { id, key } of [...this.#own, ...this.#largeChannelKeys.values()]) {
       const { communityId, publicKey } = key
       const community = communityOf(communityId)
       const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
-      if (secret) keys.push({ id, communityId, box: await once.sealFor(sealKey, keyPurpose, secret, id) })
+      if (secret) keys.push({ id, communityId, box: await oneTimeKey.sealFor(sealKey, keyPurpose, secret, id) })
     }
-    return { sealedWith: once.publicKey, keys }
+    return { sealedWith: oneTimeKey.publicKey, keys }
   }
 
   get #own(): readonly NamedKey[] {
@@ -356,18 +356,18 @@ export class Sealing {
   async #make(communityId: string, readers: string, replaces: string, holders: readonly Holder[], isGroup = false) {
     const secret = randomBytes(32)
     const id = await keyIdOf(secret)
-    const once = await Receiver.from(randomBytes(32))
+    const oneTimeKey = await Receiver.from(randomBytes(32))
     const publicKey = isGroup ? (await Receiver.from(secret)).publicKey : noBytes
     const boxes = await Promise.all(
       holders.map(async (holder) => ({
         holder: holder.id,
-        box: await once.sealFor(holder.sealKey, keyPurpose, secret, id),
+        box: await oneTimeKey.sealFor(holder.sealKey, keyPurpose, secret, id),
       })),
     )
     const statement = encode(KeyStatement, { communityId, readers, keyId: id, publicKey })
     const signature = await this.device.signer.sign(keyPurpose, statement)
     this.#secrets.set(nameIn(communityId, id), Promise.resolve(secret))
-    const newKey: NewKey = { id, readers, replaces, signature, sealedWith: once.publicKey, boxes, publicKey }
+    const newKey: NewKey = { id, readers, replaces, signature, sealedWith: oneTimeKey.publicKey, boxes, publicKey }
     return { id, secret, newKey }
   }
 

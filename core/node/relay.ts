@@ -97,7 +97,7 @@ export class Relay {
   }
 
   /** Gives the relay a socket that came with a ticket. */
-  take(socket: Socket, { method, url, headers }: IncomingMessage, ticket: string) {
+  passSocket(socket: Socket, { method, url, headers }: IncomingMessage, ticket: string) {
     const line = this.#tickets.take(ticket)
     if (!line) return socket.destroy()
     const { seat, way } = line

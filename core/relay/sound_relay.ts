@@ -96,14 +96,14 @@ export class SoundRelay {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet = readPacket(message)
     if (packet.stream === Stream.line) this.#openLine(listener, packet)
-    else this.#take(listener, packet)
+    else this.#relay(listener, packet)
   }
 
   /** Opens a data channel that a page has asked for over its socket, unless the socket is closing. */
   #openLine(listener: Hearer, offer: Packet) {
     const { socket, intakes } = listener
     if (!this.voicePort || socket.readyState !== socket.OPEN || !intakes.takes(offer)) return
-    const accepted = this.voicePort.accept(offer.box, (packet) => this.#take(listener, packet))
+    const accepted = this.voicePort.accept(offer.box, (packet) => this.#relay(listener, packet))
     if (!accepted) return
     listener.changeLine(accepted.line)
     const { number, stream } = offer
@@ -111,7 +111,7 @@ export class SoundRelay {
   }
 
   /** Passes a packet on. It counts once, whether it came over the socket, the data channel or both. */
-  #take(listener: Hearer, packet: Packet) {
+  #relay(listener: Hearer, packet: Packet) {
     if (!listener.intakes.takes(packet)) return
     const passed = { ...packet, from: listener.seat }
     if (packet.stream === Stream.echo) return listener.send(passedBytes(passed))

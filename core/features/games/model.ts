@@ -19,7 +19,7 @@ const TableNotice = growing({
 })
 export type TableNotice = Value<typeof TableNotice>
 
-/** The tables that a device runs in a channel. Sent when the list changes, when a page asks for it, and as a sign of life. */
+/** The tables that a device runs in a channel. Sent when the list changes, when a page asks for it, and as a heartbeat. */
 export const tablesHere = signalKind(
   20,
   growing({
@@ -80,8 +80,8 @@ export const TableUpdate = growing({
 })
 export type TableUpdate = Value<typeof TableUpdate>
 
-export const signEveryMs = 10_000
-/** Without a sign of life for this time, the starter counts as away. */
+export const heartbeatMs = 10_000
+/** Without a heartbeat for this time, the starter counts as away. */
 export const longestSilenceMs = 25_000
 export const largestIntent = 64 * 1024
 /** Tables that one device may run in a channel. */

@@ -39,7 +39,7 @@ export class PictureFetches extends Owner {
     return fetching
   }
 
-  take(update: TableUpdate) {
+  handle(update: TableUpdate) {
     this.#taking.get(update.picture)?.(update)
   }
 

@@ -10,8 +10,8 @@ import type { Received } from '../../page/signals'
 import {
   type Answer,
   fromTable,
+  heartbeatMs,
   longestSilenceMs,
-  signEveryMs,
   type TableBox,
   TableRequest,
   TableUpdate,
@@ -68,7 +68,7 @@ interface Moment {
   readonly answered: ReadonlyMap<Visitor, number>
   readonly changes: number
   /** True if every visitor gets a message, to find out whether it reaches them. */
-  readonly isSign: boolean
+  readonly isHeartbeat: boolean
 }
 
 const nothing = { answers: [], changed: [], unfinished: false, isFull: false }
@@ -92,10 +92,10 @@ export class TableVisitors extends Owner {
   readonly #thereAt = new Map<string, number>()
   /** Since when this page has been connected without a break. */
   #connectedSince = performance.now()
-  #signedAt = performance.now()
+  #heartbeatAt = performance.now()
   readonly #turns: PictureTurns<Visitor>
   #isDue = false
-  #isSignDue = false
+  #isHeartbeatDue = false
   /** Before this time no changes are sent. */
   #nextSendAt = 0
   #isSending = false
@@ -110,7 +110,7 @@ export class TableVisitors extends Owner {
     this.#turns = new PictureTurns(sendingShareOf(session))
   }
 
-  take({ from, device, value }: Received<TableBox>) {
+  handle({ from, device, value }: Received<TableBox>) {
     const visitor = this.#visitor(from, device, value.visit)
     visitor?.line.open(value, TableRequest, (asked) => this.#answer(visitor, asked))
   }
@@ -131,11 +131,11 @@ export class TableVisitors extends Owner {
 
   sign() {
     const now = performance.now()
-    if (!this.#node?.sync.isCurrent || now - this.#signedAt > 2 * signEveryMs) this.#connectedSince = now
-    this.#signedAt = now
+    if (!this.#node?.sync.isCurrent || now - this.#heartbeatAt > 2 * heartbeatMs) this.#connectedSince = now
+    this.#heartbeatAt = now
     // people who are away return with a "look"
     for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#stopSending(visitor)
-    this.#isSignDue = true
+    this.#isHeartbeatDue = true
     this.tellSoon()
   }
 
@@ -259,17 +259,17 @@ export class TableVisitors extends Owner {
     this.#isDue = false
     const from = performance.now()
     this.#nextSendAt = from + sendEveryMs
-    const isSign = this.#isSignDue
-    this.#isSignDue = false
+    const isHeartbeat = this.#isHeartbeatDue
+    this.#isHeartbeatDue = false
     const waiting = [...this.#visitors.values()].filter(
-      ({ isAway, isGuest, answers }) => !isAway || answers.length > 0 || (isSign && isGuest),
+      ({ isAway, isGuest, answers }) => !isAway || answers.length > 0 || (isHeartbeat && isGuest),
     )
     this.#nextSendAt = from + Math.max(sendEveryMs, waiting.length * pauseForEachMs)
     const views = new Map<string, Entries>()
     for (const { accountId } of waiting)
       if (!views.has(accountId)) views.set(accountId, this.table.entriesFor(accountId))
     const answered = new Map(waiting.map((visitor) => [visitor, visitor.answers.length]))
-    const moment = { views, answered, changes: this.table.changes, isSign }
+    const moment = { views, answered, changes: this.table.changes, isHeartbeat }
     await this.table.settle()
     for (let at = 0; at < waiting.length; at += sentAtOnce)
       await this.#sendSome(waiting.slice(at, at + sentAtOnce), moment)
@@ -285,13 +285,13 @@ export class TableVisitors extends Owner {
     for (const { visitor, box } of sealed) this.#send(visitor, box)
   }
 
-  #updateFor(visitor: Visitor, { views, answered, changes, isSign }: Moment): TableUpdate | undefined {
+  #updateFor(visitor: Visitor, { views, answered, changes, isHeartbeat }: Moment): TableUpdate | undefined {
     const { accountId, sent, isNew, isAway } = visitor
     const answers = visitor.answers.splice(0, answered.get(visitor))
     const view = views.get(accountId) ?? new Map()
     const { changed, unfinished } = isAway ? nothing : changesOf(sent, view, mostBytes)
     if (unfinished) this.#isDue = true
-    if (changed.length === 0 && answers.length === 0 && !isSign) return undefined
+    if (changed.length === 0 && answers.length === 0 && !isHeartbeat) return undefined
     visitor.isNew = false
     return { answers, changed, unfinished, isFull: isNew, changes, now: Date.now(), ...noPicture }
   }

@@ -171,7 +171,7 @@ export class OpenedStreams {
    * Opens a packet. It is dropped if it can't be opened, has come before, or comes after a later one: that is too late to play
    * it.
    */
-  take(packet: Packet) {
+  handle(packet: Packet) {
     if (this.#unconfirmedMs > askedAfterMs) this.lacksKey()
     if (this.#unconfirmedMs > believedMs) return
     const opening = this.#open(packet)
