@@ -98,8 +98,8 @@ export class PageFeed {
     private readonly rows: Rows,
     private readonly communities: Communities,
     private readonly groupedKeys: GroupedKeys,
-    /** Called when the page begins or ends to follow a scope. */
-    private readonly follow: (scope: string, open: boolean) => void,
+    /** Called when the feed opens or closes a scope. */
+    private readonly setOpen: (scope: string, open: boolean) => void,
   ) {}
 
   get scopes(): Iterable<string> {
@@ -252,7 +252,7 @@ export class PageFeed {
     this.#due.delete(scope)
     this.#crowds.delete(scope)
     this.#closed.push(scope)
-    this.follow(scope, false)
+    this.setOpen(scope, false)
   }
 
   /**
@@ -275,7 +275,10 @@ export class PageFeed {
     return [community.id, ...channels.map((channelId) => channelScope(community.id, channelId))]
   }
 
-  /** Starts to follow a scope. `known` has the scopes of which the page has a copy, complete up to the change `after`. */
+  /**
+   * Opens a scope: the page gets its news from now on. `known` has the scopes of which the page has a copy, complete up to the
+   * change `after`.
+   */
   #open(scope: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
     const from = known.get(scope) ?? 0
     const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
@@ -289,7 +292,7 @@ export class PageFeed {
       needsAll,
     })
     if (needsAll || missing > 0) this.#due.add(scope)
-    this.follow(scope, true)
+    this.setOpen(scope, true)
   }
 
   /** Makes an answer of what is due, up to its size. What doesn't fit stays due. */

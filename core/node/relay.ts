@@ -1,7 +1,7 @@
 /**
- * The node's side of the relay. It starts the process that passes on sound and pictures when somebody enters a call for the first
- * time, gives it the sockets of people in calls, and tells it who receives which stream. If the process dies it is started again,
- * and pages reconnect by themselves.
+ * The node's side of the relay. It starts the process that passes on sound and pictures when somebody enters a call for the
+ * first time, gives it the sockets of people in calls, and tells it who receives which stream. If the process dies it is
+ * started again, and pages reconnect by themselves.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { IncomingMessage } from 'node:http'

@@ -164,8 +164,8 @@ export class Account {
   }
 
   /**
-   * Adds a device whose keys exist already. `newest` is the profile as another device of the account has it: with that, the home
-   * node can't bring back an earlier list that still contains a removed device.
+   * Adds a device whose keys exist already. `newest` is the profile as another device of the account has it: with that, the
+   * home node can't bring back an earlier list that still contains a removed device.
    */
   static async addDevice(
     store: Store,

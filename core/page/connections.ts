@@ -21,8 +21,8 @@ import {
 } from '../protocol/node_operations'
 
 /**
- * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#demandProof` demands a
- * proof.
+ * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#demandProof` demands
+ * a proof.
  */
 const isClaim = (error: unknown) => isRefusal(error, deviceRemoved) || isRefusal(error, accountDeleted)
 const unproved = () => new ConnectionLost('the connection is gone')

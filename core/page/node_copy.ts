@@ -7,8 +7,8 @@
  * from a backup and has given some numbers a second time (`model/past.ts`): then the copy resyncs, which means that the node
  * sends every scope in full once more.
  *
- * A decision is a row that the account's devices write themselves, such as a setting or a read mark. It counts here at once, and
- * is queued until the node has it.
+ * A decision is a row that the account's devices write themselves, such as a setting or a read mark. It counts here at once,
+ * and is queued until the node has it.
  */
 
 import { bytes, decode, emptyOf, encode, i64, text, u64 } from '../../src/core_bridge/wire'

@@ -34,9 +34,9 @@ import { Arrivals } from './arrivals'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
-import { Following } from './following'
 import { KeptFiles } from './kept_files'
 import { keyOffice } from './key_office'
+import { MovedCommunities } from './moved_communities'
 import { NodeClient } from './node_client'
 import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
@@ -83,7 +83,7 @@ export class Session extends Owner {
   readonly kept: KeptFiles
   readonly files: SealedFiles
   readonly portraits = new Portraits(this)
-  readonly following = new Following(this)
+  readonly movedCommunities = new MovedCommunities(this)
   readonly verdicts = new Verdicts(this)
   readonly arrived = new Arrivals(this)
   /** Nobody uses the application at the moment; other people then see this account as idle. */
@@ -485,8 +485,8 @@ export class Session extends Owner {
       if (this.#hasLeft(copy.address, communityId)) this.#followOrDiscard(node, communityId).catch(() => {})
     }
     this.#tellChanged(node, changed)
-    this.following.followMoved(node)
-    for (const communityId of toLeaveAgain) this.following.leaveAgain(node, communityId).catch(() => {})
+    this.movedCommunities.followMoved(node)
+    for (const communityId of toLeaveAgain) this.movedCommunities.leaveAgain(node, communityId).catch(() => {})
   }
 
   /**
@@ -497,7 +497,7 @@ export class Session extends Owner {
     // an altered node could name any community: only those that the account has entered are followed
     const hasEntered = this.home.copy.accountRows.get(enteredAt, communityId) !== undefined
     const { address } = hasEntered ? await node.ask(findKeeper, { communityId }) : { address: '' }
-    if (address !== '') await this.following.follow(node, communityId)
+    if (address !== '') await this.movedCommunities.follow(node, communityId)
     if (!this.nodeOf(communityId)) await this.outbox.end(communityId)
   }
 

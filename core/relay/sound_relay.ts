@@ -1,6 +1,7 @@
 /**
- * Passes sealed sound on between the people of a call: immediately if there is little to do. The more there is, the longer packets
- * wait for others, and everybody gets them in one message: with many people that is far less work than one message per packet.
+ * Passes sealed sound on between the people of a call: immediately if there is little to do. The more there is, the longer
+ * packets wait for others, and everybody gets them in one message: with many people that is far less work than one message per
+ * packet.
  */
 import type { RawData, WebSocket } from 'ws'
 import { type Bytes, joined } from '../model/keys'
@@ -13,8 +14,8 @@ import type { LineToPage, VoicePort } from './voice_port'
 /** The code with which a browser closes the socket when its page is closed. */
 const goingAway = 1001
 /**
- * How long packets wait after others were sent, for each message that was needed for those. A message takes some 0.02 ms, so the
- * relay always has time for other work.
+ * How long packets wait after others were sent, for each message that was needed for those. A message takes some 0.02 ms, so
+ * the relay always has time for other work.
  */
 const waitPerMessageMs = 0.1
 const longestWaitMs = 5

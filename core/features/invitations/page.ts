@@ -80,7 +80,7 @@ const followMove = async (session: Session, communityId: string, { node, inviter
   const { node: from, community } = session.community(communityId)
   const address = nodeAddress(node)
   if (address !== from.copy.address && community.isOwner(inviterId))
-    await session.following.follow(from, communityId, address)
+    await session.movedCommunities.follow(from, communityId, address)
 }
 
 /**

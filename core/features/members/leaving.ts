@@ -65,7 +65,7 @@ class Leaving {
   /** Leaves the community at its present keeper. If it has moved, the old node is told too, so that it can delete its rest. */
   async #leaveAtKeeper(node: NodeClient, communityId: string) {
     const { session } = this
-    const keeper = await session.following.keeperOf(node.copy.address, communityId)
+    const keeper = await session.movedCommunities.keeperOf(node.copy.address, communityId)
     if (keeper === node.copy.address) return node.change(core.leaveCommunity, { communityId })
     await session.askAnyNode(keeper, core.leaveCommunity, { communityId }, randomId())
     await node.change(leaveBehind, { communityId })

@@ -25,8 +25,8 @@ import {
 
 const mostRounds = 100
 /**
- * From this round on, `listBelongings` makes the old node refuse changes for a moment. Otherwise a busy community would never be
- * copied completely.
+ * From this round on, `listBelongings` makes the old node refuse changes for a moment. Otherwise a busy community would never
+ * be copied completely.
  */
 const firstPausedRound = 2
 

@@ -6,7 +6,10 @@ import type { VoiceGate } from './voice_gate'
 /** The last 60 ms before speech are sent too. Otherwise the first syllable is cut off. */
 const packetsBefore = 3
 
-/** In a call of eight, packets have 120 bytes with their tags (`sealed_stream.ts`), so that they fit through a line of 100 kbit/s. */
+/**
+ * In a call of eight, packets have 120 bytes with their tags (`sealed_stream.ts`), so that they fit through a line of 100
+ * kbit/s.
+ */
 const bitsASecond = 45_000
 
 export const soundFormat = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 1 } as const

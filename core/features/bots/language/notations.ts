@@ -1,6 +1,6 @@
 /**
- * How values are written in rules. A notation prints a value and reads the same value back. Sentences are notations too, made of a
- * pattern and the notations of the values in it (`sentence.ts`).
+ * How values are written in rules. A notation prints a value and reads the same value back. Sentences are notations too, made
+ * of a pattern and the notations of the values in it (`sentence.ts`).
  */
 import { inQuotes, type LineReader } from './line_reader'
 import { problems } from './problems'

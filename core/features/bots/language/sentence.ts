@@ -25,7 +25,9 @@ const stepsOf = (pattern: string): readonly Step[] =>
 
 const saysNothing = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
 
-/** Makes a notation of a pattern such as "send {text}[ in {channel}]". The fields of its values are in the order of `notations`. */
+/**
+ * Makes a notation of a pattern such as "send {text}[ in {channel}]". The fields of its values are in the order of `notations`.
+ */
 export const sentence = <const F extends Readonly<Record<string, Notation<unknown>>>>(
   pattern: string,
   notations: F,

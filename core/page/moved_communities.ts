@@ -22,7 +22,7 @@ const timeoutMs = 5000
  * Each node that a community has left names the next one. The account changes over only when a node says that it is the keeper:
  * an altered node can name any address, but it can't answer for another node.
  */
-export class Following {
+export class MovedCommunities {
   /** By community: two attempts at once would join twice. */
   readonly #running = new Map<string, Promise<void>>()
 
@@ -49,15 +49,14 @@ export class Following {
   follow(from: NodeClient, communityId: string, first = from.copy.address, pauseMs = firstRetryMs) {
     const known = this.#running.get(communityId)
     if (known) return known
-    const following = this.#follow(from, communityId, first).finally(() => this.#running.delete(communityId))
-    this.#running.set(communityId, following)
-    const lookAgain = (afterMs: number, nextMs: number) =>
-      this.session.after(afterMs, () => this.followMoved(from, nextMs))
-    following.then(
-      () => lookAgain(firstRetryMs, firstRetryMs),
-      () => lookAgain(pauseMs, Math.min(pauseMs * 2, longestRetryMs)),
+    const arrival = this.#followToKeeper(from, communityId, first).finally(() => this.#running.delete(communityId))
+    this.#running.set(communityId, arrival)
+    const retry = (afterMs: number, nextMs: number) => this.session.after(afterMs, () => this.followMoved(from, nextMs))
+    arrival.then(
+      () => retry(firstRetryMs, firstRetryMs),
+      () => retry(pauseMs, Math.min(pauseMs * 2, longestRetryMs)),
     )
-    return following
+    return arrival
   }
 
   /** Resolves when all known moves have been followed, or after a timeout. */
@@ -67,7 +66,7 @@ export class Following {
     await Promise.race([there, this.session.wait(timeoutMs)])
   }
 
-  async #follow(from: NodeClient, communityId: string, first: string) {
+  async #followToKeeper(from: NodeClient, communityId: string, first: string) {
     const { session } = this
     const to = await session.addNode(await this.keeperOf(first, communityId))
     await session.setKeeper(to, communityId)
