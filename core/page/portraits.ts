@@ -145,15 +145,15 @@ export class Portraits {
   }
 
   async #fetch(userId: string, of: OwnPicture, id: string, node: NodeClient) {
-    const { kept } = this.session
+    const { fileCache } = this.session
     const kind = of === 'portrait' ? 'icon' : 'picture'
-    const known = await kept.get(kind, id)
+    const known = await fileCache.get(kind, id)
     if (known) return known
     const content = await download((from, most) =>
       node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '', most }),
     )
     if ((await ownPictureId(of, userId, content)) !== id) throw new CoreError('no such picture')
-    await kept.put(kind, id, content).catch(() => {})
+    await fileCache.put(kind, id, content).catch(() => {})
     return content
   }
 }

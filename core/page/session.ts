@@ -34,7 +34,7 @@ import { Arrivals } from './arrivals'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
-import { KeptFiles } from './kept_files'
+import { FileCache } from './file_cache'
 import { keyOffice } from './key_office'
 import { MovedCommunities } from './moved_communities'
 import { NodeClient } from './node_client'
@@ -80,7 +80,7 @@ export class Session extends Owner {
   readonly presence: PeopleOnline
   readonly signals = new Signals(() => this.isInvisible)
   readonly unread = new Unread(this)
-  readonly kept: KeptFiles
+  readonly fileCache: FileCache
   readonly files: SealedFiles
   readonly portraits = new Portraits(this)
   readonly movedCommunities = new MovedCommunities(this)
@@ -110,8 +110,8 @@ export class Session extends Owner {
     this.own(() => store.end())
     this.own(() => account.connections.dispose())
     this.own(() => this.signals.dispose())
-    this.kept = new KeptFiles(store)
-    this.files = new SealedFiles(store, this.kept)
+    this.fileCache = new FileCache(store)
+    this.files = new SealedFiles(store, this.fileCache)
     this.outbox = new Outbox(this)
     this.presence = new PeopleOnline(account.device.accountId)
     this.onChanged(sealedKey, ({ node, id, value }) => this.#replaceBrokenKey(node, keyOfRow(id), value))

@@ -99,7 +99,7 @@ class History {
       }
     }
     const messageCount = channels.reduce((sum, { count }) => sum + count, 0)
-    const { picture } = await this.session.kept.sizes()
+    const { picture } = await this.session.fileCache.sizes()
     return { channels, messageCount, messageBytes, pictureBytes: picture }
   }
 
@@ -243,7 +243,7 @@ class History {
 
   /** Copies pictures, the newest first, until they have the size that the other device had. */
   async #copyPictures({ channels, pictureBytes }: HistoryCopy) {
-    const { kept, files } = this.session
+    const { fileCache, files } = this.session
     for (const { scope } of channels) {
       const found = await this.#find(scope)
       if (!found) continue
@@ -252,7 +252,7 @@ class History {
       for await (const some of channel.stored()) {
         for (const { id: messageId, content } of some) {
           if (!content.picture) continue
-          if ((await kept.sizes()).picture >= pictureBytes || !this.#isWanted) return
+          if ((await fileCache.sizes()).picture >= pictureBytes || !this.#isWanted) return
           // skip pictures that their node no longer has
           await files.open(node, { ...ids, messageId }, content.picture, 'picture').catch(() => {})
         }
