@@ -10,7 +10,7 @@ import { channelScope } from './model/kind'
 import { Content, message, profile, reaction, textContent } from './model/rows'
 import { reactionContent } from './model/said'
 import { openLink } from './page/connections'
-import { Following } from './page/following'
+import { MovedCommunities } from './page/moved_communities'
 import type { Session } from './page/session'
 import { findProfile, flush, leaveInvitation, startDirect } from './protocol/node_operations'
 
@@ -84,8 +84,8 @@ test('a node that announces news which never come can’t keep people from leavi
 test('a page stops following nodes that name one another without end', async () => {
   let nodes = 0
   const visit = async () => ({ isHere: false, isComing: false, address: `https://node${++nodes}.example` })
-  const following = new Following({ askAnyNode: visit, onReturned() {} } as unknown as Session)
-  await expect(following.keeperOf('https://node.example', randomId())).rejects.toThrow('unknown community')
+  const moved = new MovedCommunities({ askAnyNode: visit, onReturned() {} } as unknown as Session)
+  await expect(moved.keeperOf('https://node.example', randomId())).rejects.toThrow('unknown community')
   expect(nodes).toBeLessThan(100)
 })
 

@@ -18,6 +18,7 @@ import { replaceFile } from './system/files'
 import { addressHere } from './system/node_process'
 import { fetchFromWeb, postToWeb } from './system/web'
 
+/** Files that the page may write, and that the host reads before the next page is there. */
 const startFiles = new Set(['language', 'appearance.json'])
 
 /** Opens a web address in the person's browser. */
@@ -34,7 +35,7 @@ const fetchPublic = async (address: string, mostBytes: number) => {
   const answer = await fetchFromWeb(address, {
     mostBytes,
     timeoutMs: webTimeoutMs,
-    allowsPrivate: allowsPrivate,
+    allowsPrivate,
   }).catch(() => {})
   return answer?.ok ? answer : undefined
 }

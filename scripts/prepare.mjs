@@ -10,10 +10,10 @@ export const root = fileURLToPath(new URL('..', import.meta.url))
 
 const modified = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
-const newest = (path) => {
+const newestIn = (path) => {
   if (!existsSync(path)) return 0
   if (!statSync(path).isDirectory()) return modified(path)
-  return Math.max(modified(path), ...readdirSync(path).map((name) => (name === 'gen' ? 0 : newest(join(path, name)))))
+  return Math.max(modified(path), ...readdirSync(path).map((name) => (name === 'gen' ? 0 : newestIn(join(path, name)))))
 }
 
 const endWith = (problem) => {
@@ -82,7 +82,7 @@ const sources = [
 ]
 
 const stamp = join(root, 'dist/built')
-const isBuilt = () => Math.max(...sources.map((name) => newest(join(root, name)))) <= modified(stamp)
+const isBuilt = () => Math.max(...sources.map((name) => newestIn(join(root, name)))) <= modified(stamp)
 
 const build = async () => {
   if (isBuilt()) return
@@ -95,7 +95,7 @@ const build = async () => {
   writeFileSync(stamp, '')
 }
 
-const runs = (pid) => {
+const isRunning = (pid) => {
   try {
     return pid > 0 && process.kill(pid, 0)
   } catch (error) {
@@ -105,12 +105,12 @@ const runs = (pid) => {
 
 /**
  * Whether the start that made the lock has ended without removing it. A start writes its process id a moment after it has made
- * the lock, so an empty one counts as left only after some tries.
+ * the lock, so an empty one counts as stale only after some tries.
  */
-const isLeft = (lock, tries) => {
+const isStale = (lock, tries) => {
   try {
     const pid = readFileSync(lock, 'utf8')
-    return pid === '' ? tries > 10 : !runs(Number(pid))
+    return pid === '' ? tries > 10 : !isRunning(Number(pid))
   } catch {
     return false // race: the other start has just removed it
   }
@@ -134,7 +134,7 @@ export const prepare = async () => {
         endWith(`Velwyn isn't ready yet. Somebody who may write to ${root} has to start it first.`)
       }
       if (error.code !== 'EEXIST') throw error
-      if (isLeft(lock, tries)) rmSync(lock, { force: true })
+      if (isStale(lock, tries)) rmSync(lock, { force: true })
       else if (tries === 10) {
         console.log(
           `Another start is installing or building Velwyn; this one waits for it. If there is none, delete ${lock}`,

@@ -68,8 +68,8 @@ export class TestNode {
     endAfterTests(() => this.end())
   }
 
-  static async start(lent?: string, settings: NodeJS.ProcessEnv = {}) {
-    const node = new TestNode(lent ?? (await buildNode()), lent !== undefined, settings)
+  static async start(builtProgram?: string, settings: NodeJS.ProcessEnv = {}) {
+    const node = new TestNode(builtProgram ?? (await buildNode()), builtProgram !== undefined, settings)
     await node.start()
     return node
   }

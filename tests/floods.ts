@@ -24,18 +24,18 @@ export const pageFrom = async (node: string, address: string, account = newAccou
 export type Page = Awaited<ReturnType<typeof pageFrom>>
 
 /** Creates an account. With the default number of devices its profile has the maximum size. */
-export const newAccount = async (node: string, besides = 200) => {
+export const newAccount = async (node: string, otherDevices = 200) => {
   const owner = await Signer.from(randomBytes(32))
   const { signer, listed } = await newDevice()
-  const others = await Promise.all(Array.from({ length: besides }, newDevice))
+  const others = await Promise.all(Array.from({ length: otherDevices }, newDevice))
   const devices = [listed, ...others.map((other) => other.listed)]
   const about = { homeServer: node, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
   const profile = await signProfile(owner, { accountKey: owner.publicKey, number: 1, name: 'Eve', devices, ...about })
   return { id: await accountIdOf(owner.publicKey), signer, deviceId: listed.id, profile }
 }
 
-/** Opens connections that send `begins`, then nothing more: not even an answer when the node closes a WebSocket. */
-export const openIdleConnections = async (node: string, count: number, begins: string) => {
+/** Opens connections that send `firstBytes`, then nothing more: not even an answer when the node closes a WebSocket. */
+export const openIdleConnections = async (node: string, count: number, firstBytes: string) => {
   const { port, hostname } = new URL(node)
   const all: Socket[] = []
   while (all.length < count) {
@@ -43,7 +43,7 @@ export const openIdleConnections = async (node: string, count: number, begins: s
     const some = Array.from({ length: Math.min(count - all.length, 200) }, () => {
       const line = connect(Number(port), hostname)
       line.on('error', () => {}).resume()
-      line.write(begins)
+      line.write(firstBytes)
       return line
     })
     await Promise.all(some.map((line) => Promise.race([once(line, 'connect'), once(line, 'close')])))

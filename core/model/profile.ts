@@ -110,7 +110,7 @@ export const openProfile = async (signed: SignedProfile) => {
  * Whether a newer profile of an account may follow an older one: devices can be added and removed, but not changed, restored or
  * left out.
  */
-export const mayFollow = (before: Profile, after: Profile) =>
+export const maySucceed = (before: Profile, after: Profile) =>
   before.devices.every((device) => {
     const now = after.devices.find(({ id }) => id === device.id)
     return (

@@ -18,7 +18,7 @@ import { field, growing, listUpTo, SealedSecret, textUpTo } from './growing'
 import { idFromBytes, isOpenId } from './ids'
 import { digest } from './keys'
 import { type Kind, kind, parseScope } from './kind'
-import { KnownProfile, mayFollow, openProfile } from './profile'
+import { KnownProfile, maySucceed, openProfile } from './profile'
 
 // Rows of an account, read by its devices.
 
@@ -234,7 +234,7 @@ export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
     const opened = known && (await openProfile(known).catch(() => undefined))
     const before = community?.get(profile, id)?.profile
     if (opened?.id !== id) return false
-    return !before || (opened.profile.number >= before.number && mayFollow(before, opened.profile))
+    return !before || (opened.profile.number >= before.number && maySucceed(before, opened.profile))
   },
 })
 

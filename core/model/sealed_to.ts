@@ -14,11 +14,14 @@ export const sealTo = async (
   content: Uint8Array,
   purpose: string,
 ): Promise<SealedTo> => {
-  const once = await Receiver.from(randomBytes(32))
+  const oneTimeKey = await Receiver.from(randomBytes(32))
   const boxes = await Promise.all(
-    devices.map(async ({ id, sealKey }) => ({ holder: id, box: await once.sealFor(sealKey, purpose, content, id) })),
+    devices.map(async ({ id, sealKey }) => ({
+      holder: id,
+      box: await oneTimeKey.sealFor(sealKey, purpose, content, id),
+    })),
   )
-  return { sealedWith: once.publicKey, boxes }
+  return { sealedWith: oneTimeKey.publicKey, boxes }
 }
 
 /** Undefined if there is no box for the device, or if it can't be opened. */

@@ -143,12 +143,12 @@ export class Sealing {
    * be checked again: a large channel has a hundred keys, and most of them stay the same.
    */
   addKeys(keys: readonly NamedKey[]): readonly NamedKey[] {
-    return keys.map((told) => {
-      const name = nameIn(told.key.communityId, told.id)
+    return keys.map((received) => {
+      const name = nameIn(received.key.communityId, received.id)
       const held = this.#largeChannelKeys.get(name)
-      if (held && sameBytes(encode(SealedKey, held.key), encode(SealedKey, told.key))) return held
-      this.#largeChannelKeys.set(name, told)
-      return told
+      if (held && sameBytes(encode(SealedKey, held.key), encode(SealedKey, received.key))) return held
+      this.#largeChannelKeys.set(name, received)
+      return received
     })
   }
 
@@ -239,31 +239,31 @@ export class Sealing {
   }
 
   /** Makes a new key for the readers of a channel if they use `spoilt`, which this device can't open. Else undefined. */
-  async replaceSpoilt(community: Community, channelId: string, spoilt: string): Promise<NewKey | undefined> {
+  async replaceBroken(community: Community, channelId: string, broken: string): Promise<NewKey | undefined> {
     if (!community.get(channel, channelId)?.encrypted) return undefined
     const readers = community.readers(channelId)
     const concerned = [nameOf(readers, readersText), ...groupsOf(readers).map((group) => nameOf(group, groupText))]
     const names = await Promise.all(isLarge(readers) ? concerned : concerned.slice(0, 1))
-    if (!names.includes(this.#key(community, spoilt)?.readers ?? '')) return undefined
-    return (await this.#presentKey(community, channelId, new Set([spoilt]))).newKey
+    if (!names.includes(this.#key(community, broken)?.readers ?? '')) return undefined
+    return (await this.#presentKey(community, channelId, new Set([broken]))).newKey
   }
 
   /** Whether this device should be able to open a key but can't. */
-  async isSpoilt(community: Community, keyId: string) {
+  async isBroken(community: Community, keyId: string) {
     return this.#isForMe(community, keyId) && (await this.#secret(community, keyId)) === undefined
   }
 
   /** Seals all message keys that this device can open to another of the account's devices. */
   async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
-    const once = await Receiver.from(randomBytes(32))
+    const oneTimeKey = await Receiver.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
     for (const { id, key } of [...this.#own, ...this.#largeChannelKeys.values()]) {
       const { communityId, publicKey } = key
       const community = communityOf(communityId)
       const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
-      if (secret) keys.push({ id, communityId, box: await once.sealFor(sealKey, keyPurpose, secret, id) })
+      if (secret) keys.push({ id, communityId, box: await oneTimeKey.sealFor(sealKey, keyPurpose, secret, id) })
     }
-    return { sealedWith: once.publicKey, keys }
+    return { sealedWith: oneTimeKey.publicKey, keys }
   }
 
   get #own(): readonly NamedKey[] {
@@ -349,25 +349,25 @@ export class Sealing {
     return (
       this.#madeBy(readers, key) &&
       (await this.#isSignedByMaker(community, id, key)) &&
-      !(await this.isSpoilt(community, id))
+      !(await this.isBroken(community, id))
     )
   }
 
   async #make(communityId: string, readers: string, replaces: string, holders: readonly Holder[], isGroup = false) {
     const secret = randomBytes(32)
     const id = await keyIdOf(secret)
-    const once = await Receiver.from(randomBytes(32))
+    const oneTimeKey = await Receiver.from(randomBytes(32))
     const publicKey = isGroup ? (await Receiver.from(secret)).publicKey : noBytes
     const boxes = await Promise.all(
       holders.map(async (holder) => ({
         holder: holder.id,
-        box: await once.sealFor(holder.sealKey, keyPurpose, secret, id),
+        box: await oneTimeKey.sealFor(holder.sealKey, keyPurpose, secret, id),
       })),
     )
     const statement = encode(KeyStatement, { communityId, readers, keyId: id, publicKey })
     const signature = await this.device.signer.sign(keyPurpose, statement)
     this.#secrets.set(nameIn(communityId, id), Promise.resolve(secret))
-    const newKey: NewKey = { id, readers, replaces, signature, sealedWith: once.publicKey, boxes, publicKey }
+    const newKey: NewKey = { id, readers, replaces, signature, sealedWith: oneTimeKey.publicKey, boxes, publicKey }
     return { id, secret, newKey }
   }
 
@@ -414,7 +414,7 @@ export class Sealing {
         if (fits && (publicKey.length === 0 || sameBytes((await Receiver.from(secret)).publicKey, publicKey)))
           return secret
       } catch {
-        // the key's maker has sealed something else to this device, which then replaces the key (`replaceSpoilt`)
+        // the key's maker has sealed something else to this device, which then replaces the key (`replaceBroken`)
       }
     }
     return undefined

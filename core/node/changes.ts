@@ -29,7 +29,7 @@ interface Waiting {
 }
 
 /** Prints database errors for those who run the node. The caller gets a refusal without details. */
-const toldAs = (error: unknown) => {
+const refusalFor = (error: unknown) => {
   if (!(error instanceof Database.SqliteError)) return error
   console.error(error.message)
   return new CoreError(isDiskFull(error) ? nodeDiskFull : 'internal error')
@@ -112,8 +112,8 @@ export class Changes {
         const removed = this.#reserve.runInReserve(() => this.#makeAll(changes.filter(({ removes }) => removes)))
         return [...removed, ...this.#makeAll(changes.filter(({ removes }) => !removes))]
       }
-      const told = toldAs(error)
-      return changes.map((change) => () => change.fail(told))
+      const refusal = refusalFor(error)
+      return changes.map((change) => () => change.fail(refusal))
     }
   }
 
@@ -127,7 +127,7 @@ export class Changes {
       // on a full disk the whole commit is undone
       if (!this.database.inTransaction || this.#mayUseReserve(change, error)) throw error
       this.#undo(written, before)
-      return () => change.fail(toldAs(error))
+      return () => change.fail(refusalFor(error))
     }
   }
 

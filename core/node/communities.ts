@@ -3,7 +3,7 @@
 import { Community } from '../model/community'
 import { communityOf, movesScope, parseScope } from '../model/kind'
 import { about, goneTo } from '../model/rows'
-import { hasMoved } from '../protocol/moving_operations'
+import { communityMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
 import { demand } from './rules'
 
@@ -52,7 +52,7 @@ export class Communities {
     const until = this.#held.get(communityId)
     if (until === undefined) return
     const isHeld = until > Date.now() && until - Date.now() <= heldMs
-    demand(!isHeld, hasMoved)
+    demand(!isHeld, communityMoved)
     this.#held.delete(communityId)
   }
 

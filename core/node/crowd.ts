@@ -38,7 +38,7 @@ interface Part {
   readonly last: string | undefined
   readonly rows: Map<string, StoredRow>
   /** The rows as they are sent to pages; undefined after one of them has changed. */
-  told?: readonly NewRow[] | undefined
+  encoded?: readonly NewRow[] | undefined
 }
 
 /** The members of a community in parts, shared by all pages that load them: each part is read and encoded only once. */
@@ -61,8 +61,8 @@ class Parts {
     const part = this.#parts.get(name) ?? this.#read(kind, after, size)
     this.#parts.set(name, part)
     // members who have left aren't sent
-    part.told ??= encodeOnce([...part.rows.values()].filter(({ value }) => value).map(asNews))
-    return { told: part.told, last: part.last }
+    part.encoded ??= encodeOnce([...part.rows.values()].filter(({ value }) => value).map(asNews))
+    return { encoded: part.encoded, last: part.last }
   }
 
   #takeChanges() {
@@ -78,7 +78,7 @@ class Parts {
         const { kind, after, last, rows: known } = part
         if (kind !== row.kind || row.id <= after || (last !== undefined && row.id > last)) continue
         known.set(row.id, row)
-        part.told = undefined
+        part.encoded = undefined
       }
     }
   }
@@ -143,11 +143,11 @@ export class Crowd {
     if (!kind || !community) return []
     const all = parts.get(community) ?? new Parts(this.communityId, this.rows)
     parts.set(community, all)
-    const { told, last } = all.find(kind, this.#id, this.#size)
+    const { encoded, last } = all.find(kind, this.#id, this.#size)
     this.#size = Math.min(2 * this.#size, mostAtOnce)
     this.#id = last ?? ''
     if (last === undefined) this.#kind++
-    return told
+    return encoded
   }
 }
 

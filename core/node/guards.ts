@@ -18,7 +18,7 @@ import {
 } from '../model/community'
 import { channelScope } from '../model/kind'
 import { type Channel, channel, invited, type Member, member } from '../model/rows'
-import { hasMoved } from '../protocol/moving_operations'
+import { communityMoved } from '../protocol/moving_operations'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
 import { demand, inTimeout, noChannel, refuse } from './rules'
@@ -81,8 +81,8 @@ export const members: Guard<OfCommunity, Inside> = ({ communities }, { community
   const community = communities.find(communityId)
   // another device of the account may have followed the community to its new node already
   if (!community?.get(member, accountId))
-    return refuse(communities.goneTo(communityId) ? hasMoved : 'unknown community')
-  demand(!community.about?.keptBy, hasMoved)
+    return refuse(communities.goneTo(communityId) ? communityMoved : 'unknown community')
+  demand(!community.about?.keptBy, communityMoved)
   return { community }
 }
 

@@ -371,8 +371,8 @@ export class HomeNode {
         this.#presence.connected(feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')
-      const told = await connection.feed.next()
-      return start ? { ...told, starts: this.past.latestStarts } : told
+      const answer = await connection.feed.next()
+      return start ? { ...answer, starts: this.past.latestStarts } : answer
     })
 
     this.serve(flush, ({ wanted }, connection) => {

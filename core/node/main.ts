@@ -48,9 +48,9 @@ const openData = (reserve: Reserve, directory: string) => {
 await runProgram(async () => {
   const settings = settingsFrom(process.env)
   const stays = process.argv.includes('--stay')
-  const told = process.argv.slice(3)
-  const directory = told.length > 0 ? groupDirectory(settings.publicAddress) : nodeDirectory()
-  if (told.length > 0 && !stays) return console.log(await tellNode(directory, told))
+  const command = process.argv.slice(3)
+  const directory = command.length > 0 ? groupDirectory(settings.publicAddress) : nodeDirectory()
+  if (command.length > 0 && !stays) return console.log(await tellNode(directory, command))
   const reserve = new Reserve(directory)
   const running = servingProcess(directory)
   if (running && stays) {

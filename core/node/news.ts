@@ -13,10 +13,10 @@ import type { Share } from './shares'
 /**
  * After this many milliseconds of answering, other requests are handled. To encode and send the answers takes as long again.
  */
-const tellingMs = 5
+const answeringMs = 5
 
 export class News {
-  readonly #followers = new Map<string, Set<PageFeed>>()
+  readonly #openFeeds = new Map<string, Set<PageFeed>>()
   /** Feeds with news that they haven't sent yet. */
   readonly #waitingForAnswer = new Set<PageFeed>()
   readonly #openers: ((feed: PageFeed, scope: string) => void)[] = []
@@ -30,14 +30,14 @@ export class News {
   ) {}
 
   feed(who: SignedIn, memory: Share) {
-    const follow = (scope: string, open: boolean) => this.#follow(feed, scope, open)
-    const feed: PageFeed = new PageFeed(who, memory, this.rows, this.communities, this.groupedKeys, follow)
+    const setOpen = (scope: string, open: boolean) => this.#setOpen(feed, scope, open)
+    const feed: PageFeed = new PageFeed(who, memory, this.rows, this.communities, this.groupedKeys, setOpen)
     return feed
   }
 
   leave(feed: PageFeed) {
     feed.memory.resize(0)
-    for (const scope of feed.scopes) this.#follow(feed, scope, false)
+    for (const scope of feed.scopes) this.#setOpen(feed, scope, false)
   }
 
   /** Calls `act` whenever a page opens a scope, to send it what isn't stored, such as who is in a voice channel. */
@@ -46,15 +46,15 @@ export class News {
   }
 
   /** The pages that have a scope open: an account's devices, a community's members, a channel's readers. */
-  followers(scope: string): ReadonlySet<PageFeed> {
-    return this.#followers.get(scope) ?? nobody
+  feedsOf(scope: string): ReadonlySet<PageFeed> {
+    return this.#openFeeds.get(scope) ?? nobody
   }
 
   committed(written: readonly Written[]) {
     const concerned = new Set<PageFeed>()
     const tell = (scope: string, what: (feed: PageFeed) => void) => {
-      // a copy, since a review changes who follows
-      for (const feed of [...this.followers(scope)]) {
+      // a copy, since a review opens and closes scopes
+      for (const feed of [...this.feedsOf(scope)]) {
         what(feed)
         concerned.add(feed)
       }
@@ -79,13 +79,13 @@ export class News {
 
   /** Makes feeds send their news. With many feeds there are breaks, so that other requests needn't wait. */
   answerAll(feeds: Iterable<PageFeed>) {
-    const isTelling = this.#waitingForAnswer.size > 0
+    const isAnswering = this.#waitingForAnswer.size > 0
     for (const feed of feeds) this.#waitingForAnswer.add(feed)
-    if (!isTelling) this.#answerSome()
+    if (!isAnswering) this.#answerSome()
   }
 
   #answerSome() {
-    const until = performance.now() + tellingMs
+    const until = performance.now() + answeringMs
     for (const feed of this.#waitingForAnswer) {
       this.#waitingForAnswer.delete(feed)
       feed.answerIfNews()
@@ -100,7 +100,7 @@ export class News {
    */
   signal(signal: Signal, to = '') {
     let reached = 0
-    for (const feed of this.followers(signal.scope)) {
+    for (const feed of this.feedsOf(signal.scope)) {
       const { accountId, deviceId } = feed.who
       const isMeant = to === '' ? deviceId !== signal.device : to === accountId || to === deviceId
       if (!isMeant || !feed.signal(signal)) continue
@@ -110,16 +110,16 @@ export class News {
     return reached
   }
 
-  #follow(feed: PageFeed, scope: string, open: boolean) {
-    const followers = this.#followers.get(scope)
+  #setOpen(feed: PageFeed, scope: string, open: boolean) {
+    const feeds = this.#openFeeds.get(scope)
     if (open) {
-      if (followers) followers.add(feed)
-      else this.#followers.set(scope, new Set([feed]))
+      if (feeds) feeds.add(feed)
+      else this.#openFeeds.set(scope, new Set([feed]))
       if (scope !== feed.who.accountId && !scope.includes('/')) this.met(feed, scope)
       for (const act of this.#openers) act(feed, scope)
     } else {
-      followers?.delete(feed)
-      if (followers?.size === 0) this.#followers.delete(scope)
+      feeds?.delete(feed)
+      if (feeds?.size === 0) this.#openFeeds.delete(scope)
     }
   }
 }

@@ -98,8 +98,8 @@ export class PageFeed {
     private readonly rows: Rows,
     private readonly communities: Communities,
     private readonly groupedKeys: GroupedKeys,
-    /** Called when the page begins or ends to follow a scope. */
-    private readonly follow: (scope: string, open: boolean) => void,
+    /** Called when the feed opens or closes a scope. */
+    private readonly setOpen: (scope: string, open: boolean) => void,
   ) {}
 
   get scopes(): Iterable<string> {
@@ -252,7 +252,7 @@ export class PageFeed {
     this.#due.delete(scope)
     this.#crowds.delete(scope)
     this.#closed.push(scope)
-    this.follow(scope, false)
+    this.setOpen(scope, false)
   }
 
   /**
@@ -275,21 +275,24 @@ export class PageFeed {
     return [community.id, ...channels.map((channelId) => channelScope(community.id, channelId))]
   }
 
-  /** Starts to follow a scope. `known` has the scopes of which the page has a copy, complete up to the change `after`. */
+  /**
+   * Opens a scope: the page gets its news from now on. `known` has the scopes of which the page has a copy, complete up to the
+   * change `after`.
+   */
   #open(scope: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
     const from = known.get(scope) ?? 0
     const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
-    const anew = !known.has(scope) || missing > mostMissing
+    const needsAll = !known.has(scope) || missing > mostMissing
     this.#copies.set(scope, {
       from,
       wanted: from,
       sentUpTo: after,
       single: new Set(),
       unsentSingles: new Set(),
-      needsAll: anew,
+      needsAll,
     })
-    if (anew || missing > 0) this.#due.add(scope)
-    this.follow(scope, true)
+    if (needsAll || missing > 0) this.#due.add(scope)
+    this.setOpen(scope, true)
   }
 
   /** Makes an answer of what is due, up to its size. What doesn't fit stays due. */
@@ -383,7 +386,7 @@ export class PageFeed {
       copy.wanted = this.#countBack(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
     // Deleted rows too: after a restore, pages compare them with their own to see what was changed since
-    // (`NodeCopy.#decideAgain`).
+    // (`NodeCopy.#mergeDecisions`).
     if (scope === this.who.accountId) return this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
     const community = channelId === undefined && this.#membersLater ? this.communities.find(scope) : undefined
     if (!community || !hasCrowd(community)) return this.rows.settings(scope)

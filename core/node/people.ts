@@ -20,7 +20,7 @@ import {
   rowOfKey,
   sealedKey,
 } from '../model/rows'
-import { type CarriedRow, hasMoved } from '../protocol/moving_operations'
+import { type CarriedRow, communityMoved } from '../protocol/moving_operations'
 import type { Accounts } from './accounts'
 import type { Communities } from './communities'
 import { asCarried, type Rows } from './rows'
@@ -54,7 +54,7 @@ export class People {
   join(communityId: string, accountId: string, code = '') {
     const { rows } = this
     demand(!rows.read(officeScope(communityId), ban, accountId), 'You are banned from this community.')
-    demand(!rows.read(communityId, about, communityId)?.keptBy, hasMoved)
+    demand(!rows.read(communityId, about, communityId)?.keptBy, communityMoved)
     if (!this.accounts.find(accountId) || rows.read(accountId, membership, communityId)) return
     // they may be a member already, whose page hasn't followed the community since it moved here
     if (!rows.read(communityId, member, accountId)) this.#addMember(communityId, accountId)

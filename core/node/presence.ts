@@ -33,7 +33,7 @@ export class PresenceBroadcast {
   /** Accounts whose status has changed since the last round. */
   #changed = new Set<string>()
   #toTell = new Set<PageFeed>()
-  #telling = false
+  #isDue = false
   #pauseMs = batchMs
 
   constructor(private readonly node: HomeNode) {
@@ -59,7 +59,7 @@ export class PresenceBroadcast {
   openedCommunity(feed: PageFeed, communityId: string) {
     const { accountId } = feed.who
     const own = this.#shown.get(accountId)
-    for (const other of this.node.news.followers(communityId)) {
+    for (const other of this.node.news.feedsOf(communityId)) {
       const status = this.#shown.get(other.who.accountId)
       if (status && other.who.accountId !== accountId) feed.status(other.who.accountId, status)
       if (own && other.who.accountId !== accountId) this.#tell(other, accountId, own)
@@ -76,8 +76,8 @@ export class PresenceBroadcast {
     // `#changed` may contain them too, if they have just gone offline and the others haven't been told yet
     if (!this.#shown.has(accountId) && !this.#changed.has(accountId)) return
     const { news, rows } = this.node
-    const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.followers(id)]))
-    for (const other of news.followers(communityId)) {
+    const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.feedsOf(id)]))
+    for (const other of news.feedsOf(communityId)) {
       if (other.who.accountId !== accountId && !together.has(other)) this.#tell(other, accountId, '')
     }
     this.#schedule()
@@ -91,7 +91,7 @@ export class PresenceBroadcast {
   /** Updates an account's status. The person's own devices get it immediately, all others with the next round. */
   #updateStatus(accountId: string) {
     const status = this.#statusOf(accountId)
-    for (const own of this.node.news.followers(accountId)) {
+    for (const own of this.node.news.feedsOf(accountId)) {
       own.visibility.isInvisible = status === 'invisible'
       own.status(accountId, status)
       own.answerIfNews()
@@ -105,7 +105,7 @@ export class PresenceBroadcast {
   }
 
   #statusOf(accountId: string): ShownStatus {
-    const devices = [...this.node.news.followers(accountId)].map(({ who }) => who.deviceId)
+    const devices = [...this.node.news.feedsOf(accountId)].map(({ who }) => who.deviceId)
     if (devices.length === 0) return ''
     const chosen = this.node.rows.read(accountId, chosenStatus, '')?.status ?? 'online'
     return chosen === 'online' && devices.every((device) => this.#idle.has(device)) ? 'idle' : chosen
@@ -117,23 +117,23 @@ export class PresenceBroadcast {
   }
 
   #schedule() {
-    if (this.#telling) return
-    this.#telling = true
-    setTimeout(() => this.#tellAll(), this.#pauseMs)
+    if (this.#isDue) return
+    this.#isDue = true
+    setTimeout(() => this.#sendAll(), this.#pauseMs)
   }
 
-  #tellAll() {
+  #sendAll() {
     const { news, rows } = this.node
     const changed = this.#changed
     const toTell = this.#toTell
     const from = performance.now()
-    this.#telling = false
+    this.#isDue = false
     this.#changed = new Set()
     this.#toTell = new Set()
     for (const accountId of changed) {
       const status = this.#shown.get(accountId) ?? ''
       for (const { id } of rows.stored(accountId, membership)) {
-        for (const other of news.followers(id)) {
+        for (const other of news.feedsOf(id)) {
           if (other.who.accountId === accountId) continue
           other.status(accountId, status)
           toTell.add(other)

@@ -1,6 +1,6 @@
 /** Keeps the newest signed profile of each account, whoever sends it. */
 import { officeScope } from '../model/kind'
-import { type KnownProfile, mayFollow, type SignedProfile } from '../model/profile'
+import { type KnownProfile, maySucceed, type SignedProfile } from '../model/profile'
 import { firstSeen, member, membership, profile, wordsSecret } from '../model/rows'
 import { dayMs } from '../model/times'
 import { bringProfile } from '../protocol/node_operations'
@@ -60,7 +60,7 @@ export class Profiles {
     const { accounts, rows, rates } = this.node
     const known = accounts.find(id)
     const isNext =
-      !known || (known.profile.number < offered.profile.number && mayFollow(known.profile, offered.profile))
+      !known || (known.profile.number < offered.profile.number && maySucceed(known.profile, offered.profile))
     if (!isNext) return known
     rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
     if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })

@@ -1,7 +1,7 @@
 /**
- * The node's side of the relay. It starts the process that passes on sound and pictures when somebody enters a call for the first
- * time, gives it the sockets of people in calls, and tells it who receives which stream. If the process dies it is started again,
- * and pages reconnect by themselves.
+ * The node's side of the relay. It starts the process that passes on sound and pictures when somebody enters a call for the
+ * first time, gives it the sockets of people in calls, and tells it who receives which stream. If the process dies it is
+ * started again, and pages reconnect by themselves.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { IncomingMessage } from 'node:http'
@@ -53,7 +53,7 @@ export class Relay {
   /** The calls as the relay knows them, by room. */
   readonly #talks = new Map<string, CallState>()
   /** Sockets that the process hasn't taken yet. If it dies they are sent to the next one. */
-  readonly #leaving = new Map<number, { readonly socket: Socket; readonly told: ToRelay }>()
+  readonly #leaving = new Map<number, { readonly socket: Socket; readonly message: ToRelay }>()
   #sockets = 0
   #process: ChildProcess | undefined
   #program = ''
@@ -81,7 +81,7 @@ export class Relay {
       setTimeout(() => this.#start(), startedAt + betweenStartsMs - performance.now())
     })
     for (const talk of this.#talks.values()) this.#tell({ does: 'talk', ...talk })
-    for (const { told, socket } of this.#leaving.values()) this.#tell(told, socket)
+    for (const { message, socket } of this.#leaving.values()) this.#tell(message, socket)
   }
 
   /**
@@ -97,14 +97,14 @@ export class Relay {
   }
 
   /** Gives the relay a socket that came with a ticket. */
-  take(socket: Socket, { method, url, headers }: IncomingMessage, ticket: string) {
+  passSocket(socket: Socket, { method, url, headers }: IncomingMessage, ticket: string) {
     const line = this.#tickets.take(ticket)
     if (!line) return socket.destroy()
     const { seat, way } = line
     const number = ++this.#sockets
-    const told: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
-    this.#leaving.set(number, { socket, told })
-    this.#tell(told, socket)
+    const message: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
+    this.#leaving.set(number, { socket, message })
+    this.#tell(message, socket)
   }
 
   /** Tells the relay the present state of a call. */
@@ -129,8 +129,8 @@ export class Relay {
     }
   }
 
-  #tell(told: ToRelay, socket?: Socket) {
-    if (this.#process?.connected) this.#process.send(told, socket, { keepOpen: true }, ignoreError)
+  #tell(message: ToRelay, socket?: Socket) {
+    if (this.#process?.connected) this.#process.send(message, socket, { keepOpen: true }, ignoreError)
   }
 
   #hear(said: FromRelay) {

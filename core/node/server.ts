@@ -80,7 +80,7 @@ export class NodeServer {
       if (!isPage(headers.origin)) {
         socket.write('HTTP/1.1 403 Forbidden\r\n\r\n')
         socket.destroySoon()
-      } else if (media) node.relay.take(socket, request, url.slice(media.length))
+      } else if (media) node.relay.passSocket(socket, request, url.slice(media.length))
       else sockets.handleUpgrade(request, socket, head, (opened) => this.#greet(node, opened, request))
     })
   }

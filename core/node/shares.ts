@@ -86,13 +86,13 @@ export class Share implements Sized {
   size = 0
 
   constructor(
-    private known: Holder,
+    private current: Holder,
     readonly onRevoked: () => void,
     private readonly change: (share: Share, size: number) => boolean,
   ) {}
 
   get holder() {
-    return this.known
+    return this.current
   }
 
   /** Changes the size. Returns false if that was too much, and the share was taken back. */
@@ -104,7 +104,7 @@ export class Share implements Sized {
   passTo(holder: Holder) {
     const { size } = this
     this.resize(0)
-    this.known = holder
+    this.current = holder
     this.resize(size)
   }
 }

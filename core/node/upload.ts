@@ -14,7 +14,7 @@ const keptMs = 10 * minuteMs
 class IncomingFile {
   readonly #pieces: Uint8Array[] = []
   received = 0
-  heardAt = performance.now()
+  lastPieceAt = performance.now()
 
   constructor(
     readonly deviceId: string,
@@ -37,7 +37,7 @@ class IncomingFile {
     this.#pieces.push(piece)
     this.received += piece.length
     demand(this.memory.resize(this.received), 'too many files at once')
-    this.heardAt = performance.now()
+    this.lastPieceAt = performance.now()
     return this.received === size ? Buffer.concat(this.#pieces) : undefined
   }
 }
@@ -74,6 +74,6 @@ export class Uploads {
 
   #forgetOld() {
     const now = performance.now()
-    for (const upload of this.#underWay) if (now - upload.heardAt >= keptMs) this.end(upload)
+    for (const upload of this.#underWay) if (now - upload.lastPieceAt >= keptMs) this.end(upload)
   }
 }

@@ -10,7 +10,7 @@ import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from 
 import {
   accountIdOf,
   activeDevices,
-  mayFollow,
+  maySucceed,
   openProfile,
   Profile,
   SignedProfile,
@@ -79,18 +79,21 @@ const mergedProfile = async (accountId: string, ...said: readonly (SignedProfile
   return all
 }
 
-/** The account's newest profile: asks the named node and the account's home node, and adds the profile `told`. */
-const findAccount = async (named: string, entropy: Bytes, told?: SignedProfile) => {
+/** The account's newest profile: asks the named node and the account's home node, and merges in the profile `newest`. */
+const findAccount = async (named: string, entropy: Bytes, newest?: SignedProfile) => {
   const accountId = await idOf(entropy)
   const there = await askNode(named, entropy)
-  const known = await mergedProfile(accountId, there, told)
+  const known = await mergedProfile(accountId, there, newest)
   if (!known) {
     throw new CoreError(`No account with these words on ${named}. Check the words, and that this is your home node.`)
   }
   const { homeServer } = known
   const atHome = homeServer === named ? there : await askIfThere(homeServer, entropy)
   // merge all of them, because a node accepts only a list of devices that continues its own
-  return { profile: (await mergedProfile(accountId, there, told, atHome)) ?? known, isHomeThere: atHome !== undefined }
+  return {
+    profile: (await mergedProfile(accountId, there, newest, atHome)) ?? known,
+    isHomeThere: atHome !== undefined,
+  }
 }
 
 /**
@@ -113,7 +116,7 @@ export class Account {
   /** Called when the profile has changed, on this device or another one. */
   onNewer = () => {}
   /** Called when an action needs the recovery words. It waits until the person has typed them (`giveWords`). */
-  onWordsLost = () => {}
+  onWordsNeeded = () => {}
   readonly #waitingForWords: ((entropy?: Bytes) => void)[] = []
 
   private constructor(
@@ -150,34 +153,34 @@ export class Account {
   static async restore(store: Store, homeServer: string, words: string, ownNode: string) {
     const entropy = entropyOf(words)
     // if this computer was the account's home, the named node may not know the account: ask here too
-    const told = await askIfThere(ownNode, entropy)
-    return Account.#fromWords(store, homeServer, entropy, told)
+    const local = await askIfThere(ownNode, entropy)
+    return Account.#fromWords(store, homeServer, entropy, local)
   }
 
-  static async #fromWords(store: Store, homeServer: string, entropy: Bytes, told?: SignedProfile) {
-    const account = await Account.addDevice(store, homeServer, entropy, await newDevice(), told)
+  static async #fromWords(store: Store, homeServer: string, entropy: Bytes, newest?: SignedProfile) {
+    const account = await Account.addDevice(store, homeServer, entropy, await newDevice(), newest)
     await account.#save({ isFromWords: true })
     return account
   }
 
   /**
-   * Adds a device whose keys exist already. `told` is the profile as another device of the account has it: with that, the home
-   * node can't bring back an earlier list that still contains a removed device.
+   * Adds a device whose keys exist already. `newest` is the profile as another device of the account has it: with that, the
+   * home node can't bring back an earlier list that still contains a removed device.
    */
   static async addDevice(
     store: Store,
     homeServer: string,
     entropy: Bytes,
     device: NewDevice,
-    told?: SignedProfile,
+    newest?: SignedProfile,
   ): Promise<Account> {
-    const { profile } = await findAccount(homeServer, entropy, told)
+    const { profile } = await findAccount(homeServer, entropy, newest)
     try {
       return await Account.#join(store, entropy, profile, device, { homeServer, wordsShown: true })
     } catch (error) {
       if (!isRefusal(error, 'device not in account document')) throw error
       // race: another device has changed the list first, so read it again
-      return Account.addDevice(store, homeServer, entropy, device, told)
+      return Account.addDevice(store, homeServer, entropy, device, newest)
     }
   }
 
@@ -208,7 +211,7 @@ export class Account {
     const account = new Account(store, stored, profile, await keysOf(stored))
     try {
       await account.connections.to(homeServer)
-      await account.sealWords()
+      await account.sealRecoveryWords()
       // before the account itself: `unlock` erases a store that has no locked copy
       await store.keepLockedCopy(joined(stored.copySecret))
       await account.#save({})
@@ -301,7 +304,7 @@ export class Account {
   async #askForWords(): Promise<Bytes> {
     const given = await new Promise<Bytes | undefined>((resolve) => {
       this.#waitingForWords.push(resolve)
-      this.onWordsLost()
+      this.onWordsNeeded()
     })
     if (given) return given
     throw new CoreError('Your recovery words are needed')
@@ -337,19 +340,19 @@ export class Account {
   async markWordsShown() {
     await this.#save({ wordsShown: true })
     // if the home node can't be reached, they are sealed when it is back
-    await this.sealWords().catch(() => {})
+    await this.sealRecoveryWords().catch(() => {})
   }
 
   /** Seals the stored words, if the person has written them down. */
-  sealWords() {
+  sealRecoveryWords() {
     // one at a time: a second secret would replace the first at the node, and nothing could open what that one had sealed
-    this.#sealingWords ??= this.#sealWords().finally(() => {
+    this.#sealingWords ??= this.#sealRecoveryWordsNow().finally(() => {
       this.#sealingWords = undefined
     })
     return this.#sealingWords
   }
 
-  async #sealWords() {
+  async #sealRecoveryWordsNow() {
     const { entropy, wordsShown } = this.stored
     // after a move, seal them with a secret of the new home node, because the former one may disappear some day
     const isSealed = entropy.length !== entropyLength && this.#secretAt === this.profile.homeServer
@@ -443,7 +446,7 @@ export class Account {
     if (id !== this.stored.id) return
     const isNewer = profile.number > this.profile.number
     const [before, after] = isNewer ? [this.profile, profile] : [profile, this.profile]
-    const isDiverged = !mayFollow(before, after)
+    const isDiverged = !maySucceed(before, after)
     if (isDiverged && !this.#isRemovedBy(profile)) {
       // not awaited: signing needs the connection, which may be waiting for this function
       this.#sign((mine) => mergeProfiles(mine, profile)).catch(() => {})

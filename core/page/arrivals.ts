@@ -15,7 +15,7 @@ const few = 1000
 export class Arrivals {
   #all: readonly Arrived[] = []
   /** How many were left when the list was last thinned out. */
-  #told = 0
+  #keptCount = 0
 
   constructor(private readonly session: Session) {}
 
@@ -25,26 +25,26 @@ export class Arrivals {
 
   add(arrived: readonly Arrived[]) {
     if (arrived.length > 0) this.#all = [...this.#all, ...arrived]
-    if (this.#all.length > few + 2 * this.#told) this.#thin()
+    if (this.#all.length > few + 2 * this.#keptCount) this.#thin()
   }
 
   drain() {
     this.#thin()
     const all = this.#all
     this.#all = []
-    this.#told = 0
+    this.#keptCount = 0
     return all
   }
 
   #thin() {
     const counts = new Map<ChannelCopy, { all: number; calls: number }>()
     const newestFirst = [...this.#all].reverse()
-    const told = newestFirst.filter(({ channel, said }) => {
+    const kept = newestFirst.filter(({ channel, said }) => {
       const count = counts.get(channel) ?? { all: 0, calls: 0 }
       counts.set(channel, count)
       return count.all++ < mostOfEach || (callsMe(this.session, channel, said) && count.calls++ < mostCalls)
     })
-    this.#all = told.reverse()
-    this.#told = told.length
+    this.#all = kept.reverse()
+    this.#keptCount = kept.length
   }
 }

@@ -65,10 +65,10 @@ export class ChannelCopy {
     private readonly store: Store,
     /** The beginning of all keys that the channel's history has in the store. */
     private readonly folder: string,
-    run: CopiedRange,
+    range: CopiedRange,
   ) {
-    this.copiedRange = run
-    this.#loaded = Math.max(run.from, run.newest + 1)
+    this.copiedRange = range
+    this.#loaded = Math.max(range.from, range.newest + 1)
   }
 
   /** After a resync, keeps the deletions of the former copy: a node that was restored from a backup has forgotten them. */
@@ -184,9 +184,9 @@ export class ChannelCopy {
           Promise.all(some.map((row) => openSaid(sealing, community, channelId, row))),
           Promise.all(some.map((row) => openReacted(sealing, community, channelId, row))),
         ])
-        for (const told of said) {
-          if (!told || (await this.#mustIgnore(told))) continue
-          const one = this.#deleted.has(told.id) ? { ...told, withdrawn: true, content: noContent } : told
+        for (const opened of said) {
+          if (!opened || (await this.#mustIgnore(opened))) continue
+          const one = this.#deleted.has(opened.id) ? { ...opened, withdrawn: true, content: noContent } : opened
           if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
           if (one.born > this.copiedRange.newest) arrived.push(one)
           if (one.born >= this.#loaded) held.push(one)
@@ -215,11 +215,11 @@ export class ChannelCopy {
    * Whether to ignore a message from the node. An altered or restored node could otherwise bring back a deleted message, undo
    * an edit, pass on edits by a removed device, send a message twice, or put another person's in its place.
    */
-  async #mustIgnore(told: Said & { readonly mayBeEdited: boolean }) {
-    const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = told
+  async #mustIgnore(opened: Said & { readonly mayBeEdited: boolean }) {
+    const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = opened
     // The copy had everything from this device when it was removed. What comes now may carry a false date.
     if (born > this.copiedRange.newest)
-      return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(told)
+      return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(opened)
     const known =
       this.get(id) ?? (born >= this.copiedRange.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
     if (known?.id !== id) return born >= this.copiedRange.from && !mayBeEdited

@@ -21,8 +21,8 @@ import {
 } from '../protocol/node_operations'
 
 /**
- * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#demandProof` demands a
- * proof.
+ * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#demandProof` demands
+ * a proof.
  */
 const isClaim = (error: unknown) => isRefusal(error, deviceRemoved) || isRefusal(error, accountDeleted)
 const unproved = () => new ConnectionLost('the connection is gone')
@@ -30,7 +30,7 @@ const unproved = () => new ConnectionLost('the connection is gone')
 /** An operation of a feature, called by the application or by the page itself. */
 export type Asked<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
 
-export const nodeIsOlder = "This community's server needs an update first."
+export const nodeTooOld = "This community's server needs an update first."
 
 export const questionOf = <A, R>(operation: Asked<A, R>, args: A) => encode(betweenVersions(operation).args, args)
 
@@ -40,7 +40,7 @@ export const readAnswer = <A, R>(operation: Asked<A, R>, reply: Uint8Array): R =
   } catch (error) {
     if (isClaim(error)) throw unproved()
     // an unreadable answer comes from a version in which the operation was different
-    throw error instanceof RangeError ? new CoreError(nodeIsOlder) : error
+    throw error instanceof RangeError ? new CoreError(nodeTooOld) : error
   }
 }
 
@@ -89,7 +89,7 @@ const closeIfLate = <T>(link: Link, answer: Promise<T>, afterMs = timeoutMs) => 
   return answer.finally(() => clearTimeout(silence))
 }
 
-const pageIsOlder = 'Update Velwyn first.'
+const pageTooOld = 'Update Velwyn first.'
 
 export class Connections extends Owner {
   readonly #links = new Map<string, Promise<Link>>()
@@ -127,7 +127,7 @@ export class Connections extends Owner {
   async passOn(address: string, operation: number, args: Uint8Array, id = randomId()) {
     const passed = await this.call(address, passOn, { id, operation, args })
     // the node's version doesn't have this operation yet
-    if (isUnknown(passed.reply)) throw new CoreError(nodeIsOlder)
+    if (isUnknown(passed.reply)) throw new CoreError(nodeTooOld)
     return passed
   }
 
@@ -169,7 +169,7 @@ export class Connections extends Owner {
   async #introduce(address: string, link: Link, profile: SignedProfile) {
     const { deviceId, signer } = this.identity
     const { challenge, version } = await this.askOn(link, hello, { version: protocolVersion })
-    if (version !== protocolVersion) throw new CoreError(version < protocolVersion ? nodeIsOlder : pageIsOlder)
+    if (version !== protocolVersion) throw new CoreError(version < protocolVersion ? nodeTooOld : pageTooOld)
     const signature = await signer.sign(signInPurpose(address), challenge)
     const newer = await this.askOn(link, signIn, { profile, deviceId, signature })
     if (newer) await this.identity.onNewerProfile(newer)

@@ -30,9 +30,9 @@ export class DeliveryQueue<T extends ForNode> {
     private readonly session: Session,
     private readonly folder: string,
     private readonly codec: Lasting<T>,
-    private readonly nameOf: (owed: T) => string,
+    private readonly nameOf: (entry: T) => string,
     /** Delivers one entry. If this fails, it is retried later. */
-    private readonly give: (owed: T) => Promise<void>,
+    private readonly give: (entry: T) => Promise<void>,
   ) {
     const tryOthers = () => this.tryAgain(({ address }) => !session.nodes.has(address))
     session.onReturned(({ copy }) => this.#giveTo(copy.address))
@@ -41,12 +41,12 @@ export class DeliveryQueue<T extends ForNode> {
   }
 
   /** Retries some entries at once, because their node may accept them by now. */
-  async tryAgain(isMeant: (owed: T) => boolean) {
+  async tryAgain(isMeant: (entry: T) => boolean) {
     for (const { address } of (await this.#all()).filter(isMeant)) this.#giveTo(address)
   }
 
   async add(...all: readonly T[]) {
-    await this.session.store.write(all.map((owed) => put(this.#keyOf(owed), this.codec, owed)))
+    await this.session.store.write(all.map((entry) => put(this.#keyOf(entry), this.codec, entry)))
     // Try at once if the node is connected. If it isn't one of the account's nodes, its state is unknown: try too.
     for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent ?? true) this.#giveTo(address)
   }
@@ -55,10 +55,10 @@ export class DeliveryQueue<T extends ForNode> {
     if (this.#giving.has(address)) return
     this.#giving.add(address)
     try {
-      for (const owed of await this.#all()) {
-        if (owed.address !== address) continue
-        await this.give(owed)
-        await this.session.store.write([remove(this.#keyOf(owed))])
+      for (const entry of await this.#all()) {
+        if (entry.address !== address) continue
+        await this.give(entry)
+        await this.session.store.write([remove(this.#keyOf(entry))])
       }
     } catch {
       if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(retryMs, () => this.#giveTo(address))
@@ -71,7 +71,7 @@ export class DeliveryQueue<T extends ForNode> {
     return (await this.session.store.range(under(this.folder), this.codec)).map(({ value }) => value)
   }
 
-  #keyOf(owed: T) {
-    return `${this.folder}${this.nameOf(owed)}`
+  #keyOf(entry: T) {
+    return `${this.folder}${this.nameOf(entry)}`
   }
 }

@@ -1,5 +1,6 @@
 /**
  * Events that the core sends to the application: texts that name what has changed. Equal ones of the same moment are sent once.
+ * An empty text means that anything may have changed (`src/core_bridge/core_events.ts`).
  */
 import { dataReply } from '../../src/core_bridge/link'
 import { text } from '../../src/core_bridge/wire'

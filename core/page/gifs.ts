@@ -7,12 +7,12 @@ import { download } from './transfers'
 
 const utf8 = new TextEncoder()
 
-export const gifOf = async ({ home, kept }: Session, address: string) => {
+export const gifOf = async ({ home, fileCache }: Session, address: string) => {
   // hashed, because keys in the device's store aren't encrypted, and the address tells what the GIF shows
   const id = idFromBytes(await digest(utf8.encode(address)))
-  const known = await kept.get('gif', id)
+  const known = await fileCache.get('gif', id)
   if (known) return known
   const gif = await download((from, most) => home.ask(readGif, { address, from, most }))
-  await kept.put('gif', id, gif).catch(() => {})
+  await fileCache.put('gif', id, gif).catch(() => {})
   return gif
 }

@@ -1,14 +1,14 @@
 /**
  * Which node keeps each community: its keeper. Nodes aren't believed about that, since anybody can work out the id of a
  * conversation of two. What counts is the row `enteredAt`, which all devices of the account share. It is written when the
- * person joins a community, and when `following.ts` has found out where it has moved.
+ * person joins a community, and when `moved_communities.ts` has found out where it has moved.
  */
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { type Community, directPair } from '../model/community'
 import { channelScope } from '../model/kind'
 import { enteredAt, mostFormerKeepers, profile } from '../model/rows'
-import { hasMoved } from '../protocol/moving_operations'
+import { communityMoved } from '../protocol/moving_operations'
 import type { NodeClient } from './node_client'
 import type { ChannelPlace, Session } from './session'
 
@@ -143,12 +143,12 @@ export class Keepers {
       try {
         // The channel isn't in the copy, but the copy is still being updated: another device may have followed the community
         // first.
-        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(hasMoved)
+        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(communityMoved)
         await act(this.session.channel(communityId, channelId))
         return
       } catch (error) {
         const isElsewhere = this.of(communityId) !== node
-        const mayCome = isRefusal(error, hasMoved) && performance.now() < until
+        const mayCome = isRefusal(error, communityMoved) && performance.now() < until
         if (!isElsewhere && !mayCome) throw error
         if (!isElsewhere) await this.session.wait(retryMs)
       }

@@ -22,10 +22,10 @@ const longestLateMs = 10_000
 /** How long `check` waits by default. The computer may have slept, which leaves connections dead. */
 const answerMs = 3000
 const copiedAtOnce = 1000
-const toldAtOnce = 500
+const sentAtOnce = 500
 /** How often something is sealed again because the channel's readers have changed. */
 const mostSealings = 50
-export const gaveUp = 'roster kept changing; gave up'
+export const readersKeptChanging = 'roster kept changing; gave up'
 
 interface Written extends Omit<RowIdentity, 'edition'> {
   /**
@@ -114,7 +114,7 @@ export class NodeClient {
     for (let i = 0; i < mostSealings; i++) {
       const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.has(userId))
       // among few people, newcomers don't get to read what wasn't written for them: the outbox asks the author
-      if (newcomers.length > 0 && isConfidential(community, channelId)) throw new CoreError(gaveUp)
+      if (newcomers.length > 0 && isConfidential(community, channelId)) throw new CoreError(readersKeptChanging)
       const edition = next()
       const made = typeof content === 'function' ? content(newcomers) : content
       const sealed = await this.copy.sealing.seal({ ...identity, edition }, made, messageKey, refused)
@@ -130,7 +130,7 @@ export class NodeClient {
       // race: another device may have changed the message at the same moment. If not, the key was refused.
       if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
-    throw new CoreError(gaveUp)
+    throw new CoreError(readersKeptChanging)
   }
 
   /**
@@ -158,7 +158,7 @@ export class NodeClient {
       // then the copy has this key, or another one that somebody else offered first
       await this.change(offerKey, { communityId: community.id, channelId, key: newKey })
     }
-    throw new CoreError(gaveUp)
+    throw new CoreError(readersKeptChanging)
   }
 
   /** Seals something new that may have to be written while the page is being closed. The returned function sends it. */
@@ -206,8 +206,8 @@ export class NodeClient {
 
   async sendDecisions() {
     const { unsent } = this.copy
-    for (let at = 0; at < unsent.length; at += toldAtOnce) {
-      const decisions = unsent.slice(at, at + toldAtOnce)
+    for (let at = 0; at < unsent.length; at += sentAtOnce) {
+      const decisions = unsent.slice(at, at + sentAtOnce)
       const asked = questionOf(keepDecisions, { decisions })
       const arrived = this.#expectAnswer()
       const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, asked)

@@ -6,6 +6,9 @@
  * A node numbers its changes. The copy asks for all changes after `latest`. That number is worthless if the node was restored
  * from a backup and has given some numbers a second time (`model/past.ts`): then the copy resyncs, which means that the node
  * sends every scope in full once more.
+ *
+ * A decision is a row that the account's devices write themselves, such as a setting or a read mark. It counts here at once,
+ * and is queued until the node has it.
  */
 
 import { bytes, decode, emptyOf, encode, i64, text, u64 } from '../../src/core_bridge/wire'
@@ -29,7 +32,7 @@ const isGenuine = ({ kind, id, value }: Decision, community?: Community) => {
   return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
 }
 
-const emptyRun: CopiedRange = { from: 0, newest: 0, ahead: false, newestAt: 0 }
+const emptyRange: CopiedRange = { from: 0, newest: 0, ahead: false, newestAt: 0 }
 
 const noMarks: ReadonlyMap<string, number> = new Map<string, number>()
 
@@ -57,11 +60,11 @@ class Applied {
   /** Messages that were written since the copy was last complete: people are notified of them. */
   readonly arrived: Arrived[] = []
   /** `arrived` and the messages that a first copy begins with: they count as unread. */
-  readonly newer: Arrived[] = []
+  readonly toCount: Arrived[] = []
   /** Communities that the account had left, and has again since the node was restored from a backup: to be left once more. */
-  readonly left: string[] = []
+  readonly toLeaveAgain: string[] = []
   /** Profiles of which the restored node has an older version: to be sent to it. */
-  readonly forgotten: KnownProfile[] = []
+  readonly outdatedAtNode: KnownProfile[] = []
 }
 
 export class NodeCopy {
@@ -78,7 +81,7 @@ export class NodeCopy {
   /** The node's clock minus this page's clock, in milliseconds. */
   clockAhead = 0
   /** The node's time when it last answered, and this page's `performance.now()` then: that one ignores a changed clock. */
-  #lastTold = { now: 0, at: 0 }
+  #nodeTime = { now: 0, at: 0 }
   /** Whose numbers the copy has. During a resync it stays as it was: if that breaks off, the next connection resyncs again. */
   #past: Past = emptyOf(Past)
   /** The node has to send every scope in full. */
@@ -207,15 +210,15 @@ export class NodeCopy {
   }
 
   /** The node has answered: decisions leave the queue, and refused ones get the node's value. */
-  async confirmSent(told: readonly Decision[], refused: readonly Decision[]) {
+  async confirmSent(sent: readonly Decision[], refused: readonly Decision[]) {
     // race: the person may have changed the same setting again since it was sent
-    const over = told.filter((decision) => this.#unsent.get(nameOfRow(decision)) === decision)
-    for (const decision of over) this.#unsent.delete(nameOfRow(decision))
+    const confirmed = sent.filter((decision) => this.#unsent.get(nameOfRow(decision)) === decision)
+    for (const decision of confirmed) this.#unsent.delete(nameOfRow(decision))
     const genuine = await Promise.all(refused.map((row) => isGenuine(row)))
     for (const [i, { kind, id, value }] of refused.entries()) {
       if (genuine[i] && !this.#unsent.has(nameOfRow({ kind, id }))) this.accountRows.apply(kind, id, value)
     }
-    await this.store.write(over.map((decision) => remove(`${this.#folder}untold/${nameOfRow(decision)}`)))
+    await this.store.write(confirmed.map((decision) => remove(`${this.#folder}untold/${nameOfRow(decision)}`)))
   }
 
   /** The folder is called `untold`, as on devices that have data in it. */
@@ -229,10 +232,10 @@ export class NodeCopy {
    * Merges the account's decisions after the node was restored from a backup. A decision that the node lost is queued again.
    * One that another device has changed at the node since the restore stays as it is there.
    */
-  #decideAgain(former: readonly Decision[], told: readonly NewRow[]) {
+  #mergeDecisions(former: readonly Decision[], received: readonly NewRow[]) {
     const mine = new Map(former.map((decision) => [nameOfRow(decision), decision]))
     const again: Decision[] = []
-    for (const row of told) {
+    for (const row of received) {
       const known = kindOf(row.kind)
       if (!known?.isDecided) continue
       const name = nameOfRow(row)
@@ -248,10 +251,10 @@ export class NodeCopy {
   }
 
   /** Communities that are back at a restored node, though this account left them after the backup was made. */
-  #leftSince(told: readonly NewRow[]) {
+  #rejoinedByRestore(received: readonly NewRow[]) {
     const isOver = ({ kind, id, value, changed }: NewRow) =>
       kind === membership.number && value && changed <= this.latest && !this.accountRows.get(membership, id)
-    return told.filter(isOver).map(({ id }) => id)
+    return received.filter(isOver).map(({ id }) => id)
   }
 
   /** All decisions of the account. Numbers of messages in them, as in read marks, are cut to those that the node still has. */
@@ -266,7 +269,7 @@ export class NodeCopy {
 
   /** The node's time. Changing this computer's clock doesn't change it. */
   get now() {
-    const { now, at } = this.#lastTold
+    const { now, at } = this.#nodeTime
     return now === 0 ? Date.now() + this.clockAhead : now + performance.now() - at
   }
 
@@ -274,7 +277,7 @@ export class NodeCopy {
    * Notes how far the node's clock is ahead, in whole minutes, so that times which people chose aren't shown a few seconds off.
    */
   setClock(now: number) {
-    this.#lastTold = { now, at: performance.now() }
+    this.#nodeTime = { now, at: performance.now() }
     const ahead = now - Date.now()
     if (Math.abs(ahead - this.clockAhead) <= minuteMs) return
     this.clockAhead = Math.round(ahead / minuteMs) * minuteMs
@@ -282,7 +285,7 @@ export class NodeCopy {
   }
 
   async load() {
-    const [people, rows, keys, runs, untold, missed, latest] = await Promise.all([
+    const [people, rows, keys, ranges, unsent, skipped, latest] = await Promise.all([
       this.store.range(under(`${this.#folder}person/`), KnownProfile),
       this.store.range(under(`${this.#folder}row/`), bytes),
       this.store.range(under(`${this.#folder}key/`), SealedKey),
@@ -293,26 +296,26 @@ export class NodeCopy {
     ])
     const starts = (await this.store.read(`${this.#folder}starts`, Starts)) ?? []
     this.clockAhead = (await this.store.read(`${this.#folder}clock`, i64)) ?? 0
-    const heard = (await this.store.read(`${this.#folder}heard`, u64)) ?? 0
-    this.#past = { starts, highestSeen: heard }
+    const highestSeen = (await this.store.read(`${this.#folder}heard`, u64)) ?? 0
+    this.#past = { starts, highestSeen }
     for (const { key, value } of people) this.#people.put(profile, key.slice(key.lastIndexOf('/') + 1), value)
-    const runOf = new Map(runs.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))
+    const rangeOf = new Map(ranges.map(({ key, value }) => [key.slice(`${this.#folder}run/`.length), value]))
     for (const { key, value } of rows) {
       const [name = '', kind, ...id] = key.slice(`${this.#folder}row/`.length).split('/')
       const scope = name.replace('.', '/')
-      this.#applyRow(scope, Number(kind), id.join('/'), value, runOf.get(name) ?? emptyRun)
+      this.#applyRow(scope, Number(kind), id.join('/'), value, rangeOf.get(name) ?? emptyRange)
     }
     this.sealing.addKeys(keys.map(({ key, value }) => ({ id: key.slice(key.lastIndexOf('/') + 1), key: value })))
-    for (const { value: scope } of missed) this.#skipped.add(scope)
-    for (const { value: decision } of untold) {
+    for (const { value: scope } of skipped) this.#skipped.add(scope)
+    for (const { value: decision } of unsent) {
       this.#unsent.set(nameOfRow(decision), decision)
       this.accountRows.apply(decision.kind, decision.id, decision.value)
     }
     this.latest = latest ?? 0
     this.#needsAll = this.latest === 0
-    // If the last answer wasn't complete, messages from before a device was removed may still be missing: don't draw the line
-    // yet.
-    if (heard === latest) for (const community of this.communities.values()) community.endRemoved(latest)
+    // `endRemoved` ignores whatever a removed device wrote after the copy's latest change. If the last answer wasn't complete,
+    // genuine messages from before the removal may still be missing, so wait for the rest.
+    if (highestSeen === latest) for (const community of this.communities.values()) community.endRemoved(latest)
   }
 
   /**
@@ -360,28 +363,28 @@ export class NodeCopy {
     this.#skipped.add(scope)
   }
 
-  /** Applies the news of one scope: its settings first, then, in a channel, what was written there. */
+  /** Applies the news of one scope: first all rows but the history, then, in a channel, the history: what was written there. */
   async #applyScope({ scope, isFull, from, rows, members }: ScopeNews, applied: Applied) {
     const { communityId, channelId } = parseScope(scope)
     const isAccount = scope === this.device.accountId
-    const settings = rows.filter(({ kind }) => !isHistory(kind))
-    const genuine = await this.#keepGenuine(settings, this.communities.get(communityId), applied)
+    const stateRows = rows.filter(({ kind }) => !isHistory(kind))
+    const genuine = await this.#keepGenuine(stateRows, this.communities.get(communityId), applied)
     // Clearing the scope clears the account's decisions too. A restored node has lost some: they are merged below.
     const decisions = isFull && isAccount ? this.#decisions : undefined
-    if (decisions) applied.left.push(...this.#leftSince(settings))
+    if (decisions) applied.toLeaveAgain.push(...this.#rejoinedByRestore(stateRows))
     const former = isFull ? this.channels.get(scope) : undefined
     if (isFull) applied.erased.push(...this.#clearScope(scope))
     for (const { kind, id, value } of genuine) {
       const key = `${this.#rowsOf(scope)}${kind}/${id}`
       applied.stored.push(value ? put(key, bytes, value) : remove(key))
-      if (this.#applyRow(scope, kind, id, value, { ...emptyRun, from }))
+      if (this.#applyRow(scope, kind, id, value, { ...emptyRange, from }))
         applied.changed.push({ scope, kind, id, value })
       if (kind !== profile.number) continue
       this.#withProfiles.add(scope)
       applied.stored.push(...this.#remember(id, this.communities.get(scope)?.get(profile, id)))
     }
     applied.stored.push(...this.#noteIncomplete(scope, isFull, members))
-    if (decisions) applied.stored.push(...this.#decideAgain(decisions, settings))
+    if (decisions) applied.stored.push(...this.#mergeDecisions(decisions, stateRows))
     const channelCopy = channelId === undefined ? undefined : this.channels.get(scope)
     if (channelCopy && former) await channelCopy.keepDeletionsOf(former)
     if (channelCopy) await this.#applyHistory(scope, channelCopy, rows, from, applied)
@@ -394,13 +397,14 @@ export class NodeCopy {
    * Leaves out rows that the node can't have from their owners. A restored node sends profiles that are older than the known
    * ones: then the known one stays, since without it the person's newest messages can't be opened.
    */
-  async #keepGenuine(rows: readonly NewRow[], community: Community | undefined, { forgotten }: Applied) {
-    const genuine = await Promise.all(rows.map((row) => isGenuine(row, this.#knowing(row, community))))
+  async #keepGenuine(rows: readonly NewRow[], community: Community | undefined, { outdatedAtNode }: Applied) {
+    const genuine = await Promise.all(rows.map((row) => isGenuine(row, this.#withNewestProfile(row, community))))
     return rows.flatMap((row, i): readonly Pick<NewRow, 'kind' | 'id' | 'value'>[] => {
       if (genuine[i]) return [row]
-      const known = row.kind === profile.number ? this.#knowing(row, community)?.get(profile, row.id) : undefined
+      const known =
+        row.kind === profile.number ? this.#withNewestProfile(row, community)?.get(profile, row.id) : undefined
       if (!known) return []
-      forgotten.push(known)
+      outdatedAtNode.push(known)
       return [{ kind: row.kind, id: row.id, value: encode(profile.codec, known) }]
     })
   }
@@ -415,7 +419,7 @@ export class NodeCopy {
     applied.stored.push(...stored, put(`${this.#folder}run/${nameOf(scope)}`, CopiedRange, copy.copiedRange))
     if (arrived.length > 0) copy.unloadRead(this.unreadFrom(copy))
     for (const said of arrived) {
-      applied.newer.push({ channel: copy, said })
+      applied.toCount.push({ channel: copy, said })
       if (before > 0 && said.born > before) applied.arrived.push({ channel: copy, said })
     }
   }
@@ -431,13 +435,17 @@ export class NodeCopy {
     }
   }
 
-  /** The community, or `#people` if that has a newer profile: what a profile from the node is compared with. */
-  #knowing({ kind, id }: Pick<NewRow, 'kind' | 'id'>, community: Community | undefined) {
+  /**
+   * The set of rows with which a row from the node is compared: the community's, or `#people` if that has a newer profile of
+   * the same person.
+   */
+  #withNewestProfile({ kind, id }: Pick<NewRow, 'kind' | 'id'>, community: Community | undefined) {
     const former = kind === profile.number ? this.#people.get(profile, id) : undefined
     const here = community?.get(profile, id)
     return former && !(here && here.profile.number >= former.profile.number) ? this.#people : community
   }
 
+  /** Keeps a profile with removed devices in `#people`, also for the next start. */
   #remember(id: string, known: KnownProfile | undefined): readonly StoredChange[] {
     if (!known?.profile.devices.some(({ removedAt }) => removedAt !== undefined)) return []
     this.#people.put(profile, id, known)
@@ -445,22 +453,25 @@ export class NodeCopy {
   }
 
   /** Stores whether a scope is incomplete, so that the next start fetches it in full. */
-  #noteIncomplete(scope: string, anew: boolean, members: number): readonly StoredChange[] {
+  #noteIncomplete(scope: string, isFull: boolean, members: number): readonly StoredChange[] {
     const isLacking = () => this.#skipped.has(scope) || this.#membersPending.has(scope)
     const before = isLacking()
-    if (anew) this.#skipped.delete(scope)
+    if (isFull) this.#skipped.delete(scope)
     if (members > 0) this.#membersPending.set(scope, members)
     else this.#membersPending.delete(scope)
     if (isLacking() === before) return []
     return [before ? remove(this.#skippedKey(scope)) : put(this.#skippedKey(scope), text, scope)]
   }
 
-  /** Stores that the copy now has the numbers of the node as it is since its latest start. */
-  #notePast(heard: number): readonly StoredChange[] {
+  /** Stores which starts of the node the copy's numbers come from (`model/past.ts`). Call this when no resync is under way. */
+  #notePast(highestSeen: number): readonly StoredChange[] {
     const starts = this.#starts
     const isKnown = starts === this.#past.starts
-    this.#past = { starts, highestSeen: heard }
-    return [put(`${this.#folder}heard`, u64, heard), ...(isKnown ? [] : [put(`${this.#folder}starts`, Starts, starts)])]
+    this.#past = { starts, highestSeen }
+    return [
+      put(`${this.#folder}heard`, u64, highestSeen),
+      ...(isKnown ? [] : [put(`${this.#folder}starts`, Starts, starts)]),
+    ]
   }
 
   /** Writes in the background. If that fails nothing is lost: the next start fetches it again. */
@@ -472,7 +483,7 @@ export class NodeCopy {
   }
 
   /** Puts a row into memory. False if a newer decision of this device is still on its way to the node: that one stays. */
-  #applyRow(scope: string, kind: number, id: string, value: Uint8Array | undefined, run: CopiedRange) {
+  #applyRow(scope: string, kind: number, id: string, value: Uint8Array | undefined, copiedRange: CopiedRange) {
     const { communityId, channelId } = parseScope(scope)
     if (scope === this.device.accountId) {
       const isDecided = this.#unsent.has(nameOfRow({ kind, id }))
@@ -490,7 +501,7 @@ export class NodeCopy {
     }
     let copy = this.channels.get(scope)
     if (!copy) {
-      copy = new ChannelCopy(community, channelId, this.sealing, this.store, this.#historyOf(scope), run)
+      copy = new ChannelCopy(community, channelId, this.sealing, this.store, this.#historyOf(scope), copiedRange)
       this.channels.set(scope, copy)
     }
     if (kind === channel.number) community.apply(kind, id, value)

@@ -14,9 +14,9 @@ import { channelScope } from '../model/kind'
 import { nameIn } from '../model/names'
 import { Content, invited, message, mostNewcomers, reply, textContent } from '../model/rows'
 import { afterWaiting, waitIn } from '../model/waits'
-import { hasMoved } from '../protocol/moving_operations'
+import { communityMoved } from '../protocol/moving_operations'
 import { nodeDiskFull } from '../protocol/node_operations'
-import { gaveUp } from './node_client'
+import { readersKeptChanging } from './node_client'
 import type { ChannelPlace, Session } from './session'
 import { put, remove, under } from './store'
 
@@ -239,8 +239,8 @@ export class Outbox {
     // race: during the attempt the author may have discarded the message, or its conversation may have gone on elsewhere
     const known = this.#queued.get(entry.localId)
     const hasGoneOn = known !== undefined && known.channelId !== entry.channelId
-    const asksAuthor = isRefusal(error, gaveUp)
-    const isAway = error instanceof ConnectionLost || isRefusal(error, hasMoved) || hasGoneOn
+    const asksAuthor = isRefusal(error, readersKeptChanging)
+    const isAway = error instanceof ConnectionLost || isRefusal(error, communityMoved) || hasGoneOn
     const lacksRoom = isRefusal(error, nodeDiskFull)
     const isTooFast = isRefusal(error, "you're sending messages too fast")
     const waits = isAway || lacksRoom || isTooFast || error instanceof NoReaderYet
@@ -251,11 +251,11 @@ export class Outbox {
       this.#stopPause()
       this.#stopPause = this.session.after(lacksRoom ? diskFullRetryMs : tooFastRetryMs, () => this.flush())
     }
-    const told = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
-    const waitMs = told === undefined ? 0 : waitIn(told)
+    const reason = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
+    const waitMs = reason === undefined ? 0 : waitIn(reason)
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
     if (known && !hasGoneOn)
-      await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: told, refusedAt: Date.now() })
+      await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() })
     return waits
   }
 

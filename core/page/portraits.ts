@@ -33,17 +33,17 @@ const idIn = (known: Profile, of: OwnPicture) => (of === 'portrait' ? known.pict
 const mostAtHand = 200
 
 /** A node that still has to get a picture. It gets the one that is current when it is delivered. */
-const OwedPicture = growing({ address: field(1, text), of: field(2, oneOf(...ownPictures)) })
-type OwedPicture = Value<typeof OwedPicture>
+const QueuedPicture = growing({ address: field(1, text), of: field(2, oneOf(...ownPictures)) })
+type QueuedPicture = Value<typeof QueuedPicture>
 
 export class Portraits {
   readonly #atHand = new Map<string, Uint8Array>()
 
-  readonly #owed: DeliveryQueue<OwedPicture>
+  readonly #queue: DeliveryQueue<QueuedPicture>
 
   constructor(private readonly session: Session) {
-    const nameOf = ({ address, of }: OwedPicture) => `${of} ${address}`
-    this.#owed = new DeliveryQueue(session, 'pictures-owed/', OwedPicture, nameOf, (owed) => this.#bring(owed))
+    const nameOf = ({ address, of }: QueuedPicture) => `${of} ${address}`
+    this.#queue = new DeliveryQueue(session, 'pictures-owed/', QueuedPicture, nameOf, (owed) => this.#bring(owed))
   }
 
   /**
@@ -78,11 +78,15 @@ export class Portraits {
   }
 
   /** Changes or removes one of the account's own pictures. Nodes that are offline get it later. */
-  async choose(of: OwnPicture, picture: Uint8Array | undefined, told: Partial<Pick<Profile, 'about' | 'color'>> = {}) {
+  async choose(
+    of: OwnPicture,
+    picture: Uint8Array | undefined,
+    alsoChanged: Partial<Pick<Profile, 'about' | 'color'>> = {},
+  ) {
     const { nodes, home, me, account } = this.session
     const content = picture ? (await fitPicture(picture, needs[of])).content : new Uint8Array()
     await home.change(storeOwnPicture[of], { picture: content })
-    const lacking: OwedPicture[] = []
+    const lacking: QueuedPicture[] = []
     const bring = async (node: NodeClient) => {
       if (!node.sync.isCurrent) throw new ConnectionLost('the connection is gone')
       await node.change(storeOwnPicture[of], { picture: content })
@@ -91,16 +95,16 @@ export class Portraits {
       if (node !== home) await bring(node).catch(() => lacking.push({ address, of }))
     }
     const id = picture ? await ownPictureId(of, me, content) : ''
-    await account.changeProfile({ ...told, ...(of === 'portrait' ? { picture: id } : { banner: id }) })
-    await this.#owed.add(...lacking)
+    await account.changeProfile({ ...alsoChanged, ...(of === 'portrait' ? { picture: id } : { banner: id }) })
+    await this.#queue.add(...lacking)
   }
 
   /** Queues the pictures for a node that may lack them, because it is new to the account or was restored from a backup. */
   bringTo(address: string) {
-    return this.#owed.add(...ownPictures.map((of) => ({ address, of })))
+    return this.#queue.add(...ownPictures.map((of) => ({ address, of })))
   }
 
-  async #bring({ address, of }: OwedPicture) {
+  async #bring({ address, of }: QueuedPicture) {
     const node = this.session.nodes.get(address)
     if (!node || (await this.#isAt(node, of))) return
     const picture = await this.of(this.session.me, of).catch((error) => {
@@ -141,15 +145,15 @@ export class Portraits {
   }
 
   async #fetch(userId: string, of: OwnPicture, id: string, node: NodeClient) {
-    const { kept } = this.session
+    const { fileCache } = this.session
     const kind = of === 'portrait' ? 'icon' : 'picture'
-    const known = await kept.get(kind, id)
+    const known = await fileCache.get(kind, id)
     if (known) return known
     const content = await download((from, most) =>
       node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '', most }),
     )
     if ((await ownPictureId(of, userId, content)) !== id) throw new CoreError('no such picture')
-    await kept.put(kind, id, content).catch(() => {})
+    await fileCache.put(kind, id, content).catch(() => {})
     return content
   }
 }

@@ -10,7 +10,7 @@ import { peopleReading } from '../model/community'
 import { channelScope } from '../model/kind'
 import { Content, message, reaction, reply, vote } from '../model/rows'
 import { type Reacted, reactionContent, type Said, voteContent } from '../model/said'
-import { compareWritten, editionOf, hasMoved, mostCompared } from '../protocol/moving_operations'
+import { communityMoved, compareWritten, editionOf, mostCompared } from '../protocol/moving_operations'
 import type { ChannelCopy } from './channel_copy'
 import type { NodeClient } from './node_client'
 import type { ChannelPlace, Session } from './session'
@@ -29,7 +29,8 @@ const unlessRefused = async (done: Promise<unknown>) => {
   try {
     await done
   } catch (error) {
-    if (!(error instanceof CoreError) || error instanceof ConnectionLost || isRefusal(error, hasMoved)) throw error
+    if (!(error instanceof CoreError) || error instanceof ConnectionLost || isRefusal(error, communityMoved))
+      throw error
   }
 }
 

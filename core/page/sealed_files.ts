@@ -9,7 +9,7 @@ import type { Attached, SealedFile } from '../model/attached'
 import { idFromBytes, randomId } from '../model/ids'
 import { digest, joined, randomBytes, sealAlike, unseal } from '../model/keys'
 import { readPiece } from '../protocol/file_operations'
-import type { KeptFiles, KeptKind } from './kept_files'
+import type { CachedKind, FileCache } from './file_cache'
 import type { NodeClient } from './node_client'
 import { put, remove, type Store } from './store'
 import { download, Upload } from './transfers'
@@ -31,7 +31,7 @@ const utf8 = new TextEncoder()
 
 /** All files of a message, each with its kind in the cache. */
 const kindsOf = ({ picture, gif, link, files, voice }: Attached) => {
-  const of = (kind: KeptKind, ...some: readonly (SealedFile | undefined)[]) =>
+  const of = (kind: CachedKind, ...some: readonly (SealedFile | undefined)[]) =>
     some.flatMap((file) => (file ? { kind, file } : []))
   return [...of('picture', picture, link?.picture), ...of('file', ...files, voice), ...of('gif', gif)]
 }
@@ -46,7 +46,7 @@ export class SealedFiles {
 
   constructor(
     private readonly store: Store,
-    private readonly kept: KeptFiles,
+    private readonly cache: FileCache,
   ) {}
 
   /** Prepares a file for sending. The result belongs into the content of its message. */
@@ -90,7 +90,7 @@ export class SealedFiles {
   /** Puts the files of a sent message into the cache, so that they show at once. */
   async keep(message: MessagePlace, content: Attached) {
     for (const { kind, file } of kindsOf(content))
-      await this.kept.put(kind, await keptName(message, file), await this.waiting(file))
+      await this.cache.put(kind, await keptName(message, file), await this.waiting(file))
   }
 
   /** Fetches the files of a sent message, and prepares them for being sent to another node. */
@@ -108,10 +108,10 @@ export class SealedFiles {
     return files.map(({ fileId }) => remove(waitingKey(fileId)))
   }
 
-  async open(node: NodeClient, message: MessagePlace, file: SealedFile, kind: KeptKind) {
+  async open(node: NodeClient, message: MessagePlace, file: SealedFile, kind: CachedKind) {
     const { fileId, key } = file
     const name = await keptName(message, file)
-    const known = await this.kept.get(kind, name)
+    const known = await this.cache.get(kind, name)
     if (known) return known
     const { communityId, messageId } = message
     const sealed = await download((from, most) => node.ask(readPiece, { communityId, fileId, from, messageId, most }))
@@ -120,7 +120,7 @@ export class SealedFiles {
       throw new CoreError("the file can't be decrypted")
     })
     // if the disk is full, the file is shown all the same
-    await this.kept.put(kind, name, content).catch(() => {})
+    await this.cache.put(kind, name, content).catch(() => {})
     return content
   }
 }

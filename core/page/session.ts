@@ -33,10 +33,10 @@ import { Arrivals } from './arrivals'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
-import { Following } from './following'
+import { FileCache } from './file_cache'
 import { Keepers } from './keepers'
-import { KeptFiles } from './kept_files'
 import { keyOffice } from './key_office'
+import { MovedCommunities } from './moved_communities'
 import { NodeClient } from './node_client'
 import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
 import { Outbox } from './outbox'
@@ -77,11 +77,11 @@ export class Session extends Owner {
   readonly presence: PeopleOnline
   readonly signals = new Signals(() => this.isInvisible)
   readonly unread = new Unread(this)
-  readonly kept: KeptFiles
+  readonly fileCache: FileCache
   readonly files: SealedFiles
   readonly portraits = new Portraits(this)
   readonly keepers = new Keepers(this)
-  readonly following = new Following(this)
+  readonly movedCommunities = new MovedCommunities(this)
   readonly verdicts = new Verdicts(this)
   readonly arrived = new Arrivals(this)
   /** Nobody uses the application at the moment; other people then see this account as idle. */
@@ -108,8 +108,8 @@ export class Session extends Owner {
     this.own(() => store.end())
     this.own(() => account.connections.dispose())
     this.own(() => this.signals.dispose())
-    this.kept = new KeptFiles(store)
-    this.files = new SealedFiles(store, this.kept)
+    this.fileCache = new FileCache(store)
+    this.files = new SealedFiles(store, this.fileCache)
     this.outbox = new Outbox(this)
     this.presence = new PeopleOnline(account.device.accountId)
     this.onChanged(sealedKey, ({ node, id, value }) => this.#replaceBrokenKey(node, keyOfRow(id), value))
@@ -156,7 +156,7 @@ export class Session extends Owner {
       events.emit('profile')
       session.#goHome().catch(console.error)
     }
-    account.onWordsLost = () => events.emit('words')
+    account.onWordsNeeded = () => events.emit('words')
     session.onReturned(() => session.#goHome())
     await session.outbox.load()
     return session
@@ -226,7 +226,7 @@ export class Session extends Owner {
       await home.copyDecisions(former.copy)
       await this.portraits.bringTo(home.copy.address)
       await account.noteSettingsCopied()
-      account.sealWords().catch(() => {})
+      account.sealRecoveryWords().catch(() => {})
     }
     if (this.#home === home) return
     this.#home = home
@@ -274,18 +274,18 @@ export class Session extends Owner {
   }
 
   /** Converts a time from the clock of the community's node to the clock of this page. */
-  shownTime(communityId: string, time: number) {
+  toPageTime(communityId: string, time: number) {
     return time === 0 ? 0 : time - (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
   }
 
   /** Converts a time from the clock of this page to the clock of the community's node. */
-  keptTime(communityId: string, time: number) {
+  toNodeTime(communityId: string, time: number) {
     return time === 0 ? 0 : time + (this.nodeOf(communityId)?.copy.clockAhead ?? 0)
   }
 
   /** The current time on the clock of the community's node: timeouts and slow mode are measured with it. */
   now(communityId: string) {
-    return this.keptTime(communityId, Date.now())
+    return this.toNodeTime(communityId, Date.now())
   }
 
   /**
@@ -415,9 +415,9 @@ export class Session extends Owner {
   async #applyNews(node: NodeClient, news: News) {
     const { copy } = node
     copy.setClock(news.now)
-    const { changed, communities, arrived, newer, left, forgotten } = await copy.apply(news)
-    for (const person of forgotten) node.change(bringProfile, { person }).catch(() => {})
-    this.unread.count(node, newer)
+    const { changed, communities, arrived, toCount, toLeaveAgain, outdatedAtNode } = await copy.apply(news)
+    for (const person of outdatedAtNode) node.change(bringProfile, { person }).catch(() => {})
+    this.unread.count(node, toCount)
     this.arrived.add(arrived.filter((one) => !this.#isKnown(one, copy)))
     if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')
     await this.signals.deliver(node, news.signals)
@@ -436,8 +436,8 @@ export class Session extends Owner {
     }
     this.#tellChanged(node, changed)
     this.keepers.noteBegun(node, communities).catch(() => {})
-    this.following.followMoved(node)
-    for (const communityId of left) this.following.leaveAgain(node, communityId).catch(() => {})
+    this.movedCommunities.followMoved(node)
+    for (const communityId of toLeaveAgain) this.movedCommunities.leaveAgain(node, communityId).catch(() => {})
   }
 
   /**
@@ -448,7 +448,7 @@ export class Session extends Owner {
     // an altered node could name any community: only those that the account has entered are followed
     const entered = this.keepers.addressOf(communityId)
     const { address, isHere } = entered ? await node.ask(findKeeper, { communityId }) : { address: '', isHere: false }
-    if (address !== '') await this.following.follow(node, communityId)
+    if (address !== '') await this.movedCommunities.follow(node, communityId)
     if (this.nodeOf(communityId)) return
     await this.outbox.end(communityId)
     if (entered) await this.keepers.forget(communityId, isHere)
@@ -517,9 +517,9 @@ export class Session extends Owner {
     await node.sync.caughtUp().catch(() => {})
     const community = copy.communities.get(key?.communityId ?? '')
     if (community) await node.sync.allMembers(community).catch(() => {})
-    if (!community || !(await copy.sealing.isSpoilt(community, keyId))) return
+    if (!community || !(await copy.sealing.isBroken(community, keyId))) return
     for (const channelId of community.all(channel).keys()) {
-      const key = await copy.sealing.replaceSpoilt(community, channelId, keyId).catch(() => undefined)
+      const key = await copy.sealing.replaceBroken(community, channelId, keyId).catch(() => undefined)
       if (!key) continue
       await node.change(offerKey, { communityId: community.id, channelId, key }).catch(() => {})
       return

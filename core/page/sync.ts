@@ -47,7 +47,7 @@ export class Sync {
   /** Ends the pause before the next attempt. */
   #wake = () => {}
   /** Resolves when the connection is lost and everything that came on it is applied. */
-  #following: Promise<void> = Promise.resolve()
+  #connectionEnd: Promise<void> = Promise.resolve()
 
   constructor(
     private readonly copy: NodeCopy,
@@ -57,9 +57,9 @@ export class Sync {
 
   async run() {
     while (!this.connections.ended) {
-      this.#following = this.connections
+      this.#connectionEnd = this.connections
         .to(this.copy.address)
-        .then((link) => this.#follow(link))
+        .then((link) => this.#askForNews(link))
         .catch((error) => {
           if (this.#complete && !this.connections.ended && !this.#isResting) this.listener.lost()
           this.#complete = false
@@ -68,7 +68,7 @@ export class Sync {
           for (const { fail } of this.#waiting.splice(0)) fail(error)
           this.listener.failed?.(error)
         })
-      await this.#following
+      await this.#connectionEnd
       await new Promise<void>((resolve) => {
         this.#wake = resolve
         this.connections.after(this.#pause, () => this.#isResting || resolve())
@@ -117,7 +117,7 @@ export class Sync {
   /** Connects again, since a new connection also brings scopes that the copy lacks. Resolves when the copy is complete. */
   async reconnect() {
     await this.connections.disconnect(this.copy.address)
-    await this.#following
+    await this.#connectionEnd
     await this.caughtUp()
   }
 
@@ -156,7 +156,7 @@ export class Sync {
     await new Promise<void>((done, fail) => this.#waiting.push({ isOver, done, fail }))
   }
 
-  async #follow(link: Link) {
+  async #askForNews(link: Link) {
     this.#applied = 0
     this.#complete = false
     await this.listener.connected()

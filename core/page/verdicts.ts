@@ -1,7 +1,7 @@
 /**
- * What the person has decided about others, such as bans. A node that was restored from an older backup has forgotten it. The
- * page of the person who decided it then repeats it, with the rights that they have there at that time. Nothing is repeated
- * that gives somebody a right.
+ * Verdicts: what the person has decided about others, such as bans. A node that was restored from an older backup has lost the
+ * latest ones. This page then repeats them, with the rights that the person has there by now. Nothing is repeated that gives
+ * somebody a right.
  */
 import { isRefusal } from '../../src/core_bridge/native_core'
 import type { Operation } from '../../src/core_bridge/operations'
@@ -17,20 +17,20 @@ import type { NodeClient } from './node_client'
 import type { Session } from './session'
 import { put, remove, under } from './store'
 
-/** How long decisions are stored. No node is restored from an older backup. */
+/** How long verdicts are stored, since no node is restored from an older backup. */
 const keptMs = 60 * dayMs
 const tooOften = 'too many changes; wait a moment'
 
 const Verdict = growing({
   communityId: field(1, text),
-  /** What was decided about, such as a member. A later decision about the same replaces this one. */
+  /** What was decided about, such as a member. A later verdict about the same replaces this one. */
   about: field(2, text),
   operation: field(3, u32),
   question: field(4, bytes),
   passedAt: field(5, u64),
-  /** The node's latest change when this was decided. */
+  /** The node's latest change at that time. */
   by: field(6, u64),
-  /** The node has forgotten the decision: it has to be repeated. */
+  /** The node has lost the verdict: it has to be repeated. */
   isDue: field(7, bool),
 })
 type Verdict = Value<typeof Verdict>
@@ -38,22 +38,22 @@ type Verdict = Value<typeof Verdict>
 interface Rules<A> {
   about(args: A): string
   /**
-   * The arguments for repeating the decision, by what the copy knew before the restore. Undefined if it was undone or has
+   * The arguments for repeating the verdict, by what the copy knew before the restore. Undefined if it was undone or has
    * expired.
    */
   again(args: A, community: Community, now: number): A | undefined
-  /** What `about` names and still holds, for decisions that others can undo without a trace in the copy. */
+  /** What `about` names and still holds, for verdicts that others can undo without a trace in the copy. */
   holding?(node: NodeClient, communityId: string): Promise<readonly string[]>
 }
 
 interface Repeated extends Pick<Rules<never>, 'holding'> {
-  /** The encoded arguments for repeating the decision; undefined if it needn't be repeated. */
+  /** The encoded arguments for repeating the verdict; undefined if it needn't be repeated. */
   renew(question: Uint8Array, community: Community, now: number): Uint8Array | undefined
   repeat(node: NodeClient, question: Uint8Array): Promise<unknown>
 }
 const repeated = new Map<number, Repeated>()
 
-/** Makes a function that calls an operation and stores the decision, so that it can be repeated. */
+/** Makes a function that calls an operation and stores the verdict, so that it can be repeated. */
 export const verdict = <A extends { readonly communityId: string }, R>(
   operation: Asked<A, R>,
   rules: Rules<NoInfer<A>>,
@@ -73,7 +73,7 @@ export const verdict = <A extends { readonly communityId: string }, R>(
     const result = await node.change(operation, args)
     const about = rules.about(args)
     const passed = { communityId, about, operation: operation.number, question: questionOf(operation, args) }
-    // if the disk is full, the decision holds all the same
+    // if the disk is full, the verdict isn't stored, but the node has it
     await session.verdicts.keep(node, passed).catch(() => {})
     return result
   }
@@ -104,7 +104,7 @@ export class Verdicts {
     return new Set(all.filter(({ operation }) => operation === number).map(({ about }) => about))
   }
 
-  /** The node was restored from a backup: marks what it has forgotten. The copy still has the rows from before. */
+  /** The node was restored from a backup: marks the verdicts that it has lost. The copy still has the rows from before. */
   async restored(node: NodeClient) {
     const { latest, communities } = node.copy
     const changes = (await this.#all(node)).flatMap((known) => {
@@ -140,7 +140,7 @@ export class Verdicts {
     }
   }
 
-  /** Somebody else, or another device of the person, may have undone a decision: it mustn't come back. */
+  /** Somebody else, or another device of the person, may have undone a verdict: it mustn't come back. */
   async #forgetUndone(node: NodeClient) {
     const asked = new Map<string, Promise<readonly string[] | undefined>>()
     for (const known of await this.#all(node)) {

@@ -22,7 +22,7 @@ import { nodeOperation } from './node_operation'
 import { Decision } from './node_operations'
 
 /** The refusal of a node that isn't a community's keeper any more, or not yet. */
-export const hasMoved = 'the community has moved to another node'
+export const communityMoved = 'the community has moved to another node'
 
 /** A row as it is copied from the old node to the new one. */
 const CarriedRow = settled({ kind: u8, id: text, value: optional(bytes), sealedWith: optional(text), born: u64 })

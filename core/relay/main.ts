@@ -38,22 +38,22 @@ const open = (number: number) => {
   server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => relays[way].connect(opened, seat))
 }
 
-process.on('message', (told: ToRelay, socket: Socket | undefined) => {
-  if (told.does === 'talk') {
-    const { left, ended } = audience.update(told)
+process.on('message', (message: ToRelay, socket: Socket | undefined) => {
+  if (message.does === 'talk') {
+    const { left, ended } = audience.update(message)
     for (const relay of Object.values(relays)) for (const seat of left) relay.leave(seat)
     for (const flow of ended) relays.pictures.tellWatchers(flow)
-  } else if (told.does === 'watch') {
-    relays.pictures.watch(told.watcher, told)
-  } else if (told.does === 'open') {
-    open(told.socket)
+  } else if (message.does === 'watch') {
+    relays.pictures.watch(message.watcher, message)
+  } else if (message.does === 'open') {
+    open(message.socket)
   } else {
     if (socket) {
       socket.on('error', () => socket.destroy())
-      const request = Object.assign(new IncomingMessage(socket), told.request)
-      taken.set(told.socket, { ...told, socket, request })
+      const request = Object.assign(new IncomingMessage(socket), message.request)
+      taken.set(message.socket, { ...message, socket, request })
     }
-    say({ says: 'taken', socket: told.socket })
+    say({ says: 'taken', socket: message.socket })
   }
 })
 process.on('disconnect', () => process.exit())

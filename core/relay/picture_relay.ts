@@ -105,8 +105,8 @@ export class PictureRelay {
   /** Tells a page how many people watch its stream. The page then sends a key picture, or stops if nobody watches. */
   tellWatchers(watched: Watched) {
     const number = this.audience.of(watched).length
-    const told = { from: fromNode, stream: watched.stream, number, box: new Uint8Array() }
-    this.#lines.get(watched.from)?.socket.send(passedBytes(told))
+    const notice = { from: fromNode, stream: watched.stream, number, box: new Uint8Array() }
+    this.#lines.get(watched.from)?.socket.send(passedBytes(notice))
   }
 
   leave(seat: number) {

@@ -1,6 +1,7 @@
 /**
- * Passes sealed sound on between the people of a call: immediately if there is little to do. The more there is, the longer packets
- * wait for others, and everybody gets them in one message: with many people that is far less work than one message per packet.
+ * Passes sealed sound on between the people of a call: immediately if there is little to do. The more there is, the longer
+ * packets wait for others, and everybody gets them in one message: with many people that is far less work than one message per
+ * packet.
  */
 import type { RawData, WebSocket } from 'ws'
 import { type Bytes, joined } from '../model/keys'
@@ -13,8 +14,8 @@ import type { LineToPage, VoicePort } from './voice_port'
 /** The code with which a browser closes the socket when its page is closed. */
 const goingAway = 1001
 /**
- * How long packets wait after others were sent, for each message that was needed for those. A message takes some 0.02 ms, so the
- * relay always has time for other work.
+ * How long packets wait after others were sent, for each message that was needed for those. A message takes some 0.02 ms, so
+ * the relay always has time for other work.
  */
 const waitPerMessageMs = 0.1
 const longestWaitMs = 5
@@ -96,14 +97,14 @@ export class SoundRelay {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet = readPacket(message)
     if (packet.stream === Stream.line) this.#openLine(listener, packet)
-    else this.#take(listener, packet)
+    else this.#relay(listener, packet)
   }
 
   /** Opens a data channel that a page has asked for over its socket, unless the socket is closing. */
   #openLine(listener: Hearer, offer: Packet) {
     const { socket, intakes } = listener
     if (!this.voicePort || socket.readyState !== socket.OPEN || !intakes.takes(offer)) return
-    const accepted = this.voicePort.accept(offer.box, (packet) => this.#take(listener, packet))
+    const accepted = this.voicePort.accept(offer.box, (packet) => this.#relay(listener, packet))
     if (!accepted) return
     listener.changeLine(accepted.line)
     const { number, stream } = offer
@@ -111,7 +112,7 @@ export class SoundRelay {
   }
 
   /** Passes a packet on. It counts once, whether it came over the socket, the data channel or both. */
-  #take(listener: Hearer, packet: Packet) {
+  #relay(listener: Hearer, packet: Packet) {
     if (!listener.intakes.takes(packet)) return
     const passed = { ...packet, from: listener.seat }
     if (packet.stream === Stream.echo) return listener.send(passedBytes(passed))

@@ -48,7 +48,7 @@ export class LineToPage {
       // without a listener the library never frees the channel, nor anything that refers to it
       channel.onClosed(() => {})
       channel.onMessage((message) => {
-        if (message instanceof Buffer) this.#take(message)
+        if (message instanceof Buffer) this.#handle(message)
       })
     })
   }
@@ -66,7 +66,7 @@ export class LineToPage {
     this.connection.close()
   }
 
-  #take(message: Uint8Array) {
+  #handle(message: Uint8Array) {
     let packets: readonly Packet[]
     try {
       packets = readPassed(message, mostAtOnce)

@@ -26,7 +26,7 @@ export class Reserve {
   /** Creates the reserve if it is missing or too small, and there is enough room. */
   keep() {
     if (statSync(this.#file, { throwIfNoEntry: false })?.size === size) return
-    if (this.#free > size + leftToOthers) this.#take(size)
+    if (this.#free > size + leftToOthers) this.#fill(size)
   }
 
   /** Calls `keep` regularly for as long as the program runs. */
@@ -58,7 +58,7 @@ export class Reserve {
     try {
       return action()
     } finally {
-      this.#take(Math.min(size, this.#free))
+      this.#fill(Math.min(size, this.#free))
     }
   }
 
@@ -67,7 +67,7 @@ export class Reserve {
     return bavail * bsize
   }
 
-  #take(bytes: number) {
+  #fill(bytes: number) {
     try {
       // random, because some file systems store repeated bytes in almost no room
       writeFileSync(this.#file, randomBytes(bytes), { mode: 0o600 })

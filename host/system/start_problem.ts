@@ -5,7 +5,7 @@ import './wake_threads.mjs'
 /** An error that prevents the start. Its message is written for the person who started the program. */
 export class StartProblem extends Error {}
 
-const told = (error: unknown) => {
+const printed = (error: unknown) => {
   if (error instanceof StartProblem) return error.message
   return isDiskFull(error) ? "The disk is full, so Velwyn can't start. Make some room on it, and try again." : error
 }
@@ -18,7 +18,7 @@ export const runProgram = async (program: () => Promise<void>) => {
   try {
     await program()
   } catch (error) {
-    console.error(told(error))
+    console.error(printed(error))
     process.exit(1)
   }
 }

@@ -70,7 +70,7 @@ test('nothing is fetched from private addresses, however they are written', asyn
 
 test('posting follows no redirects and reaches no private address', async () => {
   const post = (address: string, allowsPrivate: boolean) =>
-    postToWeb(address, '{}', {}, { timeoutMs: 30_000, allowsPrivate: allowsPrivate })
+    postToWeb(address, '{}', {}, { timeoutMs: 30_000, allowsPrivate })
   expect(await post(at('/page'), true)).toBe('')
   expect(await post(at('/moved'), true)).toContain('answered 302')
   await expect(post(at('/page'), false)).rejects.toThrow('no public address')

@@ -9,12 +9,12 @@ import { Person, TestNode } from '../../tests/core_people'
 import { Guest } from '../../tests/game_guests'
 import { atLeast, atMost, doing, measure, median } from './shared/measure'
 
-const told = { boxes: 0, bytes: 0 }
+const received = { boxes: 0, bytes: 0 }
 const { send } = Signals.prototype
 Signals.prototype.send = function (node, kind, scope, value, to) {
   if (kind.number === fromTable.number) {
-    told.boxes++
-    told.bytes += encode(kind.codec, value).length
+    received.boxes++
+    received.bytes += encode(kind.codec, value).length
   }
   return send.call(this, node, kind, scope, value, to)
 }
@@ -47,7 +47,7 @@ const play = async (count: number) => {
     }
   })
   const delays: number[] = []
-  Object.assign(told, { boxes: 0, bytes: 0 })
+  Object.assign(received, { boxes: 0, bytes: 0 })
   for (let x = 4001; x <= 4100; x++) {
     // people don't move in step with the table's updates
     await wait(Math.random() * sendEveryMs)
@@ -56,7 +56,7 @@ const play = async (count: number) => {
     while (!(await viewOf(eye))?.includes(`"x":${x}`)) await wait(1)
     delays.push(performance.now() - start)
   }
-  const { boxes, bytes } = told
+  const { boxes, bytes } = received
   isOver = true
   await Promise.all(dragging)
   const whole = (await viewOf(eye))?.length ?? 0

@@ -2,9 +2,9 @@
 import * as core from '../core_bridge/core'
 import { Presence } from './presence'
 
-const idleAfter = 600_000
+const idleAfterMs = 600_000
 /** Input comes many times a second. The timer is restarted at most this often. */
-const restartEvery = 5_000
+const restartEveryMs = 5_000
 
 const inputs = ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const
 
@@ -35,10 +35,10 @@ class IdleClock {
   touch() {
     const now = performance.now()
     this.#touched = now
-    if (!this.#idle && this.#timer !== undefined && now - this.#started < restartEvery) return
+    if (!this.#idle && this.#timer !== undefined && now - this.#started < restartEveryMs) return
     this.stop()
     this.#started = now
-    this.#timer = setTimeout(() => this.setIdle(true), idleAfter)
+    this.#timer = setTimeout(() => this.setIdle(true), idleAfterMs)
     this.setIdle(false)
   }
 

@@ -36,7 +36,7 @@ export class Fetched<T> {
       this.error = undefined
     })
     try {
-      return this.#take(asked, await this.ask(this.value))
+      return this.#accept(asked, await this.ask(this.value))
     } catch (error) {
       if (asked >= this.#since) {
         runInAction(() => {
@@ -52,13 +52,13 @@ export class Fetched<T> {
   async refresh() {
     const asked = ++this.#asked
     try {
-      this.#take(asked, await this.ask(this.value))
+      this.#accept(asked, await this.ask(this.value))
     } catch {
       // callers refresh again soon
     }
   }
 
-  #take(asked: number, value: T) {
+  #accept(asked: number, value: T) {
     if (asked < this.#since) return undefined
     this.#since = asked
     runInAction(() => {

@@ -2,7 +2,7 @@
 import type { ViewState } from './view_state'
 
 /** Milliseconds from a change until it is stored. A crash loses no more than that. */
-const storeAfter = 400
+const storeAfterMs = 400
 
 /** Calls `store` with the value of `read` after each change. Returns a function that stores a waiting change immediately. */
 export const storeSoon = <T>(owner: ViewState, read: () => T, store: (value: T) => unknown) => {
@@ -14,7 +14,7 @@ export const storeSoon = <T>(owner: ViewState, read: () => T, store: (value: T) 
     store(read())
   }
   owner.react(read, () => {
-    stopWaiting ??= owner.after(storeAfter, storeNow)
+    stopWaiting ??= owner.after(storeAfterMs, storeNow)
   })
   owner.listen(window, 'pagehide', storeNow)
   return storeNow

@@ -6,7 +6,7 @@
 import { Owner } from '../platform/owner'
 import style from './tooltip.module.css'
 
-const restsAfter = 400
+const restsAfterMs = 400
 const space = 8
 
 const within = (at: number, size: number, room: number) => Math.max(space, Math.min(at, room - size - space))
@@ -52,7 +52,7 @@ const follow = (tooltip: HTMLElement) => {
     if (next) stopWaiting = owner.after(delay, show)
   }
 
-  owner.listen(page, 'pointerover', (event) => event.pointerType !== 'touch' && lookAt(event.target, restsAfter))
+  owner.listen(page, 'pointerover', (event) => event.pointerType !== 'touch' && lookAt(event.target, restsAfterMs))
   owner.listen(page, 'focusin', ({ target }) => {
     if (target instanceof Element && target.matches(':focus-visible')) lookAt(target, 0)
   })

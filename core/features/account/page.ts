@@ -10,7 +10,7 @@ import { moveUnjoined } from '../invitations/direct'
  * needed for it.
  */
 export const listenForAccount = (session: Session) =>
-  session.onReturned(() => session.account.sealWords().catch(() => {}))
+  session.onReturned(() => session.account.sealRecoveryWords().catch(() => {}))
 
 export const serveAccount = (table: OperationTable<Session>) => {
   table.serve(core.recoveryWords, async (_args, { account }) => wordsOf(await account.entropy()))

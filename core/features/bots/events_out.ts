@@ -71,13 +71,13 @@ export class EventsOut extends Owner {
   hear(read: () => Promise<BotEvent | undefined>) {
     this.#read = this.#read.then(async () => {
       const heard = await read().catch(() => undefined)
-      if (heard && !this.ended) this.#take(heard)
+      if (heard && !this.ended) this.#queue(heard)
     })
   }
 
-  #take(heard: BotEvent) {
-    const { kind, channelId: channel, messageId: message, memberId: member, text } = heard
-    const { removed = false, conversationId: conversation = '' } = heard
+  #queue(received: BotEvent) {
+    const { kind, channelId: channel, messageId: message, memberId: member, text } = received
+    const { removed = false, conversationId: conversation = '' } = received
     const name = this.bot.nameOf(member)
     const event = { number: ++this.#last, kind, conversation, channel, message, member, name, text, removed }
     const old = Date.now() - keptMs

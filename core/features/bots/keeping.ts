@@ -18,7 +18,7 @@ import { joinPurpose } from './bot_operations'
 import { checkRules } from './language/editing'
 import { type Flow, readRules } from './language/flow'
 import { Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostHeld, pending } from './model'
-import { notHeld } from './secrets'
+import { holderLostRight } from './secrets'
 
 /** Finds bots by their community or by their holder. */
 export const knownBots = part(({ rows }: HomeNode) =>
@@ -118,7 +118,7 @@ export const forgetBot = (node: HomeNode, botId: string) => {
 export const sendAway = (node: HomeNode, botId: string) => {
   const known = node.rows.read(botsScope, bot, botId)
   if (!known || wasSentAway(known)) return
-  node.rows.put(botsScope, bot, botId, { ...known, error: notHeld })
+  node.rows.put(botsScope, bot, botId, { ...known, error: holderLostRight })
   revoke(node, botId)
 }
 

@@ -21,9 +21,9 @@ export const mayHold = ({ communities }: HomeNode, communityId: string, accountI
 /** Why a bot's secret or its events no longer work; empty if they do. */
 export const whyRevoked = (node: HomeNode, { kind, communityId, holderId, eventsAddress, listenerId }: Bot) => {
   const holders = [holderId, eventsAddress === '' ? '' : listenerId]
-  return kind === 'node' || holders.every((id) => mayHold(node, communityId, id)) ? '' : notHeld
+  return kind === 'node' || holders.every((id) => mayHold(node, communityId, id)) ? '' : holderLostRight
 }
-export const notHeld = "The person who connected it can't manage bots here any more."
+export const holderLostRight = "The person who connected it can't manage bots here any more."
 
 /** Returns the bot if the secret is right. */
 export const botOpenedBy = (node: HomeNode, kind: Bot['kind'], id: string, secret: string) => {

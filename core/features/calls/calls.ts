@@ -17,7 +17,7 @@ import { roomsOf } from '../voice/rooms'
 
 const answers = new Set(['accept', 'decline', 'busy', 'cancel'])
 const signals = new Set(['ring', ...answers])
-const isRefusal = (what: string) => what === 'decline' || what === 'busy'
+const isDeclining = (what: string) => what === 'decline' || what === 'busy'
 /** How long a call rings. */
 export const ringMs = 30_000
 const betweenRingsMs = 3000
@@ -43,7 +43,7 @@ class Calls {
       if (!signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
       if (what === 'accept') this.#endRinging(callId)
       // in a group one refusal doesn't end the call: others may still answer
-      if (isRefusal(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
+      if (isDeclining(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
       const isOwn = from === session.me ? 1 : 0
       const tell = () => session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
       if (what === 'ring') return this.#callers.ask(from, tell)
@@ -66,7 +66,7 @@ class Calls {
     this.#made = { callId, rung: new Set(others.filter((userId) => present.has(userId))) }
     // without it, the call rings all the same
     await this.#prepareMissed(conversationId, channelId, callId).catch(() => {})
-    await this.#tell(conversationId, channelId, 'ring', callId)
+    await this.#send(conversationId, channelId, 'ring', callId)
     return callId
   }
 
@@ -91,7 +91,7 @@ class Calls {
     this.#endRinging(callId)
     // screens say "busy" by themselves, which would show that an invisible person is there
     if (answer === 'busy' && this.session.isInvisible) return
-    await this.#tell(conversationId, channelId, answer, callId)
+    await this.#send(conversationId, channelId, answer, callId)
   }
 
   /** The call was answered, or the caller has hung up: then the screen writes whether it was missed. */
@@ -118,7 +118,7 @@ class Calls {
     )
   }
 
-  async #tell(conversationId: string, channelId: string, what: string, callId: string) {
+  async #send(conversationId: string, channelId: string, what: string, callId: string) {
     const { node } = this.session.community(conversationId)
     await this.session.signals.send(node, callSignal, channelScope(conversationId, channelId), { what, callId })
   }

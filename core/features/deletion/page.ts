@@ -83,7 +83,7 @@ export const deleteEverywhere = async (session: Session) => {
   const { account, home } = session
   const { address: homeAddress } = home.copy
   if (await isDeletedAt(session, homeAddress)) return []
-  await session.following.caughtUp()
+  await session.movedCommunities.caughtUp()
   const blockers = blockersOf(session)
   if (blockers.length > 0) {
     const names = blockers.join(', ')

@@ -24,15 +24,15 @@ const tellEveryMs = 1000
 const retryMs = 5000
 
 /** The history that a new device still has to get from a node which was away when it was added. */
-const OwedHistory = growing({
+const QueuedHistory = growing({
   deviceId: field(1, text),
   address: field(2, text),
   fromName: field(3, text),
   withPictures: field(4, bool),
 })
-type OwedHistory = Value<typeof OwedHistory>
+type QueuedHistory = Value<typeof QueuedHistory>
 
-interface Giving extends Pick<OwedHistory, 'fromName' | 'withPictures'> {
+interface Giving extends Pick<QueuedHistory, 'fromName' | 'withPictures'> {
   readonly lateNode?: string
 }
 
@@ -51,11 +51,11 @@ class History {
   /** Messages that this page has copied. The node's own count lags behind. */
   #done = 0
 
-  readonly #owed: DeliveryQueue<OwedHistory>
+  readonly #queue: DeliveryQueue<QueuedHistory>
 
   constructor(private readonly session: Session) {
-    const nameOf = ({ deviceId, address }: OwedHistory) => `${deviceId} ${address}`
-    this.#owed = new DeliveryQueue(session, 'history-owed/', OwedHistory, nameOf, (owed) => this.#giveLate(owed))
+    const nameOf = ({ deviceId, address }: QueuedHistory) => `${deviceId} ${address}`
+    this.#queue = new DeliveryQueue(session, 'history-owed/', QueuedHistory, nameOf, (owed) => this.#giveLate(owed))
     session.store.read(dismissedKey, text).then(
       (name = '') => {
         this.#dismissed ||= name
@@ -99,7 +99,7 @@ class History {
       }
     }
     const messageCount = channels.reduce((sum, { count }) => sum + count, 0)
-    const { picture } = await this.session.kept.sizes()
+    const { picture } = await this.session.fileCache.sizes()
     return { channels, messageCount, messageBytes, pictureBytes: picture }
   }
 
@@ -128,20 +128,20 @@ class History {
     await this.session.home.change(offerHistory, { deviceId, copy })
     if (lateNode !== '') return
     const away = [...this.session.nodes.values()].filter((node) => !nodes.includes(node))
-    await this.#owed.add(...away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures })))
+    await this.#queue.add(...away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures })))
   }
 
-  async #giveLate(owed: OwedHistory) {
+  async #giveLate(queued: QueuedHistory) {
     const { account, home, nodes } = this.session
     // the device may have been removed, or added through another device: ask the home node for the present list
     await account.connections.renew(home.copy.address)
-    const known = home.copy.accountRows.get(historyCopy, owed.deviceId)
+    const known = home.copy.accountRows.get(historyCopy, queued.deviceId)
     if (known && isActive(known)) throw new Error('it still copies something else')
-    const device = account.devices.find(({ id }) => id === owed.deviceId)
-    const node = nodes.get(owed.address)
+    const device = account.devices.find(({ id }) => id === queued.deviceId)
+    const node = nodes.get(queued.address)
     if (!device || !node) return
     await giveKeys(node.copy, account.connections, device)
-    await this.give(device.id, [node], { ...owed, lateNode: owed.address })
+    await this.give(device.id, [node], { ...queued, lateNode: queued.address })
   }
 
   async cancel() {
@@ -243,7 +243,7 @@ class History {
 
   /** Copies pictures, the newest first, until they have the size that the other device had. */
   async #copyPictures({ channels, pictureBytes }: HistoryCopy) {
-    const { kept, files } = this.session
+    const { fileCache, files } = this.session
     for (const { scope } of channels) {
       const found = await this.#find(scope)
       if (!found) continue
@@ -252,7 +252,7 @@ class History {
       for await (const some of channel.stored()) {
         for (const { id: messageId, content } of some) {
           if (!content.picture) continue
-          if ((await kept.sizes()).picture >= pictureBytes || !this.#isWanted) return
+          if ((await fileCache.sizes()).picture >= pictureBytes || !this.#isWanted) return
           // skip pictures that their node no longer has
           await files.open(node, { ...ids, messageId }, content.picture, 'picture').catch(() => {})
         }

@@ -14,8 +14,8 @@ import { linkText, newCode, secretsOf } from './link_code'
 import { closeLinkBox, findNewcomer, leaveInLinkBox, Newcomer, openLinkBox, Welcome, welcomeNewcomer } from './model'
 
 /** The key for the recovery words, made of the code's key and the one-time keys of both devices. */
-const agreed = async (key: Bytes, once: Receiver, other: Uint8Array) =>
-  derive(joined(key, await once.agree(other)), 'velwyn link words')
+const wordsKey = async (key: Bytes, oneTimeKey: Receiver, other: Uint8Array) =>
+  derive(joined(key, await oneTimeKey.agree(other)), 'velwyn link words')
 
 /**
  * The new device's side: waits until the person has agreed on the old one. Returns the entropy of the recovery words, and the
@@ -23,12 +23,15 @@ const agreed = async (key: Bytes, once: Receiver, other: Uint8Array) =>
  */
 export const askToJoin = async (homeServer: string, typedCode: string, device: Device, signal: AbortSignal) => {
   const { box, key } = await secretsOf(typedCode)
-  const once = await Receiver.from(randomBytes(32))
-  const newcomer = await seal(key, encode(Newcomer, { device, once: once.publicKey }), 'newcomer')
+  const oneTimeKey = await Receiver.from(randomBytes(32))
+  const newcomer = await seal(key, encode(Newcomer, { device, oneTimeKey: oneTimeKey.publicKey }), 'newcomer')
   const sealed = await waitForWelcome(homeServer, { box, newcomer }, signal)
   try {
     const welcome = decode(Welcome, await unseal(key, sealed, 'welcome'))
-    return { entropy: await unseal(await agreed(key, once, welcome.once), welcome.words), profile: welcome.profile }
+    return {
+      entropy: await unseal(await wordsKey(key, oneTimeKey, welcome.oneTimeKey), welcome.words),
+      profile: welcome.profile,
+    }
   } catch {
     throw new CoreError(mismatch)
   }
@@ -38,7 +41,7 @@ export const askToJoin = async (homeServer: string, typedCode: string, device: D
  * Waits for the answer, which may take minutes. After a lost connection the same bytes are left again, since others would look
  * like a second device with this code.
  */
-const waitForWelcome = async (homeServer: string, left: Value<typeof leaveInLinkBox.args>, signal: AbortSignal) => {
+const waitForWelcome = async (homeServer: string, request: Value<typeof leaveInLinkBox.args>, signal: AbortSignal) => {
   for (;;) {
     const link = await openLink(homeServer)
     const stop = () => link.close()
@@ -46,7 +49,7 @@ const waitForWelcome = async (homeServer: string, left: Value<typeof leaveInLink
     try {
       for (;;) {
         signal.throwIfAborted()
-        const welcome = await link.call(leaveInLinkBox, left)
+        const welcome = await link.call(leaveInLinkBox, request)
         if (welcome) return welcome
       }
     } catch (error) {
@@ -83,7 +86,7 @@ class Linking {
 
   /** Whether a new device has used the code. */
   async wait() {
-    const open = this.#present
+    const open = this.#current
     const sealed = await this.session.home.ask(findNewcomer, { box: open.box })
     if (!sealed) return false
     const opened = await unseal(open.key, sealed, 'newcomer').catch(() => {
@@ -95,19 +98,19 @@ class Linking {
 
   /** Lets the new device in, after `prepare` has finished. Returns the device. */
   async approve(prepare: (device: Device) => Promise<void>) {
-    const { box, key } = this.#present
+    const { box, key } = this.#current
     // throws if a second device has used the code meanwhile
     await this.wait()
-    const { newcomer } = this.#present
+    const { newcomer } = this.#current
     if (!newcomer) throw new CoreError('no device is waiting')
     const { account, home } = this.session
     const entropy = await account.entropy()
     await prepare(newcomer.device)
-    const once = await Receiver.from(randomBytes(32))
-    const words = await seal(await agreed(key, once, newcomer.once), entropy)
+    const oneTimeKey = await Receiver.from(randomBytes(32))
+    const words = await seal(await wordsKey(key, oneTimeKey, newcomer.oneTimeKey), entropy)
     const welcome = await seal(
       key,
-      encode(Welcome, { once: once.publicKey, words, profile: account.signedProfile }),
+      encode(Welcome, { oneTimeKey: oneTimeKey.publicKey, words, profile: account.signedProfile }),
       'welcome',
     )
     await home.ask(welcomeNewcomer, { box, welcome })
@@ -121,7 +124,7 @@ class Linking {
     if (open) await this.session.home.ask(closeLinkBox, { box: open.box })
   }
 
-  get #present() {
+  get #current() {
     if (!this.#open) throw new CoreError('no device link is open')
     return this.#open
   }

@@ -13,14 +13,14 @@ export const mostLeft = 4096
 export const waitMs = 8000
 
 /** What a new device leaves in the box, sealed with the code. */
-export const Newcomer = growing({ device: field(1, Device), once: field(2, bytes) })
+export const Newcomer = growing({ device: field(1, Device), oneTimeKey: field(2, bytes) })
 
 /**
  * What the new device gets: the entropy of the recovery words, which is sealed once more with a key of both one-time keys, and
  * the account's profile as the old device knows it.
  */
 export const Welcome = growing({
-  once: field(1, bytes),
+  oneTimeKey: field(1, bytes),
   words: field(2, bytes),
   profile: field(3, optional(SignedProfile)),
 })

@@ -57,8 +57,8 @@ export const serveDevices = (node: HomeNode) => {
     for (const [id] of rows.list(accountId, historyCopy)) if (!active.has(id)) rows.remove(accountId, historyCopy, id)
     rows.put(accountId, historyCopy, deviceId, copy)
   })
-  node.change(tellHistory, anybody, ({ deviceId, ...told }, { accountId }) => {
+  node.change(tellHistory, anybody, ({ deviceId, ...progress }, { accountId }) => {
     const copy = rows.read(accountId, historyCopy, deviceId) ?? refuse('no such history transfer, or it expired')
-    if (isActive(copy)) rows.put(accountId, historyCopy, deviceId, { ...copy, ...told })
+    if (isActive(copy)) rows.put(accountId, historyCopy, deviceId, { ...copy, ...progress })
   })
 }

@@ -2,7 +2,7 @@
 import * as core from '../../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
-import { nodeIsOlder } from '../../page/connections'
+import { nodeTooOld } from '../../page/connections'
 import { forwardToCommunity } from '../../page/forward'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
@@ -17,7 +17,7 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
   table.serve(core.discoveryAvailable, async ({ communityId }, session) => {
     const asked = session.community(communityId).node.ask(core.discoveryAvailable, { communityId })
     return asked.catch((error) => {
-      if (isRefusal(error, nodeIsOlder)) return false
+      if (isRefusal(error, nodeTooOld)) return false
       throw error
     })
   })

@@ -74,8 +74,9 @@ class Calendar {
         one.meInterested && isLive(one.event, this.session.now(community.id)) ? { community, ...one } : [],
       ),
     )
-    const isTold = ({ id, event }: KnownEvent) => known.some((told) => told.id === id && told.start === event.start)
-    const due = live.filter((one) => !isTold(one))
+    const wasReminded = ({ id, event }: KnownEvent) =>
+      known.some((past) => past.id === id && past.start === event.start)
+    const due = live.filter((one) => !wasReminded(one))
     if (due.length === 0) return due
     await this.#reminded.change({ events: live.map(({ id, event }) => ({ id, start: event.start })) })
     return due
@@ -88,7 +89,7 @@ class Calendar {
     let next = now + longestSleepMs
     for (const { community } of this.session.communities) {
       const moments = this.of(community).flatMap(({ event }) => [event.start, endOf(event)])
-      const here = moments.map((moment) => this.session.shownTime(community.id, moment))
+      const here = moments.map((moment) => this.session.toPageTime(community.id, moment))
       if (here.some((moment) => moment > this.#lookedAt && moment <= now)) {
         this.session.events.emit(`events:${community.id}`)
       }

@@ -30,8 +30,8 @@ const eventView = (session: Session, community: Community, known: KnownEvent): c
     place,
     channelId,
     channelName: community.get(channel, channelId)?.name ?? '',
-    start: session.shownTime(community.id, start),
-    end: session.shownTime(community.id, end),
+    start: session.toPageTime(community.id, start),
+    end: session.toPageTime(community.id, end),
     interested,
     meInterested,
     creator: nameIn(community, creatorId),
@@ -70,8 +70,8 @@ export const serveEvents = (table: OperationTable<Session>) => {
     const { node } = session.community(communityId)
     const onItsClock = <T extends { readonly start: number; readonly end?: number }>(times: T): T => ({
       ...times,
-      start: session.keptTime(communityId, times.start),
-      end: times.end && session.keptTime(communityId, times.end),
+      start: session.toNodeTime(communityId, times.start),
+      end: times.end && session.toNodeTime(communityId, times.end),
     })
     const fitted = cover && (await fitPicture(cover, coverNeeds)).content
     return node.change(core.saveEvent, { ...onItsClock(event), known: known && onItsClock(known), cover: fitted })

@@ -10,7 +10,7 @@ import { nameIn } from '../../model/names'
 import type { Said } from '../../model/said'
 
 import type { ChannelCopy } from '../../page/channel_copy'
-import type { KeptKind } from '../../page/kept_files'
+import type { CachedKind } from '../../page/file_cache'
 import type { NodeClient } from '../../page/node_client'
 import { toldText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
@@ -33,7 +33,7 @@ interface OwnFile {
   readonly source: ExportedChannel
   readonly messageId: string
   readonly file: SealedFile
-  readonly kind: KeptKind
+  readonly kind: CachedKind
   readonly name: string
 }
 
@@ -42,7 +42,7 @@ const json = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
 /** The files that were posted with a message. Pictures get their file ending later, when their content has been read. */
 const filesOf = (source: ExportedChannel, { id: messageId, content }: Said): readonly OwnFile[] => {
   const { picture, files, gif, voice } = content
-  const own = (kind: KeptKind, file: SealedFile | undefined, name: string) =>
+  const own = (kind: CachedKind, file: SealedFile | undefined, name: string) =>
     file ? [{ source, messageId, file, kind, name }] : []
   return [
     ...own('picture', picture, 'picture'),

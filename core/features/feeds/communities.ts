@@ -156,7 +156,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     // a timeout ends for somebody who becomes the owner
     timeoutUntil: community.isOwner(me)
       ? 0
-      : session.shownTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),
+      : session.toPageTime(community.id, community.get(member, me)?.timeoutUntil ?? 0),
     perms: permsOf(permissionsOf(community, me)),
   }
 }

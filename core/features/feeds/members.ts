@@ -43,7 +43,7 @@ export const memberViews = (session: Session, community: Community): readonly Me
         canMakeOwner: isPerson && userId !== me && community.isOwner(me) && community.about?.kind === 'community',
         botKind,
         canTimeout: mayDo('kick'),
-        timeoutUntil: session.shownTime(community.id, timeoutUntil),
+        timeoutUntil: session.toPageTime(community.id, timeoutUntil),
         canMove: mayDo('moveMembers'),
         canMute: isPerson && mayDo('muteMembers'),
         canDeafen: isPerson && mayDo('deafenMembers'),

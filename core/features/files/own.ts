@@ -3,13 +3,13 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'
 
-export const fetchOwn = async ({ kept }: Session, { node, community }: CommunityPlace, fileId: string) => {
+export const fetchOwn = async ({ fileCache }: Session, { node, community }: CommunityPlace, fileId: string) => {
   const name = `${community.id}.${fileId}`
-  const known = await kept.get('icon', name)
+  const known = await fileCache.get('icon', name)
   if (known) return known
   const content = await download((from, most) =>
     node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '', most }),
   )
-  await kept.put('icon', name, content).catch(() => {})
+  await fileCache.put('icon', name, content).catch(() => {})
   return content
 }

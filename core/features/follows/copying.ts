@@ -10,7 +10,7 @@ import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
 import { channelScope, officeScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
-import { mayFollow, readProfile, type SignedProfile } from '../../model/profile'
+import { maySucceed, readProfile, type SignedProfile } from '../../model/profile'
 import { about, ban, Content, channel, message, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import { copiedFileId } from '../../node/files'
@@ -18,14 +18,17 @@ import type { HomeNode } from '../../node/home_node'
 import { countStored } from '../../node/rates'
 import { digestId, openProfile } from '../../node/signatures'
 import { findMessage, largestBox, withdraw } from '../messages/writing'
-import { copiedText, lentFile, postsAfter } from './lending'
+import { copiedText, fileOfPost, postsAfter } from './giving_posts'
 import { follow, follower, Posts, type Source, source, sourcesScope } from './model'
 
 const timeoutMs = 20_000
 const mostBytes = 4 * 1024 ** 2
-/** Limit for posts and profiles that come here through the follows of one account: about as much as a person can write. */
+/**
+ * How many posts and profiles are copied for each account that has set up follows: about as many as a person can write. The
+ * next round copies the rest.
+ */
 const copiesAMinute = 120
-/** How many moves of a source are followed in one round. */
+/** If a source has moved more often than this, the next round goes on from the last address. */
 const mostMoves = 5
 /** How many profiles are read from one answer, and from one post. */
 const mostPeople = 2000
@@ -36,6 +39,7 @@ const largestFile = mostFileBytes + 1024
 type Post = Posts['posts'][number]
 type FetchedFiles = ReadonlyMap<string, Uint8Array>
 
+/** The files of a post. An altered node could name more than a message can have. */
 const attachedTo = ({ box }: Post) => filesIn(decode(Content, box)).slice(0, mostFiles + 2)
 
 /** All sources of this node, indexed by the community that follows, by who set up the follow, and by the source channel. */
@@ -52,10 +56,10 @@ class Copying {
   /** Follows whose sources will be asked for new posts. */
   readonly #due = new Set<string>()
   /**
-   * The latest request to other nodes by the account that set up the follow, and to this node by follow. Requests with the same
-   * key run one after the other.
+   * Copying runs one after the other for each key: the follow if its source is on this node, else the account that set it up.
+   * This has the latest promise of each key.
    */
-  readonly #turns = new Map<string, Promise<void>>()
+  readonly #latestCopying = new Map<string, Promise<void>>()
 
   constructor(private readonly node: HomeNode) {
     this.#sources = new Map(node.rows.list(sourcesScope, source))
@@ -75,19 +79,19 @@ class Copying {
   }
 
   #copy(followId: string) {
-    const known = this.#sources.get(followId)
-    if (!known || this.#due.has(followId)) return
+    const followed = this.#sources.get(followId)
+    if (!followed || this.#due.has(followId)) return
     this.#due.add(followId)
-    const turn = known.address === this.node.address ? followId : known.origin.followedBy
-    const done = (this.#turns.get(turn) ?? Promise.resolve())
+    const turn = followed.address === this.node.address ? followId : followed.origin.followedBy
+    const done = (this.#latestCopying.get(turn) ?? Promise.resolve())
       .then(() => {
         this.#due.delete(followId)
         return this.#copyNew(followId)
       })
       // the source's node is offline, or too many posts came in this minute: the next round tries again
       .catch(() => {})
-      .finally(() => this.#turns.get(turn) === done && this.#turns.delete(turn))
-    this.#turns.set(turn, done)
+      .finally(() => this.#latestCopying.get(turn) === done && this.#latestCopying.delete(turn))
+    this.#latestCopying.set(turn, done)
   }
 
   /**
@@ -96,34 +100,34 @@ class Copying {
   #markEnded(followId: string, { communityId, channelId }: Source) {
     const { rows } = this.node
     const scope = channelScope(communityId, channelId)
-    const known = rows.read(scope, follow, followId)
+    const row = rows.read(scope, follow, followId)
     rows.remove(sourcesScope, source, followId)
-    if (known) rows.put(scope, follow, followId, { ...known, hasEnded: true })
+    if (row) rows.put(scope, follow, followId, { ...row, hasEnded: true })
   }
 
   /** Stops following, and tells the source's node. Call this within a change. */
   end(followId: string) {
     const { rows } = this.node
-    const known = this.#sources.get(followId)
-    if (!known) return
+    const followed = this.#sources.get(followId)
+    if (!followed) return
     rows.remove(sourcesScope, source, followId)
-    if (known.address === this.node.address) {
-      const scope = officeScope(known.origin.communityId)
-      // everybody who reads the channel knows this id, and could have used it for a follow in another community
-      const isIts = rows.read(scope, follower, followId)?.secretDigest === digestId(known.secret)
-      if (isIts) rows.remove(scope, follower, followId)
+    if (followed.address === this.node.address) {
+      const scope = officeScope(followed.origin.communityId)
+      // the row may belong to another follow: everybody who reads the channel knows this id, and can set up a follow with it
+      const isOfThisFollow = rows.read(scope, follower, followId)?.secretDigest === digestId(followed.secret)
+      if (isOfThisFollow) rows.remove(scope, follower, followId)
       return
     }
     // if the source's node is offline it isn't told, and goes on counting this follow
     const limits = { timeoutMs, allowsPrivate: this.#allowsPrivate }
-    postToWeb(this.#addressOf(followId, known), '', {}, limits).catch(() => {})
+    postToWeb(this.#addressOf(followId, followed), '', {}, limits).catch(() => {})
   }
 
   /** The community has moved, and its new node continues the follows: this node drops them without telling the sources. */
   #handOver(communityId: string) {
     const { changes, rows } = this.node
-    for (const [followId, known] of this.#sources) {
-      if (known.communityId !== communityId) continue
+    for (const [followId, followed] of this.#sources) {
+      if (followed.communityId !== communityId) continue
       this.#sources.delete(followId)
       changes.make(() => rows.remove(sourcesScope, source, followId)).catch(console.error)
     }
@@ -133,52 +137,52 @@ class Copying {
     for (const id of this.#sources.keys()) this.#copy(id)
   }
 
-  /** Copies the posts of one answer. It doesn't ask until there are no more, because a source could always have more. */
+  /** Copies the posts of one answer. The next round asks for more: an altered source could keep this one busy for ever. */
   async #copyNew(followId: string) {
     const { changes, rows } = this.node
     const asked = new Set<string>()
     for (;;) {
-      const known = this.#sources.get(followId)
-      if (!known) return
-      asked.add(known.address)
-      const news = await this.#ask(followId, known)
+      const followed = this.#sources.get(followId)
+      if (!followed) return
+      asked.add(followed.address)
+      const news = await this.#ask(followId, followed)
       if (!news) {
-        await changes.make(() => this.#markEnded(followId, known))
+        await changes.make(() => this.#markEnded(followId, followed))
         return
       }
-      if (news.movedTo === '') return this.#copyPosts(followId, known, news)
+      if (news.movedTo === '') return this.#copyPosts(followId, followed, news)
       // the new node numbers its changes differently, so begin from 0; posts that are here already aren't copied again
       const address = new URL(news.movedTo).origin
-      await changes.make(() => rows.put(sourcesScope, source, followId, { ...known, address, after: 0, starts: [] }))
+      await changes.make(() => rows.put(sourcesScope, source, followId, { ...followed, address, after: 0, starts: [] }))
       // two nodes name each other while the move isn't finished, and altered ones could do so for ever: the next round tries
       // again
       if (asked.has(address) || asked.size === mostMoves) return
     }
   }
 
-  async #copyPosts(followId: string, known: Source, { posts, profiles, upTo, starts, isAll }: Posts) {
+  async #copyPosts(followId: string, followed: Source, { posts, profiles, upTo, starts, isAll }: Posts) {
     const { changes, rows } = this.node
     if (posts.length === 0 && isAll) return
     const people = new Map(
       profiles.slice(0, mostPeople).map((signed) => [digestId(readProfile(signed).accountKey), signed]),
     )
     for (const post of posts) {
-      if (!this.#copyOf(followId, known, post).isOld) {
-        const files = await this.#fetchFiles(followId, known, post)
-        await changes.make(() => this.#copyPost(followId, known, post, people, files))
+      if (!this.#copyOf(followId, followed, post).isOld) {
+        const files = await this.#fetchFiles(followId, followed, post)
+        await changes.make(() => this.#copyPost(followId, followed, post, people, files))
       }
     }
     await changes.make(() => {
       if (rows.read(sourcesScope, source, followId))
-        rows.put(sourcesScope, source, followId, { ...known, after: upTo, starts })
+        rows.put(sourcesScope, source, followId, { ...followed, after: upTo, starts })
     })
   }
 
-  async #ask(followId: string, known: Source) {
-    const { origin, secret, address } = known
+  async #ask(followId: string, followed: Source) {
+    const { origin, secret, address } = followed
     const asked = { communityId: origin.communityId, followId, secret }
-    if (address === this.node.address) return postsAfter(this.node, asked, known)
-    const answer = await this.#fetch(`${this.#addressOf(followId, known)}?${copiedText(known)}`, mostBytes)
+    if (address === this.node.address) return postsAfter(this.node, asked, followed)
+    const answer = await this.#fetch(`${this.#addressOf(followId, followed)}?${copiedText(followed)}`, mostBytes)
     if (answer.status === 410) return undefined
     if (!answer.ok || !answer.isWhole) throw new Error(`${address} answered ${answer.status}`)
     return decode(Posts, new Uint8Array(answer.content))
@@ -192,19 +196,19 @@ class Copying {
     return { messageId, before, isOld }
   }
 
-  async #fetchFiles(followId: string, known: Source, post: Post): Promise<FetchedFiles> {
-    const { communityId, origin, secret, address } = known
+  async #fetchFiles(followId: string, followed: Source, post: Post): Promise<FetchedFiles> {
+    const { communityId, origin, secret, address } = followed
     const asked = { communityId: origin.communityId, followId, secret }
     const fetched = new Map<string, Uint8Array>()
-    const { messageId } = this.#copyOf(followId, known, post)
+    const { messageId } = this.#copyOf(followId, followed, post)
     for (const { fileId } of post.withdrawn || !isId(post.id) ? [] : attachedTo(post)) {
       if (!isId(fileId) || this.node.files.find(communityId, copiedFileId(messageId, fileId))) continue
       if (address === this.node.address) {
-        const content = lentFile(this.node, asked, post.id, fileId)
+        const content = fileOfPost(this.node, asked, post.id, fileId)
         if (content) fetched.set(fileId, content)
         continue
       }
-      const answer = await this.#fetch(`${this.#addressOf(followId, known)}/${post.id}/${fileId}`, largestFile)
+      const answer = await this.#fetch(`${this.#addressOf(followId, followed)}/${post.id}/${fileId}`, largestFile)
       if (answer.ok && answer.isWhole) fetched.set(fileId, answer.content)
     }
     return fetched
@@ -216,24 +220,24 @@ class Copying {
    */
   #copyPost(
     followId: string,
-    known: Source,
+    followed: Source,
     post: Post,
     people: ReadonlyMap<string, SignedProfile>,
     files: FetchedFiles,
   ) {
     const { rows, communities, rates } = this.node
-    const { communityId, channelId, origin } = known
+    const { communityId, channelId, origin } = followed
     const community = communities.find(communityId)
     const isThere = community?.get(channel, channelId) && community.about?.keptBy === ''
     if (!community || !isThere) return this.end(followId)
     const isBanned = (userId: string) => rows.read(officeScope(communityId), ban, userId) !== undefined
     if (isBanned(origin.followedBy)) {
       this.end(followId)
-      return this.#markEnded(followId, known)
+      return this.#markEnded(followId, followed)
     }
 
     const { id, withdrawn, authorId, device, box, signature, edition, editedAt, botKind } = post
-    const { messageId, before, isOld } = this.#copyOf(followId, known, post)
+    const { messageId, before, isOld } = this.#copyOf(followId, followed, post)
     if (isOld || box.length > largestBox) return
     if (withdrawn) {
       if (before) withdraw(this.node, { community, channelId, messageId, known: before })
@@ -247,7 +251,7 @@ class Copying {
       const present = community.get(profile, named)
       if (!signed || (present && sameBytes(present.content, signed.content))) continue
       const theirs = openProfile(signed).known
-      if (present && (theirs.profile.number <= present.profile.number || !mayFollow(present.profile, theirs.profile)))
+      if (present && (theirs.profile.number <= present.profile.number || !maySucceed(present.profile, theirs.profile)))
         continue
       rows.put(communityId, profile, named, theirs)
       taken++

@@ -56,8 +56,8 @@ const postView = (session: Session, { community }: ChannelCopy, id: string, thre
     author: nameIn(community, (post ?? newest).authorId),
     tags: isReadable ? post.content.tags : [],
     replies,
-    created: session.shownTime(community.id, (post ?? newest).sentAt),
-    lastActivity: session.shownTime(community.id, newest.sentAt),
+    created: session.toPageTime(community.id, (post ?? newest).sentAt),
+    lastActivity: session.toPageTime(community.id, newest.sentAt),
   }
 }
 

@@ -88,15 +88,15 @@ class Friendships {
 
   async #tell(userId: string, known: Friend) {
     const { session } = this
-    const told = { userId, told: known.toTell }
+    const delivered = { userId, told: known.toTell }
     const { homeServer } = acquaintance(session, userId).known.profile
     try {
       await session.askAnyNode(homeServer, tellFriend, { accountId: userId, word: wordFor(known) }, known.toTell)
     } catch (error) {
-      if (!isTemporary(error)) await session.home.change(friendTold, { ...told, refused: true })
+      if (!isTemporary(error)) await session.home.change(friendTold, { ...delivered, refused: true })
       throw error
     }
-    await session.home.change(friendTold, { ...told, refused: false })
+    await session.home.change(friendTold, { ...delivered, refused: false })
   }
 
   async #enterConversation(userId: string, { person }: Friend) {

@@ -33,7 +33,7 @@ export class PictureBounds {
   constructor(private readonly mostBytes = Number.POSITIVE_INFINITY) {}
 
   /** Counts a picture, or throws if it is too large. One that comes again under the same name is counted once. */
-  take(name: string, picture: Uint8Array) {
+  add(name: string, picture: Uint8Array) {
     const pixels = pixelsOf(picture)
     this.#taken.set(name, { pixels, bytes: picture.length })
     const together = { pixels: 0, bytes: 0 }
@@ -49,7 +49,7 @@ export class PictureBounds {
 
 const checkPictures = (pictures: readonly Uint8Array[]) => {
   const bounds = new PictureBounds()
-  for (const [at, picture] of pictures.entries()) bounds.take(`${at}`, picture)
+  for (const [at, picture] of pictures.entries()) bounds.add(`${at}`, picture)
 }
 
 /** Removes the metadata of photos, such as where they were taken, because people give their games to others. */

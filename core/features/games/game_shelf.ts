@@ -81,18 +81,18 @@ class GameShelf {
 
   /** Returns the document as it is stored now. */
   async save(doc: string, assets: readonly GameAssetBytes[]) {
-    return (await this.#keep(await this.#take(doc, assets), true)).kept.doc
+    return (await this.#keep(await this.#check(doc, assets), true)).kept.doc
   }
 
   async pack(doc: string, assets: readonly GameAssetBytes[]) {
-    const read = await this.#take(doc, assets)
+    const read = await this.#check(doc, assets)
     return pack({ ...read, author: read.author || this.session.account.view.name })
   }
 
   async bringIn(packed: Uint8Array) {
     if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
     const { file } = this.#unpack(packed)
-    const { id, kept } = await this.#keep({ ...(await this.#take(file.doc, file.assets)), id: '' }, false)
+    const { id, kept } = await this.#keep({ ...(await this.#check(file.doc, file.assets)), id: '' }, false)
     return this.#infoOf(id, kept)
   }
 
@@ -126,7 +126,7 @@ class GameShelf {
   }
 
   /** Reads and checks a document and its pictures. */
-  async #take(doc: string, assets: readonly GameAssetBytes[]) {
+  async #check(doc: string, assets: readonly GameAssetBytes[]) {
     const pictures = await this.#discreet.of(assets.map((asset) => asset.bytes))
     return readDoc(
       doc,

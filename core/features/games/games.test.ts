@@ -181,10 +181,10 @@ const pngOf = (width: number, height: number, bytes = 200_000) => {
 test('the pictures of a table can’t exceed the limits of a game', () => {
   const bounds = new PictureBounds(largestGame)
   const [large, larger] = [pngOf(4000, 5000), pngOf(5000, 5000)]
-  for (const name of ['a', 'b', 'c', 'a']) bounds.take(name, large)
-  for (const one of [large, larger]) expect(() => bounds.take('d', one)).toThrow('too big')
-  bounds.take('d', pngOf(1000, 1000))
-  expect(() => bounds.take('e', pngOf(10, 10, 41 * 1024 ** 2))).toThrow('too big')
+  for (const name of ['a', 'b', 'c', 'a']) bounds.add(name, large)
+  for (const one of [large, larger]) expect(() => bounds.add('d', one)).toThrow('too big')
+  bounds.add('d', pngOf(1000, 1000))
+  expect(() => bounds.add('e', pngOf(10, 10, 41 * 1024 ** 2))).toThrow('too big')
 })
 
 const sheetGame = () => {

@@ -192,7 +192,7 @@ export class HostedTable extends Owner {
     this.#visitors.keepOnly(readers)
   }
 
-  /** Sends a sign of life to everybody, and marks people as missing from whom nothing has come for too long. */
+  /** Sends a heartbeat to everybody, and marks people as missing from whom nothing has come for too long. */
   checkPresence() {
     this.#visitors.sign()
     for (const { slot, account } of [...this.#table.playing, ...this.#table.watchers])
@@ -208,8 +208,8 @@ export class HostedTable extends Owner {
   }
 
   /** Handles what another device sends to the table. */
-  take(received: Received<TableBox>) {
-    if (!this.isAlone && this.#readers?.has(received.from)) this.#visitors.take(received)
+  handle(received: Received<TableBox>) {
+    if (!this.isAlone && this.#readers?.has(received.from)) this.#visitors.handle(received)
   }
 
   async close() {

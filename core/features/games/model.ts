@@ -19,7 +19,7 @@ const TableNotice = growing({
 })
 export type TableNotice = Value<typeof TableNotice>
 
-/** The tables that a device runs in a channel. Sent when the list changes, when a page asks for it, and as a sign of life. */
+/** The tables that a device runs in a channel. Sent when the list changes, when a page asks for it, and as a heartbeat. */
 export const tablesHere = signalKind(
   20,
   growing({
@@ -67,7 +67,7 @@ export const TableUpdate = growing({
   answers: field(1, list(Answer)),
   changed: field(2, list(ViewEntry)),
   /** The view begins again: earlier entries are dropped. */
-  anew: field(3, bool),
+  isFull: field(3, bool),
   /** More changes of the same moment follow, so the view isn't complete yet. */
   unfinished: field(4, bool),
   changes: field(5, u32),
@@ -80,8 +80,8 @@ export const TableUpdate = growing({
 })
 export type TableUpdate = Value<typeof TableUpdate>
 
-export const signEveryMs = 10_000
-/** Without a sign of life for this time, the starter counts as away. */
+export const heartbeatMs = 10_000
+/** Without a heartbeat for this time, the starter counts as away. */
 export const longestSilenceMs = 25_000
 export const largestIntent = 64 * 1024
 /** Tables that one device may run in a channel. */

@@ -54,7 +54,7 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameRoomOpen, async (place, session) => {
     await tableHostOf(session).loaded
     const { node } = session.community(place.communityId)
-    // without the question the tables are listed as well, with their next sign of life
+    // without the question the tables are listed as well, with their next heartbeat
     if (session.signals.isHiddenIn(scopeOf(place))) return
     await session.signals.send(node, tablesHere, scopeOf(place), { tables: [], asks: true })
   })

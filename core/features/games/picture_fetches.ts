@@ -17,7 +17,7 @@ export class PictureFetches extends Owner {
   readonly #lanes: Promise<unknown>[] = Array.from({ length: atOnce }, () => Promise.resolve())
   #count = 0
   readonly #asked = new Map<string, Promise<Uint8Array | undefined>>()
-  readonly #taking = new Map<string, (told: TableUpdate) => void>()
+  readonly #taking = new Map<string, (update: TableUpdate) => void>()
 
   constructor(
     private readonly session: Session,
@@ -39,8 +39,8 @@ export class PictureFetches extends Owner {
     return fetching
   }
 
-  take(told: TableUpdate) {
-    this.#taking.get(told.picture)?.(told)
+  handle(update: TableUpdate) {
+    this.#taking.get(update.picture)?.(update)
   }
 
   #fetch(picture: string): Promise<Uint8Array | undefined> {

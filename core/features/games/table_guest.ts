@@ -12,10 +12,10 @@ import { largestGame, PictureBounds, pictureName } from './game_pictures'
 import { hint } from './hints'
 import {
   fromTable,
+  heartbeatMs,
   longestSilenceMs,
   mostTables,
   newTableId,
-  signEveryMs,
   type TableBox,
   type TableNotice,
   TableRequest,
@@ -121,7 +121,7 @@ class GuestTable {
     return [...this.#entries.values()].some((entry) => entry.includes(`asset:${picture}/`))
   }
 
-  /** Handles a sign of life from the starter's page. */
+  /** Handles a heartbeat from the starter's page. */
   hear(notice: TableNotice) {
     const isTakenUp = notice.run !== this.notice.run
     this.notice = notice
@@ -172,9 +172,9 @@ class GuestTable {
     return this.#pictures.fetch(picture)
   }
 
-  take({ value }: Received<TableBox>) {
+  handle({ value }: Received<TableBox>) {
     if (value.visit === this.#visit)
-      this.#line?.open(value, TableUpdate, (told, missed) => this.#hearTold(told, missed))
+      this.#line?.open(value, TableUpdate, (update, missed) => this.#applyUpdate(update, missed))
   }
 
   /** The person has left, or the table has closed. */
@@ -203,23 +203,23 @@ class GuestTable {
     if (this.#line && run === this.notice.run && this.#changes < changes) this.ask('look').catch(() => {})
   }
 
-  #hearTold(told: TableUpdate, missed: boolean) {
-    const { answers, changed, anew, unfinished, changes, now } = told
+  #applyUpdate(update: TableUpdate, missed: boolean) {
+    const { answers, changed, isFull, unfinished, changes, now } = update
     // make the view before entries change: the screen shows it until everything is complete again
-    if (anew || unfinished || missed) this.#compose()
-    if (anew) this.#entries.clear()
+    if (isFull || unfinished || missed) this.#compose()
+    if (isFull) this.#entries.clear()
     for (const { name, value } of changed) {
       if (value === undefined) this.#entries.delete(name)
       else this.#entries.set(name, value)
     }
     this.heardAt = performance.now()
     this.#behindMs = Date.now() - now
-    if (anew) this.#isComplete = true
+    if (isFull) this.#isComplete = true
     else if (missed) {
       this.#isComplete = false
       this.ask('look').catch(() => {})
     }
-    // if the answer is lost too, the next sign of life shows that changes are missing
+    // if the answer is lost too, the next heartbeat shows that changes are missing
     if (this.#isComplete && changed.length > 0 && !unfinished) {
       this.#changes = changes
       this.#change()
@@ -229,7 +229,7 @@ class GuestTable {
       if (refusal) waiting?.fail(new CoreError(refusals.find((known) => known === refusal) ?? moveNotAllowed))
       else waiting?.answer()
     }
-    this.#pictures.take(told)
+    this.#pictures.handle(update)
   }
 
   #change() {
@@ -253,8 +253,8 @@ class GuestTable {
     const from = performance.now()
     const { communityId, channelId = '' } = parseScope(this.scope)
     try {
-      const told = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
-      const view = this.#awaySince === undefined ? told : paused(told, this.#awaySince)
+      const latest = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
+      const view = this.#awaySince === undefined ? latest : paused(latest, this.#awaySince)
       const key = { ...view.key, id: this.id }
       this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.isAway }))
     } catch (error) {
@@ -299,7 +299,7 @@ class TableGuest {
 
   constructor(private readonly session: Session) {
     session.signals.on(fromTable, (received) => {
-      this.#runBy(received, received.value.id)?.take(received)
+      this.#runBy(received, received.value.id)?.handle(received)
     })
     session.signals.on(tablesHere, (received) => {
       if (received.value.asks) return
@@ -308,7 +308,7 @@ class TableGuest {
         this.#hear(received, received.value.tables.slice(0, mostTables).map(inList)),
       )
     })
-    session.every(signEveryMs / 2, () => this.#watchSilence())
+    session.every(heartbeatMs / 2, () => this.#watchSilence())
   }
 
   find(scope: string, id: number) {
@@ -328,7 +328,7 @@ class TableGuest {
     const found = tables.map(async (table) => {
       const picture = await table.fetch(digest)
       if (!picture || (await pictureName(picture)) !== digest) throw new CoreError('no such picture')
-      table.pictureBounds.take(digest, picture)
+      table.pictureBounds.add(digest, picture)
       return picture
     })
     return Promise.any(found).catch(() => undefined)

@@ -11,29 +11,29 @@ import { voiceRoom } from '../voice/model'
 import { gameShelfOf, type KeptDoc } from './game_shelf'
 import { hint } from './hints'
 import { HostedTable, KeptTable, tableKey, tablesKey } from './hosted_table'
-import { mostTables, newTableId, signEveryMs, tablesHere, toTable } from './model'
+import { heartbeatMs, mostTables, newTableId, tablesHere, toTable } from './model'
 
-const betweenListsMs = 300
+const listPauseMs = 300
 
 class TableHost {
   readonly #tables = new Map<string, HostedTable>()
   readonly loaded: Promise<void>
   /** The list that each channel was last sent, as JSON without the numbers of changes. */
-  readonly #listed = new Map<string, string>()
-  readonly #lists: Throttle
+  readonly #sentLists = new Map<string, string>()
+  readonly #throttle: Throttle
   #lastStart = 0
 
   constructor(private readonly session: Session) {
-    this.#lists = new Throttle(session, betweenListsMs)
+    this.#throttle = new Throttle(session, listPauseMs)
     this.loaded = this.#load()
-    session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.take(received))
-    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#tellSoon(scope))
+    session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.handle(received))
+    session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#sendListSoon(scope))
     // the node sends this to each page that opens the channel: this page may have been offline, so the others need its list
     // again
-    session.signals.on(voiceRoom, ({ scope }) => this.#tellSoon(scope))
-    session.onChanged(member, ({ scope }) => this.#letGo(scope))
-    session.onChanged(channel, ({ scope }) => this.#letGo(scope))
-    session.every(signEveryMs, () => this.#sign())
+    session.signals.on(voiceRoom, ({ scope }) => this.#sendListSoon(scope))
+    session.onChanged(member, ({ scope }) => this.#removeNonReaders(scope))
+    session.onChanged(channel, ({ scope }) => this.#removeNonReaders(scope))
+    session.every(heartbeatMs, () => this.#sendHeartbeats())
     session.own(() => {
       for (const table of this.#tables.values()) table.dispose()
     })
@@ -92,14 +92,14 @@ class TableHost {
     this.#lastStart = Math.max(Date.now(), this.#lastStart + 1)
     const table = this.#add(kept, tableKey(kept, this.#lastStart))
     await table.keep()
-    this.#tell(kept.scope)
+    this.#sendList(kept.scope)
     return kept.id
   }
 
   #add(kept: KeptTable, storeKey: string) {
     const table = new HostedTable(this.session, kept, storeKey)
     this.#tables.set(`${kept.scope}:${kept.id}`, table)
-    table.onListed = () => this.#list(kept.scope)
+    table.onListed = () => this.#updateList(kept.scope)
     return table
   }
 
@@ -122,7 +122,7 @@ class TableHost {
     return this.session.community(communityId).community.get(channel, channelId)?.encrypted ?? true
   }
 
-  #letGo(communityId: string) {
+  #removeNonReaders(communityId: string) {
     for (const table of this.#tables.values())
       if (parseScope(table.scope).communityId === communityId) table.removeNonReaders()
   }
@@ -132,16 +132,16 @@ class TableHost {
     this.#tables.delete(`${table.scope}:${table.id}`)
     await table.close()
     await gameShelfOf(this.session).dropPictures(table.pictures, this.pictures)
-    this.#tell(table.scope)
+    this.#sendList(table.scope)
   }
 
   /** Closes tables without people, and sends the list to the channel if it has changed. */
-  #list(scope: string) {
+  #updateList(scope: string) {
     for (const table of this.in(scope)) this.#closeDeserted(table).catch(console.error)
     const list = JSON.stringify(this.#noticesIn(scope).map((notice) => ({ ...notice, changes: 0 })))
-    if (list === (this.#listed.get(scope) ?? '[]')) return
-    this.#listed.set(scope, list)
-    this.#tellSoon(scope)
+    if (list === (this.#sentLists.get(scope) ?? '[]')) return
+    this.#sentLists.set(scope, list)
+    this.#sendListSoon(scope)
   }
 
   /** The tables that other people see. */
@@ -149,12 +149,12 @@ class TableHost {
     return this.in(scope).flatMap(({ isAlone, notice }) => (isAlone ? [] : notice))
   }
 
-  #tellSoon(scope: string) {
-    this.#lists.ask(scope, () => this.#tell(scope))
+  #sendListSoon(scope: string) {
+    this.#throttle.ask(scope, () => this.#sendList(scope))
   }
 
-  #sign() {
-    for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#tell(scope)
+  #sendHeartbeats() {
+    for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#sendList(scope)
     for (const table of this.#tables.values()) {
       table.checkPresence()
       // stores the clocks, which continue from there when the page is opened again
@@ -162,12 +162,12 @@ class TableHost {
     }
   }
 
-  #tell(scope: string) {
+  #sendList(scope: string) {
     hint(this.session, 'room', scope)
     const tables = this.#noticesIn(scope)
-    if (tables.length === 0 && !this.#listed.has(scope)) return
-    if (tables.length === 0) this.#listed.delete(scope)
-    else if (!this.#listed.has(scope)) this.#listed.set(scope, '')
+    if (tables.length === 0 && !this.#sentLists.has(scope)) return
+    if (tables.length === 0) this.#sentLists.delete(scope)
+    else if (!this.#sentLists.has(scope)) this.#sentLists.set(scope, '')
     const node = this.session.nodeOf(parseScope(scope).communityId)
     if (node) this.session.signals.send(node, tablesHere, scope, { tables, asks: false })
   }

@@ -10,8 +10,8 @@ import type { Received } from '../../page/signals'
 import {
   type Answer,
   fromTable,
+  heartbeatMs,
   longestSilenceMs,
-  signEveryMs,
   type TableBox,
   TableRequest,
   TableUpdate,
@@ -23,10 +23,10 @@ import { changesOf, type Entries } from './view_entries'
 
 export const sendEveryMs = 50
 /** For each visitor, the pause between two rounds grows by this, since the node accepts only so many signals a minute. */
-const forEachToldMs = 4
+const pauseForEachMs = 4
 /** The size of a message with changes. Ten of them fit into one request to the node. */
 const mostBytes = 64 * 1024
-const toldAtOnce = 10
+const sentAtOnce = 10
 /** The least time between two whole views for devices of one person. Changes are sent at once. */
 const betweenViewsMs = 1000
 /** Visits that each person may have. Each reload of their page is a new one. */
@@ -50,7 +50,7 @@ interface Visitor {
   readonly deviceId: string
   readonly line: TableLine
   /** The entries that the page already has. */
-  readonly told: Map<string, string>
+  readonly sent: Map<string, string>
   readonly answers: Answer[]
   /** True if signals don't reach the page, or it has left the table. */
   isAway: boolean
@@ -68,10 +68,10 @@ interface Moment {
   readonly answered: ReadonlyMap<Visitor, number>
   readonly changes: number
   /** True if every visitor gets a message, to find out whether it reaches them. */
-  readonly isSign: boolean
+  readonly isHeartbeat: boolean
 }
 
-const nothing = { answers: [], changed: [], unfinished: false, anew: false }
+const nothing = { answers: [], changed: [], unfinished: false, isFull: false }
 const noPicture = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
 
 const refusalOf = (error: unknown) => {
@@ -92,10 +92,10 @@ export class TableVisitors extends Owner {
   readonly #thereAt = new Map<string, number>()
   /** Since when this page has been connected without a break. */
   #connectedSince = performance.now()
-  #signedAt = performance.now()
+  #heartbeatAt = performance.now()
   readonly #turns: PictureTurns<Visitor>
   #isDue = false
-  #isSignDue = false
+  #isHeartbeatDue = false
   /** Before this time no changes are sent. */
   #nextSendAt = 0
   #isSending = false
@@ -110,7 +110,7 @@ export class TableVisitors extends Owner {
     this.#turns = new PictureTurns(sendingShareOf(session))
   }
 
-  take({ from, device, value }: Received<TableBox>) {
+  handle({ from, device, value }: Received<TableBox>) {
     const visitor = this.#visitor(from, device, value.visit)
     visitor?.line.open(value, TableRequest, (asked) => this.#answer(visitor, asked))
   }
@@ -131,11 +131,11 @@ export class TableVisitors extends Owner {
 
   sign() {
     const now = performance.now()
-    if (!this.#node?.sync.isCurrent || now - this.#signedAt > 2 * signEveryMs) this.#connectedSince = now
-    this.#signedAt = now
+    if (!this.#node?.sync.isCurrent || now - this.#heartbeatAt > 2 * heartbeatMs) this.#connectedSince = now
+    this.#heartbeatAt = now
     // people who are away return with a "look"
     for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#stopSending(visitor)
-    this.#isSignDue = true
+    this.#isHeartbeatDue = true
     this.tellSoon()
   }
 
@@ -156,7 +156,7 @@ export class TableVisitors extends Owner {
     const line = TableLine.to(this.session.account, place, accountId, deviceId, ends)
     if (!line) return undefined
     const state = { isAway: true, isGuest: false, isNew: true, waits: false }
-    const visitor = { accountId, deviceId, line, told: new Map(), answers: [], ...state }
+    const visitor = { accountId, deviceId, line, sent: new Map(), answers: [], ...state }
     this.#visitors.set(name, visitor)
     this.#visits.set(accountId, visits + 1)
     return visitor
@@ -217,7 +217,7 @@ export class TableVisitors extends Owner {
       if (earlier.accountId !== accountId || earlier.deviceId !== deviceId) continue
       earlier.isAway = true
       earlier.isGuest = false
-      earlier.told.clear()
+      earlier.sent.clear()
     }
     visitor.isGuest = true
     visitor.isNew = true
@@ -229,12 +229,12 @@ export class TableVisitors extends Owner {
     if (this.#isSending) return this.#wake()
     this.#isSending = true
     while (!this.ended) {
-      const untilTelling = this.#isDue ? this.#nextSendAt - performance.now() : Number.POSITIVE_INFINITY
-      const wait = Math.min(untilTelling, this.#turns.wait)
+      const untilUpdate = this.#isDue ? this.#nextSendAt - performance.now() : Number.POSITIVE_INFINITY
+      const wait = Math.min(untilUpdate, this.#turns.wait)
       if (wait === Number.POSITIVE_INFINITY) break
       try {
         if (wait > 0) await this.#pause(wait)
-        else if (untilTelling <= 0) await this.#tell()
+        else if (untilUpdate <= 0) await this.#sendUpdates()
         else await this.#sendPicture()
       } catch (error) {
         console.error(error)
@@ -255,52 +255,52 @@ export class TableVisitors extends Owner {
   }
 
   /** Sends everybody their view of the same moment, after that was stored. Later changes follow in the next round. */
-  async #tell() {
+  async #sendUpdates() {
     this.#isDue = false
     const from = performance.now()
     this.#nextSendAt = from + sendEveryMs
-    const isSign = this.#isSignDue
-    this.#isSignDue = false
+    const isHeartbeat = this.#isHeartbeatDue
+    this.#isHeartbeatDue = false
     const waiting = [...this.#visitors.values()].filter(
-      ({ isAway, isGuest, answers }) => !isAway || answers.length > 0 || (isSign && isGuest),
+      ({ isAway, isGuest, answers }) => !isAway || answers.length > 0 || (isHeartbeat && isGuest),
     )
-    this.#nextSendAt = from + Math.max(sendEveryMs, waiting.length * forEachToldMs)
+    this.#nextSendAt = from + Math.max(sendEveryMs, waiting.length * pauseForEachMs)
     const views = new Map<string, Entries>()
     for (const { accountId } of waiting)
       if (!views.has(accountId)) views.set(accountId, this.table.entriesFor(accountId))
     const answered = new Map(waiting.map((visitor) => [visitor, visitor.answers.length]))
-    const moment = { views, answered, changes: this.table.changes, isSign }
+    const moment = { views, answered, changes: this.table.changes, isHeartbeat }
     await this.table.settle()
-    for (let at = 0; at < waiting.length; at += toldAtOnce)
-      await this.#tellSome(waiting.slice(at, at + toldAtOnce), moment)
+    for (let at = 0; at < waiting.length; at += sentAtOnce)
+      await this.#sendSome(waiting.slice(at, at + sentAtOnce), moment)
   }
 
-  async #tellSome(visitors: readonly Visitor[], moment: Moment) {
+  async #sendSome(visitors: readonly Visitor[], moment: Moment) {
     const sealed = await Promise.all(
       visitors.flatMap((visitor) => {
-        const told = this.#toldTo(visitor, moment)
-        return told ? visitor.line.seal(TableUpdate, told).then((box) => ({ visitor, box })) : []
+        const update = this.#updateFor(visitor, moment)
+        return update ? visitor.line.seal(TableUpdate, update).then((box) => ({ visitor, box })) : []
       }),
     )
     for (const { visitor, box } of sealed) this.#send(visitor, box)
   }
 
-  #toldTo(visitor: Visitor, { views, answered, changes, isSign }: Moment): TableUpdate | undefined {
-    const { accountId, told, isNew, isAway } = visitor
+  #updateFor(visitor: Visitor, { views, answered, changes, isHeartbeat }: Moment): TableUpdate | undefined {
+    const { accountId, sent, isNew, isAway } = visitor
     const answers = visitor.answers.splice(0, answered.get(visitor))
     const view = views.get(accountId) ?? new Map()
-    const { changed, unfinished } = isAway ? nothing : changesOf(told, view, mostBytes)
+    const { changed, unfinished } = isAway ? nothing : changesOf(sent, view, mostBytes)
     if (unfinished) this.#isDue = true
-    if (changed.length === 0 && answers.length === 0 && !isSign) return undefined
+    if (changed.length === 0 && answers.length === 0 && !isHeartbeat) return undefined
     visitor.isNew = false
-    return { answers, changed, unfinished, anew: isNew, changes, now: Date.now(), ...noPicture }
+    return { answers, changed, unfinished, isFull: isNew, changes, now: Date.now(), ...noPicture }
   }
 
   async #sendPicture() {
     const { visitor, picture, part } = this.#turns.next()
     const found = await this.pictures.part(picture, part)
-    const told = { ...nothing, changes: this.table.changes, now: Date.now(), ...found }
-    const box = await visitor.line.seal(TableUpdate, told)
+    const update = { ...nothing, changes: this.table.changes, now: Date.now(), ...found }
+    const box = await visitor.line.seal(TableUpdate, update)
     this.#turns.onTheWay++
     this.#send(visitor, box).finally(() => {
       this.#turns.onTheWay--

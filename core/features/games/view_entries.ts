@@ -67,20 +67,20 @@ export class HeardEntries extends Map<string, string> {
   }
 }
 
-/** The changes from `told` to `now`, up to a size. Afterwards `told` contains what the other side has. */
-export const changesOf = (told: Map<string, string>, now: Entries, mostBytes: number) => {
+/** The changes from `sent` to `now`, up to a size. Afterwards `sent` contains what the other side has. */
+export const changesOf = (sent: Map<string, string>, now: Entries, mostBytes: number) => {
   const changed: ViewEntry[] = []
   let size = 0
-  for (const name of [...told.keys()]) {
+  for (const name of [...sent.keys()]) {
     if (now.has(name)) continue
-    told.delete(name)
+    sent.delete(name)
     changed.push({ name, value: undefined })
   }
   for (const [name, value] of now) {
-    if (told.get(name) === value) continue
+    if (sent.get(name) === value) continue
     if (size > mostBytes) return { changed, unfinished: true }
     size += name.length + value.length
-    told.set(name, value)
+    sent.set(name, value)
     changed.push({ name, value })
   }
   return { changed, unfinished: false }

@@ -51,7 +51,7 @@ export const serveInbox = (table: OperationTable<Session>) => {
           authorId,
           authorName: nameIn(community, authorId),
           text: withNames(community, toldText(content)),
-          at: session.shownTime(community.id, sentAt),
+          at: session.toPageTime(community.id, sentAt),
           kind: content.replyAuthorId === session.me && !isNamed ? 'reply' : 'mention',
           threadId: threadWith(channel, said),
         }

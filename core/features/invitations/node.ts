@@ -12,7 +12,7 @@ import { countAsked } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { letIn, openedBy } from './joining'
-import { isGone } from './model'
+import { communityDeleted } from './model'
 import { storeInvitation } from './storing'
 
 /** How many nodes an account can use. */
@@ -60,7 +60,7 @@ export const serveInvitations = (node: HomeNode) => {
   })
 
   node.change(joinInvited, evenStrangers, (_args, { community }, { accountId }) => {
-    if (!community) return refuse(isGone)
+    if (!community) return refuse(communityDeleted)
     if (people.isIn(community, accountId)) return
     // members who haven't joined at this node since the community moved here may do so too
     demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)

@@ -27,7 +27,7 @@ import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, personAt } from '../people/finding'
 import { newestOf } from '../people/newest'
 import { joinFirstOfTwo, nodeForNew, openDirect } from './direct'
-import { isGone } from './model'
+import { communityDeleted } from './model'
 import { invitationsOf, queuedInvitations, sendInvitation } from './telling'
 
 const longestGroupName = 100
@@ -88,7 +88,7 @@ const followMove = async (session: Session, communityId: string, { node, inviter
     () => false,
   )
   if (isThere) throw new CoreError('community exists')
-  await session.following.follow(from, communityId, address)
+  await session.movedCommunities.follow(from, communityId, address)
 }
 
 /**
@@ -155,7 +155,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       // the node has refused: the invitation is of no more use
       if (!(error instanceof ConnectionLost)) await drop()
       // a conversation ends when all have left it, so the text about its owner doesn't fit
-      if (found.kind !== 'community' && isRefusal(error, isGone)) throw new CoreError('the invite has expired')
+      if (found.kind !== 'community' && isRefusal(error, communityDeleted))
+        throw new CoreError('the invite has expired')
       throw error
     }
     drop()

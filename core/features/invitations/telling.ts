@@ -16,7 +16,7 @@ import { invitationsLastMs } from './model'
 const mostNamed = 5
 
 /** A queued invitation, because the invited person's home node is offline. */
-const OwedInvitation = growing({
+const QueuedInvitation = growing({
   /** The invited person's home node. */
   address: field(1, text),
   accountId: field(2, text),
@@ -28,14 +28,14 @@ const OwedInvitation = growing({
   at: field(7, u64),
   serverReads: field(8, bool),
 })
-type OwedInvitation = Value<typeof OwedInvitation>
+type QueuedInvitation = Value<typeof QueuedInvitation>
 
 export const queuedInvitations = part((session: Session) => {
-  const nameOf = ({ accountId, communityId }: OwedInvitation) => `${accountId} ${communityId}`
+  const nameOf = ({ accountId, communityId }: QueuedInvitation) => `${accountId} ${communityId}`
   return new DeliveryQueue(
     session,
     'invitations-owed/',
-    OwedInvitation,
+    QueuedInvitation,
     nameOf,
     async ({ address, at, ...invitation }) => {
       if (Date.now() > at + invitationsLastMs) return
@@ -57,7 +57,7 @@ const invitationFor = (
   communityId: string,
   kind: CommunityKind,
   node: string,
-): OwedInvitation => {
+): QueuedInvitation => {
   const community = session.nodeOf(communityId)?.copy.communities.get(communityId)
   const others = [...(community?.all(member).keys() ?? [])].filter((userId) => userId !== session.me)
   const present =
@@ -81,13 +81,13 @@ export const sendInvitation = async (
   kind: CommunityKind,
   node: string,
 ) => {
-  const owed = invitationFor(person, session, communityId, kind, node)
-  const { address, at, ...invitation } = owed
+  const queued = invitationFor(person, session, communityId, kind, node)
+  const { address, at, ...invitation } = queued
   try {
     await session.askAnyNode(address, leaveInvitation, invitation)
   } catch (error) {
     if (!(error instanceof ConnectionLost)) throw error
-    await queuedInvitations(session).add(owed)
+    await queuedInvitations(session).add(queued)
   }
 }
 

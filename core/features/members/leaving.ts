@@ -13,17 +13,17 @@ import { enteredAt } from '../../model/rows'
 import { DeliveryQueue } from '../../page/delivery_queue'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { hasMoved, leaveBehind } from '../../protocol/moving_operations'
+import { communityMoved, leaveBehind } from '../../protocol/moving_operations'
 
-const OwedLeaving = growing({ address: field(1, text), communityId: field(2, text) })
-type OwedLeaving = Value<typeof OwedLeaving>
+const QueuedLeaving = growing({ address: field(1, text), communityId: field(2, text) })
+type QueuedLeaving = Value<typeof QueuedLeaving>
 
 class Leaving {
-  readonly #owed: DeliveryQueue<OwedLeaving>
+  readonly #queue: DeliveryQueue<QueuedLeaving>
 
   constructor(private readonly session: Session) {
-    const nameOf = ({ communityId }: OwedLeaving) => communityId
-    this.#owed = new DeliveryQueue(session, 'leaving-owed/', OwedLeaving, nameOf, (owed) => this.#leaveLate(owed))
+    const nameOf = ({ communityId }: QueuedLeaving) => communityId
+    this.#queue = new DeliveryQueue(session, 'leaving-owed/', QueuedLeaving, nameOf, (owed) => this.#leaveLate(owed))
   }
 
   async leave(communityId: string) {
@@ -32,7 +32,7 @@ class Leaving {
     if (await this.#leaveNow(node, communityId)) return session.decide(enteredAt, communityId, undefined)
     // an empty address hides the community on all devices
     await session.decide(enteredAt, communityId, { node: '', former: [] })
-    await this.#owed.add({ address: node.copy.address, communityId })
+    await this.#queue.add({ address: node.copy.address, communityId })
   }
 
   async #leaveNow(node: NodeClient, communityId: string) {
@@ -46,7 +46,7 @@ class Leaving {
     }
   }
 
-  async #leaveLate({ address, communityId }: OwedLeaving) {
+  async #leaveLate({ address, communityId }: QueuedLeaving) {
     const { session } = this
     // the person may have joined again since
     if (session.keepers.addressOf(communityId) !== '') return
@@ -54,8 +54,8 @@ class Leaving {
       await this.#leaveItsKeeper(address, communityId)
       await session.nodes.get(address)?.sync.caughtUp()
     } catch (error) {
-      const isOnItsWay = isRefusal(error, hasMoved)
-      if (error instanceof ConnectionLost || !(error instanceof CoreError) || isOnItsWay) throw error
+      const isMoving = isRefusal(error, communityMoved)
+      if (error instanceof ConnectionLost || !(error instanceof CoreError) || isMoving) throw error
       // the node has refused, as it does for owners: show the community again
       if (!isRefusal(error, 'unknown community'))
         return session.decide(enteredAt, communityId, { node: address, former: [] })
@@ -66,7 +66,7 @@ class Leaving {
   /** Leaves the community at its present keeper, since it may have moved. */
   async #leaveItsKeeper(address: string, communityId: string) {
     const { session } = this
-    const keeper = await session.following.keeperOf(address, communityId)
+    const keeper = await session.movedCommunities.keeperOf(address, communityId)
     await session.askAnyNode(keeper, core.leaveCommunity, { communityId }, randomId())
     if (keeper !== address) await session.askAnyNode(address, leaveBehind, { communityId }, randomId())
   }

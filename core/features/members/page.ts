@@ -49,7 +49,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
   table.serve(core.memberTimeout, ({ communityId, userId }, session) => {
     const known = session.community(communityId).community.get(member, userId)
     if (!known || known.timeoutUntil <= session.now(communityId)) return undefined
-    return { until: session.shownTime(communityId, known.timeoutUntil), reason: known.timeoutReason }
+    return { until: session.toPageTime(communityId, known.timeoutUntil), reason: known.timeoutReason }
   })
 
   table.serve(core.transferOwnership, async ({ communityId, userId }, session) => {

@@ -11,12 +11,12 @@ export const serveModeration = (table: OperationTable<Session>) => {
   table.serve(core.bans, async (args, session) => {
     const { communityId } = args
     const bans = await session.community(communityId).node.ask(core.bans, args)
-    return bans.map((ban) => ({ ...ban, bannedAt: session.shownTime(communityId, ban.bannedAt) }))
+    return bans.map((ban) => ({ ...ban, bannedAt: session.toPageTime(communityId, ban.bannedAt) }))
   })
 
   table.serve(core.moderationLog, async (args, session) => {
     const { communityId } = args
     const { entries, more } = await session.community(communityId).node.ask(core.moderationLog, args)
-    return { entries: entries.map((entry) => ({ ...entry, at: session.shownTime(communityId, entry.at) })), more }
+    return { entries: entries.map((entry) => ({ ...entry, at: session.toPageTime(communityId, entry.at) })), more }
   })
 }

@@ -24,8 +24,11 @@ import {
 } from '../../protocol/moving_operations'
 
 const mostRounds = 100
-/** From this round on the old node accepts no changes for a moment, or a busy community would never be copied completely. */
-const quietAfter = 2
+/**
+ * From this round on, `listBelongings` makes the old node refuse changes for a moment. Otherwise a busy community would never
+ * be copied completely.
+ */
+const firstPausedRound = 2
 
 /** Copies rows that were changed after the number `after`, up to `upTo`. */
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, after: number, upTo: number) => {
@@ -83,7 +86,7 @@ const carryAll = async (from: NodeClient, to: NodeClient, community: Community) 
   const carriedFiles = new Set<string>()
   let carriedUpTo = 0
   for (let round = 0; round < mostRounds; round++) {
-    const { files, latest } = await from.ask(listBelongings, { communityId, pause: round >= quietAfter })
+    const { files, latest } = await from.ask(listBelongings, { communityId, pause: round >= firstPausedRound })
     for (const file of files) {
       if (!carriedFiles.has(file.id)) await carryFile(from, to, communityId, file)
       carriedFiles.add(file.id)

@@ -43,13 +43,13 @@ import {
   bringRows,
   type CarriedRow,
   comeAfter,
+  communityMoved,
   compareWritten,
   deletedEdition,
   editionOf,
   expectCommunity,
   findKeeper,
   followLink,
-  hasMoved,
   leaveBehind,
   listBelongings,
   mostCompared,
@@ -176,7 +176,7 @@ export const serveMoving = (node: HomeNode) => {
   node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
     if (known.keptBy === address) return true
     // race: another device of the owner has moved the community to another node; it must not exist twice
-    demand(known.keptBy === '' || known.isComing, hasMoved)
+    demand(known.keptBy === '' || known.isComing, communityMoved)
     if (rows.scopesOf(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
     communities.resumeChanges(communityId)
     rows.put(communityId, about, communityId, { ...known, keptBy: address, isComing: false })
@@ -332,7 +332,7 @@ export const serveMoving = (node: HomeNode) => {
     }
     if (community.about.keptBy) {
       // a community that has left this node can't be opened here, only one that is on its way
-      demand(community.about.isComing && community.isOwner(accountId), hasMoved)
+      demand(community.about.isComing && community.isOwner(accountId), communityMoved)
       rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false })
       rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })

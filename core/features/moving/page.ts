@@ -41,7 +41,7 @@ export const serveMoving = (table: OperationTable<Session>) => {
     const to = await session.addNode(address)
     const away = offlineMembers(session, place)
     await move(from, to, community)
-    await session.following.follow(from, communityId)
+    await session.movedCommunities.follow(from, communityId)
     for (const unpack of packed) await unpack(to)
     await sendNewNode(session, communityId, away)
   })

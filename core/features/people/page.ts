@@ -9,9 +9,9 @@ import { setBlocked } from './blocked'
 const chosenBy = ({ home }: Session) => home.copy.accountRows.get(chosenStatus, '')?.status ?? 'online'
 
 /** The user's own status. What they chose shows at once, also while the node is offline. */
-const shownBy = (session: Session, told: core.Status) => {
+const shownBy = (session: Session, atNode: core.Status) => {
   const chosen = chosenBy(session)
-  return chosen === 'online' && told === 'idle' ? told : chosen
+  return chosen === 'online' && atNode === 'idle' ? atNode : chosen
 }
 
 export const servePeople = (table: OperationTable<Session>) => {

@@ -17,7 +17,7 @@ const standingIn = ({ community }: CommunityPlace, session: Session, userId: str
   const known = community.get(member, userId)
   if (!known || community.about?.kind === 'direct') return undefined
   return {
-    joinedAt: session.shownTime(community.id, known.joinedAt),
+    joinedAt: session.toPageTime(community.id, known.joinedAt),
     isOwner: community.isOwner(userId),
     roles: rolesOf(community, userId).map(({ name, color }) => ({ name, color })),
     ...(community.about?.kind === 'community' && {

@@ -21,7 +21,7 @@ export const servePins = (table: OperationTable<Session>) => {
       return {
         messageId,
         pinnedBy: session.nameOf(communityId, by),
-        pinnedAt: session.shownTime(communityId, at),
+        pinnedAt: session.toPageTime(communityId, at),
         line,
         threadId: said ? threadWith(channel, said) : '',
       }

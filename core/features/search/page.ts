@@ -67,7 +67,7 @@ export const serveSearch = (table: OperationTable<Session>) => {
         channelName: session.channelName(channel),
         authorName: session.nameOf(communityId, said.authorId),
         text: withNames(community, toldText(said.content)),
-        sentAt: session.shownTime(communityId, said.sentAt),
+        sentAt: session.toPageTime(communityId, said.sentAt),
         threadId: threadWith(channel, said),
         authorId: said.isCopied ? '' : said.authorId,
       }))

@@ -8,9 +8,9 @@ import type { Session } from '../../page/session'
 export const serveStorage = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.communityStorage, core.setCommunityStorage)
 
-  table.serve(core.storage, async (_args, { kept, host }) => {
-    const { picture, file, gif, icon } = await kept.sizes()
-    const { pictureMib, gifMib } = await kept.limits()
+  table.serve(core.storage, async (_args, { fileCache, host }) => {
+    const { picture, file, gif, icon } = await fileCache.sizes()
+    const { pictureMib, gifMib } = await fileCache.limits()
     return {
       messageBytes: Math.max(0, (await host(storeSize, {})) - picture - file - gif - icon),
       pictureBytes: picture,
@@ -22,9 +22,9 @@ export const serveStorage = (table: OperationTable<Session>) => {
     }
   })
 
-  table.serve(core.setCacheLimits, ({ pictureLimitMib, gifLimitMib }, { kept }) =>
-    kept.setLimits({ pictureMib: pictureLimitMib, gifMib: gifLimitMib }),
+  table.serve(core.setCacheLimits, ({ pictureLimitMib, gifLimitMib }, { fileCache }) =>
+    fileCache.setLimits({ pictureMib: pictureLimitMib, gifMib: gifLimitMib }),
   )
 
-  table.serve(core.clearStorage, (_args, { kept }) => kept.clear())
+  table.serve(core.clearStorage, (_args, { fileCache }) => fileCache.clear())
 }

@@ -14,7 +14,7 @@ import { setOwnTrack } from '../../../src/platform/textures'
 import type { Bytes } from '../../model/keys'
 import type { Filming } from '../../page/media/filming'
 import { SharedSound } from '../../page/media/shared_sound'
-import { Speaking } from '../../page/media/speaking'
+import { SoundSender } from '../../page/media/sound_sender'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
 import { StoredSetting } from '../../page/stored_setting'
@@ -209,12 +209,12 @@ class OwnStream {
     filming.own(speakers.use())
     const sound = new SharedSound(speakers.context)
     const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
-    const speaking = new Speaking(sound.track, openGate(), send, (error) => {
+    const sender = new SoundSender(sound.track, openGate(), send, (error) => {
       console.error(error)
       this.#notice = noSound
     })
     filming.own(() => {
-      speaking.stop()
+      sender.stop()
       sound.dispose()
     })
     return sound

@@ -84,7 +84,7 @@ export class Pictures extends Owner {
     super()
     this.#link = new MediaLink(
       () => this.#address(),
-      (packet) => this.#take(packet),
+      (packet) => this.#handle(packet),
       mostUnsent,
     )
     this.#link.onConnected = () => this.#tellAgain()
@@ -235,8 +235,8 @@ export class Pictures extends Owner {
     return this.place.node.copy.address.replace(/^http/, 'ws') + picturesPath + ticket
   }
 
-  #take(packet: PassedPacket) {
-    if (packet.from !== fromNode) return this.connection.take(packet)
+  #handle(packet: PassedPacket) {
+    if (packet.from !== fromNode) return this.connection.handle(packet)
     this.#watchers.set(packet.stream, packet.number)
     for (const [stream, filming] of this.films) if (stream === packet.stream) filming.watchers = packet.number
   }
@@ -246,7 +246,7 @@ export class Pictures extends Owner {
     for (const { stream: shown, pictures, voice } of this.#watching.values()) {
       // the node's list could name the wrong person: the sealed packet shows who has really sent it
       if (shown.device !== device || shown.userId !== userId || shown.isCamera !== isCamera) continue
-      if (stream !== Stream.screenSound) pictures.take(content)
+      if (stream !== Stream.screenSound) pictures.handle(content)
       else if (!this.connection.deafened) voice?.play(content)
     }
   }

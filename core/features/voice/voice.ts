@@ -11,7 +11,7 @@ import { silenceDb } from '../../page/media/loudness'
 import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
 import type { Stream } from '../../protocol/media'
-import { hasMoved } from '../../protocol/moving_operations'
+import { communityMoved } from '../../protocol/moving_operations'
 import { tablesOf } from '../games/known_tables'
 import type { SharedStream } from '../streams/model'
 import { streamListOf } from '../streams/stream_list'
@@ -128,7 +128,7 @@ class VoiceState {
         lost: (reason) => {
           const now = session.nodeOf(communityId)
           // the connection may be lost before this page hears that the community has moved
-          if (reason === hasMoved || (now && now !== place.node)) this.#followMove(place, connection)
+          if (reason === communityMoved || (now && now !== place.node)) this.#followMove(place, connection)
           else this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection')
         },
       },

@@ -91,7 +91,7 @@ export class VoiceConnection extends Owner {
     this.scope = channelScope(place.community.id, place.channel.channelId)
     this.#link = new MediaLink(
       () => this.#address(),
-      (packet) => this.take(packet),
+      (packet) => this.handle(packet),
     )
     this.#link.onSilent = () => {
       // reconnecting needs the page's main connection to the node, which is probably dead too
@@ -298,9 +298,9 @@ export class VoiceConnection extends Owner {
   }
 
   /** Decrypts a packet, from the sound or the picture connection. */
-  take(packet: PassedPacket) {
+  handle(packet: PassedPacket) {
     const guest = this.context.guests().find(({ seat }) => seat === packet.from)
-    if (guest) this.#streamsFrom(guest).opened.take(packet)
+    if (guest) this.#streamsFrom(guest).opened.handle(packet)
   }
 
   #show(device: string, stream: number, content: Bytes) {

@@ -47,7 +47,7 @@ let arranged: Arrangement = { layers: [] }
  */
 let leaving: { readonly layer: Layer; since?: number } | undefined
 let isChanged = false
-let told = ''
+let lastSent = ''
 
 const canvas = new OffscreenCanvas(2, 2)
 const context = canvas.getContext('2d', { alpha: false })
@@ -137,9 +137,9 @@ const drawAll = (context: OffscreenCanvasRenderingContext2D, now: number) => {
 const tellGround = (film: Film | undefined) => {
   const { width = 0, height = 0 } = film?.picture ?? {}
   const ground: Ground = { width, height, content: film?.edges.content ?? whole }
-  const telling = JSON.stringify(ground)
-  if (telling === told) return
-  told = telling
+  const message = JSON.stringify(ground)
+  if (message === lastSent) return
+  lastSent = message
   postMessage(ground)
 }
 

@@ -31,7 +31,7 @@ export class Film {
         this.isOver = true
         return
       }
-      if (!this.#isEnded) await this.#take(frame)
+      if (!this.#isEnded) await this.#draw(frame)
       frame.close()
       if (this.#isEnded) return
       changed()
@@ -49,7 +49,7 @@ export class Film {
     void this.#reader.cancel()
   }
 
-  async #take(frame: VideoFrame) {
+  async #draw(frame: VideoFrame) {
     const { displayWidth: width, displayHeight: height } = frame
     const isCopied = await this.#copy(frame)
     if (this.picture?.width !== width || this.picture.height !== height) {

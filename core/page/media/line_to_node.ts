@@ -44,7 +44,7 @@ export class LineToNode {
   }
 
   /** Applies the node's answer to an offer. */
-  async take({ number, box }: Packet) {
+  async applyAnswer({ number, box }: Packet) {
     const connection = this.#connection
     if (number !== this.#attempt || connection?.signalingState !== 'have-local-offer') return
     const reachedAt = [`a=candidate:1 1 udp 1 ${this.host} ${this.port} typ host`]

@@ -7,8 +7,8 @@ import { Microphone, type MicrophoneSettings } from './microphone'
 import { SoundPlayer } from './playback'
 import { Recording } from './recording'
 import { OpenedStreams, SealedStream } from './sealed_stream'
+import { SoundSender } from './sound_sender'
 import { Speakers } from './speakers'
-import { Speaking } from './speaking'
 import { Talking } from './talking'
 import { Voice } from './voice'
 import { VoiceGate } from './voice_gate'
@@ -34,9 +34,9 @@ const speak = (hertz: number, speakers: Speakers, hearers = new Map<string, Byte
   const packets: Packet[] = []
   const sealed = new SealedStream(Stream.voice, { secret, hearers }, (packet) => {
     packets.push(packet)
-    opened.take(packet)
+    opened.handle(packet)
   })
-  const speaking = new Speaking(tone.track, new VoiceGate(automatic), (content) => sealed.pass(content), fault)
+  const speaking = new SoundSender(tone.track, new VoiceGate(automatic), (content) => sealed.pass(content), fault)
   ends.push(
     () => speaking.stop(),
     () => voice.close(),
@@ -113,8 +113,8 @@ test('packets can only be opened with the key, and each is played once', async (
   const stranger = new OpenedStreams((_stream, content) => contents.push(content))
   stranger.takeKey(randomBytes(32))
   for (const packet of packets) {
-    stranger.take(packet)
-    opened.take(packet)
+    stranger.handle(packet)
+    opened.handle(packet)
   }
   const secret = randomBytes(32)
   stranger.takeKey(secret)
@@ -122,7 +122,7 @@ test('packets can only be opened with the key, and each is played once', async (
   sealed.pass(new Uint8Array([1]))
   await silence(spoken)
   const last = packets.at(-1)
-  for (const packet of last ? [last, last] : []) stranger.take(packet)
+  for (const packet of last ? [last, last] : []) stranger.handle(packet)
   await expect.poll(() => contents).toHaveLength(1)
   expect(voice.level).toBe(0)
 })

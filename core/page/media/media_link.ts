@@ -99,7 +99,7 @@ export class MediaLink {
         if (!isPresent()) return
         for (const packet of readPassed(new Uint8Array(data))) {
           if (packet.stream === Stream.line) this.#followLine(packet, new URL(address).hostname)
-          else this.#take(packet)
+          else this.#handle(packet)
         }
       }
       socket.onclose = () => isPresent() && this.#lost()
@@ -127,7 +127,7 @@ export class MediaLink {
     this.#pauseMs = Math.min(longestPauseMs, this.#pauseMs * 2)
   }
 
-  #take(packet: PassedPacket) {
+  #handle(packet: PassedPacket) {
     this.#unanswered = 0
     if (packet.stream !== Stream.echo) this.receive(packet)
     else if (packet.number === this.#echo.number) this.#echo.answer()
@@ -135,13 +135,13 @@ export class MediaLink {
 
   /** The node first sends the number of its port. Its later packets answer this page's offers. */
   #followLine(packet: PassedPacket, host: string) {
-    if (packet.box.length > 0) return void this.#line?.take(packet)
+    if (packet.box.length > 0) return void this.#line?.applyAnswer(packet)
     this.#line?.close()
     this.#line = new LineToNode(
       host.replace(/^\[|\]$/g, ''),
       packet.number,
       (offer) => this.#socket?.send(packetBytes(offer)),
-      (packet) => this.#take(packet),
+      (packet) => this.#handle(packet),
     )
   }
 }

@@ -85,7 +85,7 @@ export class Microphone {
    * The microphone is open but completely silent: it is switched off, or not plugged in properly. Has to be read regularly,
    * because each reading checks only the present moment.
    */
-  get isDead() {
+  get hasNoSignal() {
     this.#input.getFloatTimeDomainData(this.#samples)
     const now = performance.now()
     if (this.#samples.some((sample) => sample !== 0)) this.#soundAt = now

@@ -68,7 +68,7 @@ const film = (track: MediaStreamTrack) => {
     const shown = new ReceivedPictures(() => {})
     watchers.add((content, isKey) => {
       hasBegun ||= isKey
-      if (hasBegun) shown.take(content)
+      if (hasBegun) shown.handle(content)
     })
     filming.watchers = watchers.size
     ends.push(() => shown.dispose())
@@ -175,7 +175,7 @@ test.each([
 ])('a picture that is %s ends the stream with a note', (_what, content) => {
   const shown = new ReceivedPictures(() => {}, cameraPixels)
   ends.push(() => shown.dispose())
-  shown.take(new Uint8Array(content))
+  shown.handle(new Uint8Array(content))
   expect(shown.problem).toBe('Update Velwyn to watch this stream.')
 })
 
@@ -199,7 +199,7 @@ test('a picture that is larger than it says ends what is shown', async () => {
   const shown = new ReceivedPictures(() => {})
   ends.push(() => shown.dispose())
   const said = { codec: 'VP9', isKey: true, width: 1280, height: 720, colours: usualColours } as const
-  shown.take(encode(PictureChunk, { ...said, data }))
+  shown.handle(encode(PictureChunk, { ...said, data }))
   await expect.poll(() => shown.problem).not.toBe('')
   expect(shown.count).toBe(0)
 })

@@ -55,7 +55,7 @@ export class ReceivedPictures extends Owner {
     return this.#codec ?? ''
   }
 
-  take(content: Bytes) {
+  handle(content: Bytes) {
     if (this.ended || this.problem) return
     try {
       const chunk = decode(PictureChunk, content)

@@ -14,7 +14,7 @@ test('packets from before the key was sent are dropped, and all packets once the
   for (let word = 1; word <= 6; word++) sealed.pass(new Uint8Array([word]))
   await expect.poll(() => packets).toHaveLength(6)
   const pass = (...words: readonly number[]) => {
-    for (const word of words) opened.take(packets[word - 1] ?? { stream: 0, number: 0, box: new Uint8Array() })
+    for (const word of words) opened.handle(packets[word - 1] ?? { stream: 0, number: 0, box: new Uint8Array() })
   }
   opened.takeKey(secret, [0, 0, 0, 2])
   pass(1, 2, 3)
@@ -71,17 +71,17 @@ test.each([
   const forged = await Promise.all(
     [[], [eveFromAda], [eveFromAda, benFromEve]].map((tagKeys) => send(stream, 100, byEve, ...tagKeys)),
   )
-  for (const packet of forged.flat()) opened.take(packet)
+  for (const packet of forged.flat()) opened.handle(packet)
   await expect.poll(() => asks.mock.calls.length).toBe(300 - guessed)
   expect([...heard]).toEqual([])
   confirm()
-  for (const packet of own) opened.take(packet)
+  for (const packet of own) opened.handle(packet)
   await expect.poll(() => [...heard]).toEqual([byAda])
 })
 
 test('a packet with more than 20 ms of sound isn’t played, though its tag is right', async () => {
   const { heard, opened } = benHears()
-  for (const packet of await send(Stream.voice, 1, sixtyMs, eveFromAda, benFromAda)) opened.take(packet)
-  for (const packet of await send(Stream.voice, 2, byAda, eveFromAda, benFromAda)) opened.take(packet)
+  for (const packet of await send(Stream.voice, 1, sixtyMs, eveFromAda, benFromAda)) opened.handle(packet)
+  for (const packet of await send(Stream.voice, 2, byAda, eveFromAda, benFromAda)) opened.handle(packet)
   await expect.poll(() => [...heard]).toEqual([byAda])
 })

@@ -35,9 +35,9 @@ export interface TagCheck {
 const isSound = (stream: number) => stream === Stream.voice || stream === Stream.screenSound
 
 /**
- * The length of a tag, in digits of four bits. One digit is enough for the 20 ms of sound in a packet: after the first wrong one,
- * nothing more is played until the sender has confirmed the key, so nobody can guess the tags of a whole word. A single picture can
- * show everything, so its tags are too long to be guessed.
+ * The length of a tag, in digits of four bits. One digit is enough for the 20 ms of sound in a packet: after the first wrong
+ * one, nothing more is played until the sender has confirmed the key, so nobody can guess the tags of a whole word. A single
+ * picture can show everything, so its tags are too long to be guessed.
  */
 const digitsOf = (stream: number) => (isSound(stream) ? 1 : 8)
 
@@ -171,7 +171,7 @@ export class OpenedStreams {
    * Opens a packet. It is dropped if it can't be opened, has come before, or comes after a later one: that is too late to play
    * it.
    */
-  take(packet: Packet) {
+  handle(packet: Packet) {
     if (this.#unconfirmedMs > askedAfterMs) this.lacksKey()
     if (this.#unconfirmedMs > believedMs) return
     const opening = this.#open(packet)

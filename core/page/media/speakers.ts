@@ -26,7 +26,7 @@ export class Speakers {
   /** Opus and the noise filter work at this rate. */
   readonly context = new AudioContext({ sampleRate: 48_000, latencyHint: 'interactive' })
   readonly #master = this.context.createGain()
-  readonly #follow = () => void this.chooseDevice(this.#device)
+  readonly #reopen = () => void this.chooseDevice(this.#device)
   #device = ''
   #users = 0
   #closing: ReturnType<typeof setTimeout> | undefined
@@ -34,7 +34,7 @@ export class Speakers {
   constructor() {
     this.#master.connect(this.context.destination)
     this.context.addEventListener('error', () => this.#playNowhere())
-    navigator.mediaDevices.addEventListener('devicechange', this.#follow)
+    navigator.mediaDevices.addEventListener('devicechange', this.#reopen)
   }
 
   /** Called when nothing has used the output for a while. */
@@ -93,7 +93,7 @@ export class Speakers {
 
   close() {
     clearTimeout(this.#closing)
-    navigator.mediaDevices.removeEventListener('devicechange', this.#follow)
+    navigator.mediaDevices.removeEventListener('devicechange', this.#reopen)
     return this.context.close()
   }
 

@@ -1,10 +1,10 @@
-/** The person's side of a call: their microphone, the decision when it is heard, and the packets that are sent. */
+/** The person's own voice in a call: opens the microphone, and sends its sound while the voice gate is open. */
 import { messageOf } from '../../../src/core_bridge/native_core'
 import type { Bytes } from '../../model/keys'
 import { loudnessOf, silenceDb } from './loudness'
 import { Microphone, type MicrophoneSettings } from './microphone'
+import { SoundSender } from './sound_sender'
 import type { Speakers } from './speakers'
-import { Speaking } from './speaking'
 import { type GateSettings, VoiceGate } from './voice_gate'
 
 export interface TalkingSettings {
@@ -15,14 +15,14 @@ export interface TalkingSettings {
 
 export class Talking {
   readonly #microphone: Microphone
-  readonly #speaking: Speaking
+  readonly #sender: SoundSender
   readonly #gate: VoiceGate
-  /** Opens the chosen microphone when it is plugged in, or any if there was a problem. */
-  readonly #follow = () => {
+  /** Called when a device is plugged in or out. Opens the microphone again if it had a problem, or isn't the chosen one. */
+  readonly #reopenIfNeeded = () => {
     const { device } = this.settings.microphone
     if (this.#problem || (device && device !== this.#microphone.device)) void this.open().catch(() => {})
   }
-  readonly #release: () => void
+  readonly #releaseSpeakers: () => void
   #problem = ''
   #spokeAt = performance.now()
 
@@ -34,15 +34,15 @@ export class Talking {
     const fail = (error: unknown) => {
       this.#problem = messageOf(error)
     }
-    this.#release = speakers.use()
+    this.#releaseSpeakers = speakers.use()
     this.#gate = new VoiceGate(settings.gate)
     this.#microphone = new Microphone(speakers.context, fail)
-    const spoken = (packet: Bytes) => {
+    const sendSpeech = (packet: Bytes) => {
       this.#spokeAt = performance.now()
       send(packet)
     }
-    this.#speaking = new Speaking(this.#microphone.track, this.#gate, spoken, fail)
-    navigator.mediaDevices.addEventListener('devicechange', this.#follow)
+    this.#sender = new SoundSender(this.#microphone.track, this.#gate, sendSpeech, fail)
+    navigator.mediaDevices.addEventListener('devicechange', this.#reopenIfNeeded)
   }
 
   /** Opens the microphone. */
@@ -65,7 +65,7 @@ export class Talking {
 
   /** Why others can't hear the person, as far as the microphone knows; empty if there is no problem. */
   get problem() {
-    if (this.#problem || !this.settings.warnsOfSilence || this.#gate.muted || !this.#microphone.isDead) {
+    if (this.#problem || !this.settings.warnsOfSilence || this.#gate.muted || !this.#microphone.hasNoSignal) {
       return this.#problem
     }
     return "No sound from your microphone. Check that it's plugged in and not muted."
@@ -99,9 +99,9 @@ export class Talking {
   }
 
   stop() {
-    navigator.mediaDevices.removeEventListener('devicechange', this.#follow)
-    this.#speaking.stop()
+    navigator.mediaDevices.removeEventListener('devicechange', this.#reopenIfNeeded)
+    this.#sender.stop()
     this.#microphone.close()
-    this.#release()
+    this.#releaseSpeakers()
   }
 }

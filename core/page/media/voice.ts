@@ -1,8 +1,8 @@
 /** Plays one person's voice: decodes their Opus packets, with the volume that the listener has chosen for them. */
 import type { Bytes } from '../../model/keys'
 import { decibelsOfAudio, loudnessOf } from './loudness'
+import { soundFormat } from './sound_sender'
 import type { Speakers } from './speakers'
-import { soundFormat } from './speaking'
 
 const levelEveryMs = 70
 /** Without a packet for this long, the person is shown as silent. */

@@ -1,7 +1,7 @@
 /** Plays the voices of a number of people at the same time. */
 import type { Bytes } from '../../../core/model/keys'
+import { SoundSender } from '../../../core/page/media/sound_sender'
 import { Speakers } from '../../../core/page/media/speakers'
-import { Speaking } from '../../../core/page/media/speaking'
 import { Voice } from '../../../core/page/media/voice'
 import { VoiceGate } from '../../../core/page/media/voice_gate'
 import { Tone } from '../../../tests/tones'
@@ -13,7 +13,7 @@ const record = async () => {
   const tone = new Tone(300)
   const packets: Bytes[] = []
   const gate = new VoiceGate({ thresholdDb: -100, pushToTalk: false, releaseMs: 0 })
-  const speaking = new Speaking(tone.track, gate, (packet) => packets.push(packet), console.error)
+  const speaking = new SoundSender(tone.track, gate, (packet) => packets.push(packet), console.error)
   while (packets.length < 50) await wait(20)
   speaking.stop()
   await tone.stop()

@@ -1,4 +1,4 @@
-/** The away channel: idle members of a voice channel are moved there. */
+/** The AFK channel: idle members of a voice channel are moved there. */
 import { asyncOperation } from '../operations'
 import { bool, list, nothing, record, text, u32, type Value } from '../wire'
 

@@ -32,7 +32,7 @@ export const ChannelView = record('ChannelView', {
   canAttach: bool, // the user may attach files, pictures, GIFs, stickers and voice messages
   canConnect: bool, // the user may join the voice channel
   canSpeak: bool, // the user may speak there; false: listen only
-  isAfk: bool, // the community's away channel
+  isAfk: bool, // the community's AFK channel
   unused22: unused(bool),
   serverCanRead: bool, // a bot on the server reads the encrypted channel
   kind: ChannelKind, // means nothing for voice channels

@@ -27,7 +27,7 @@ export const CommunityView = record('CommunityView', {
   categories: list(CategoryView), // its categories in display order
   unused16: unused(bool),
   canReadLog: bool, // the user may read the moderation log
-  idleMinutes: u32, // idle minutes before the move to the away channel; 0: never
+  idleMinutes: u32, // idle minutes before the move to the AFK channel; 0: never
   timeoutUntil: u64, // end of the user's own timeout, milliseconds since 1970; 0: none
   perms: PermsView, // what the user may do there
 })

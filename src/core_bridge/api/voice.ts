@@ -33,7 +33,7 @@ export const VoiceStatusView = record('VoiceStatusView', {
   problem: text, // problem text, shown translated; empty: none
   endReason: text, // error text when voice ended; empty: it did not end
   connecting: bool, // the application is connecting to the channel
-  afk: bool, // the user was moved to the away channel
+  afk: bool, // the user was moved to the AFK channel
   silentMs: u32, // milliseconds since the user's own voice was last heard
   serverMuted: bool, // muted by a moderator
   serverDeafened: bool, // deafened by a moderator

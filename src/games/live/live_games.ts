@@ -24,7 +24,7 @@ import { type GamePicture, imageOf, type Obj, wholePicture } from '../model/obje
 import { Subscribers } from '../model/subscribers'
 import { decodeTableView, type TableView } from '../model/table_view'
 
-const askAgainAfter = 30_000
+const askAgainAfterMs = 30_000
 
 const placeOf = ({ community, channel }: RoomKey) => ({ communityId: community, channelId: channel })
 const tableOf = ({ id, room }: TableKey) => ({ ...placeOf(room), tableId: id })
@@ -180,7 +180,7 @@ export class LiveGames extends Owner implements GameController {
 
   async #ask(community: string) {
     const answer = await core.gameCheck({ communityId: community }).catch(() => false)
-    if (!answer) this.after(askAgainAfter, () => this.#availability.delete(community))
+    if (!answer) this.after(askAgainAfterMs, () => this.#availability.delete(community))
     return answer
   }
 

@@ -11,7 +11,7 @@ import { thinking } from './simulated_players'
 export const me: Player = { slot: 1, account: 'me', name: 'Robin' }
 
 /** How long a simulated player thinks. */
-const thinkingTime = 900
+const thinkingMs = 900
 
 export class LocalTable {
   readonly #table: GameTable
@@ -96,7 +96,7 @@ export class LocalTable {
         const intent = think(view, this.random)
         if (intent) this.#try(slot, intent, view.seq)
       }
-      this.#thoughts.set(slot, setTimeout(decide, thinkingTime))
+      this.#thoughts.set(slot, setTimeout(decide, thinkingMs))
     }
   }
 }

@@ -34,7 +34,7 @@ const whiteSeat = 0
 const blackSeat = 1
 const checkersEach = 15
 /** How long a roll is shown that allows no move. */
-const passTime = 2500
+const passMs = 2500
 
 const laidOut = new Map([
   [23, 2],
@@ -173,7 +173,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
   protected override next() {
     const { rolled, rolledAt, result } = this.state
     if (!rolled || result || this.#moves.length > 0) return undefined
-    return { at: rolledAt + passTime, run: () => this.#pass() }
+    return { at: rolledAt + passMs, run: () => this.#pass() }
   }
 
   protected gameView(seat: number | undefined) {

@@ -54,8 +54,8 @@ const firstStack = 2000
 const small = 10
 const big = 20
 const turnSeconds = 30
-const streetTime = 900
-const handPause = 4000
+const streetMs = 900
+const handPauseMs = 4000
 
 const emptySeat: PokerSeat = {
   stack: 0,
@@ -317,7 +317,7 @@ export class PokerTable extends GameTable<PokerState> {
     else if (street === 'turn') this.#deal('river', 1)
     else return this.#award(this.#pots(), true)
     if (this.#seatsWith(this.#canAct).length > 1) this.#turnTo(this.#nextSeat(this.state.button, this.#canAct))
-    else this.#set({ phase: 'runOut', phaseEndsAt: this.now + streetTime })
+    else this.#set({ phase: 'runOut', phaseEndsAt: this.now + streetMs })
   }
 
   #deal(street: 'flop' | 'turn' | 'river', count: number) {
@@ -368,7 +368,7 @@ export class PokerTable extends GameTable<PokerState> {
       }
     }
     this.#setSeats(() => ({ bet: 0, total: 0 }))
-    this.#set({ phase: 'over', phaseEndsAt: this.now + handPause, currentBet: 0 })
+    this.#set({ phase: 'over', phaseEndsAt: this.now + handPauseMs, currentBet: 0 })
   }
 
   protected override next() {

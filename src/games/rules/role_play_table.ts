@@ -25,7 +25,7 @@ const boardId = 1
 const fogId = 2
 const grid = { hex: false, cell: 48, cols: 26, rows: 18 }
 const centre = (cells: number) => (cells + 0.5) * grid.cell
-const pingTime = 3000
+const pingMs = 3000
 const longestLog = 50
 const monsterColor = 0xffc0392b
 
@@ -145,7 +145,7 @@ export class RolePlayTable extends GameTable<DndState> {
     switch (intent.t) {
       case 'ping':
         return this.#set({
-          pings: [...this.state.pings, { cell: intent.cell, until: this.now + pingTime }].slice(-100),
+          pings: [...this.state.pings, { cell: intent.cell, until: this.now + pingMs }].slice(-100),
         })
       case 'formula':
         return this.#roll(seat, master, intent)

@@ -2,7 +2,7 @@
  * Handles links that the person opens with Velwyn: a website's request to sign them in, and invite links. Others are ignored.
  */
 import { appLinks } from '../../platform/app_links'
-import { joinByLink } from '../communities/ways_in'
+import { joinByLink } from '../communities/community_dialogs'
 import { HomePart } from '../home/home_part'
 import { isInviteLink } from '../messages/open_link'
 import { parseWebLoginLink } from './web_login_link'

@@ -17,7 +17,7 @@ import { type Row, withoutBlocked } from '../messages/message_rows'
 import type { Outgoing } from '../messages/outgoing'
 import { openProfile } from '../people/open_profile'
 
-const refreshEvery = 4000
+const refreshEveryMs = 4000
 
 export class ThreadPanelState extends ViewState {
   /** The thread's first message, then its replies. */
@@ -48,7 +48,7 @@ export class ThreadPanelState extends ViewState {
 
   override start() {
     this.load()
-    this.every(refreshEvery, () => this.load())
+    this.every(refreshEveryMs, () => this.load())
     this.react(
       () => this.home.history.lines,
       () => this.load(),
@@ -112,7 +112,7 @@ export class ThreadPanelState extends ViewState {
     }
   }
 
-  /** Ignores errors: the thread is loaded again after `refreshEvery`. */
+  /** Ignores errors: the thread is loaded again after `refreshEveryMs`. */
   load() {
     return this.#lines.refresh()
   }

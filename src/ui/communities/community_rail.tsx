@@ -21,9 +21,9 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { useCommunityIcon } from '../parts/pictures'
 import { SizedPicture } from '../parts/sized_picture'
 import { UnreadBadge, unreadText } from '../parts/unread_badge'
+import { discover, joinByLink, newCommunity, openInvites } from './community_dialogs'
 import { showCommunityMenu } from './community_menu'
 import style from './community_rail.module.css'
-import { discover, joinByLink, newCommunity, openInvites } from './ways_in'
 
 interface RailProps {
   readonly home: HomeScreenState

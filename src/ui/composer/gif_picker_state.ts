@@ -5,7 +5,7 @@ import { Fetched } from '../../toolkit/fetched'
 import { ViewState } from '../../toolkit/view_state'
 
 /** How long the text has to stay unchanged before the search starts. */
-const searchAfter = 400
+const searchAfterMs = 400
 
 export class GifPickerState extends ViewState {
   @observable accessor query = ''
@@ -23,7 +23,7 @@ export class GifPickerState extends ViewState {
   type(query: string) {
     this.query = query
     this.#waiting?.()
-    this.#waiting = this.after(searchAfter, () => this.search())
+    this.#waiting = this.after(searchAfterMs, () => this.search())
   }
 
   choose(stickers: boolean) {

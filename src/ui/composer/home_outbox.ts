@@ -18,7 +18,7 @@ import { messageImages } from '../messages/message_image'
 import { attachedParts, Outgoing, quoteOf, type Unsent } from '../messages/outgoing'
 
 /** After this time the reason is shown why a message hasn't been sent yet. */
-const lateAfter = 2500
+const lateAfterMs = 2500
 
 /** The name under which people save a voice message that their program can't play. */
 const voiceFileName = 'voice-message.webm'
@@ -64,7 +64,7 @@ export class HomeOutbox extends HomePart {
       outgoing.sending = true
       outgoing.error = undefined
     })
-    this.after(lateAfter, () => this.refresh())
+    this.after(lateAfterMs, () => this.refresh())
     try {
       if (message) outgoing.localId ??= await this.#queueInTurn(message)
       const { localId = '' } = outgoing

@@ -7,7 +7,7 @@ import { tr } from '../../l10n/locales'
 import { Fetched } from '../../toolkit/fetched'
 
 /** How long to wait after a change, so that a burst of changes leads to a single request. */
-const settleTime = 700
+const settleMs = 700
 
 const byName = (a: core.EmojiItemView, b: core.EmojiItemView) => (a.name < b.name ? -1 : a.name > b.name ? 1 : 0)
 
@@ -48,7 +48,7 @@ class Emojis {
     clearTimeout(this.#soon.get(communityId))
     this.#soon.set(
       communityId,
-      setTimeout(() => this.of(communityId).refresh(), settleTime),
+      setTimeout(() => this.of(communityId).refresh(), settleMs),
     )
   }
 

@@ -6,7 +6,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { HomePart } from '../home/home_part'
 import { upcomingEvents } from './event_times'
 
-const refreshEvery = 60_000
+const refreshEveryMs = 60_000
 
 export class HomeEvents extends HomePart {
   @observableRef accessor upcoming: readonly core.EventItemView[] = []
@@ -20,7 +20,7 @@ export class HomeEvents extends HomePart {
       },
     )
     this.own(onCoreEvent('events', () => this.refresh()))
-    this.every(refreshEvery, () => this.refresh())
+    this.every(refreshEveryMs, () => this.refresh())
   }
 
   async refresh() {

@@ -22,7 +22,7 @@ export const makeGameController = async () => {
 }
 
 /** When a community without games is asked again. */
-const askAgainAfter = 30_000
+const askAgainAfterMs = 30_000
 
 interface OpenBuilder {
   /** "" for a new document. */
@@ -47,7 +47,8 @@ export class GameHub extends HomePart {
   @observableShallow private accessor available = new Set<string>()
   /** The rooms of the open community, of the person's call, and of the tables where they sit or that they look at. */
   @observableShallow private accessor rooms = new Map<string, RoomView>()
-  readonly #followed = new Map<string, () => void>()
+  /** Functions that end the subscription to a room, by the room. */
+  readonly #subscriptions = new Map<string, () => void>()
 
   override start() {
     this.listen(window, 'beforeunload', (event) => {
@@ -119,12 +120,12 @@ export class GameHub extends HomePart {
     const controller = await makeGameController()
     this.own(() => controller.dispose())
     this.controller = controller
-    const now = { fireImmediately: true }
+    const immediately = { fireImmediately: true }
     const { place } = this.home
     this.react(
       () => place.community,
-      (community) => community !== undefined && this.#askWhether(controller, community),
-      now,
+      (community) => community !== undefined && this.#checkAvailable(controller, community),
+      immediately,
     )
     this.react(
       () => this.shownTable !== undefined && this.#isOutOfReach(this.shownTable),
@@ -132,15 +133,15 @@ export class GameHub extends HomePart {
     )
     this.react(
       () => this.#nearRooms().map(roomText),
-      () => this.#follow(controller),
-      now,
+      () => this.#subscribe(controller),
+      immediately,
     )
   }
 
-  async #askWhether(controller: GameController, community: string) {
+  async #checkAvailable(controller: GameController, community: string) {
     if (this.available.has(community)) return
     if (await controller.available(community)) this.available.add(community)
-    else this.after(askAgainAfter, () => this.#askWhether(controller, community))
+    else this.after(askAgainAfterMs, () => this.#checkAvailable(controller, community))
   }
 
   /** The rooms whose tables may be visible now. */
@@ -160,22 +161,22 @@ export class GameHub extends HomePart {
   }
 
   /** Subscribes to the rooms whose tables may be visible. A room where the person sits at a table stays subscribed. */
-  #follow(controller: GameController) {
+  #subscribe(controller: GameController) {
     const near = new Map(this.#nearRooms().map((room) => [roomText(room), room]))
     for (const [name, room] of near) {
-      if (this.#followed.has(name)) continue
+      if (this.#subscriptions.has(name)) continue
       const update = (view: RoomView) => this.rooms.set(name, view)
       update(controller.room(room))
       const stop = this.own(controller.roomUpdates(room, update))
-      this.#followed.set(name, () => {
+      this.#subscriptions.set(name, () => {
         stop()
         quietly(controller.unwatchRoom(room))
       })
       quietly(controller.watchRoom(room))
     }
-    for (const [name, stop] of this.#followed) {
+    for (const [name, stop] of this.#subscriptions) {
       if (near.has(name) || this.rooms.get(name)?.tables.some(({ joined }) => joined)) continue
-      this.#followed.delete(name)
+      this.#subscriptions.delete(name)
       this.rooms.delete(name)
       stop()
     }

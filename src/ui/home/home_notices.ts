@@ -109,8 +109,8 @@ export class HomeNotices extends HomePart {
 
   tellFriends(news: readonly FriendNewsView[], open: () => void) {
     for (const { name, kind } of news) {
-      const told = kind === 'request' ? tr.friendRequestFrom(name) : tr.friendRequestAccepted(name)
-      this.#show(tr.friendsTitle, told, open)
+      const text = kind === 'request' ? tr.friendRequestFrom(name) : tr.friendRequestAccepted(name)
+      this.#show(tr.friendsTitle, text, open)
     }
   }
 
@@ -125,8 +125,8 @@ export class HomeNotices extends HomePart {
       if (!before || count < before.count || !Background.prefs.joins) continue
       const who = [...names].flatMap(([userId, shown]) => (before.names.has(userId) ? [] : shown))
       if (names.size > 0 && before.names.size > 0 && who.length === 0) continue
-      const told = tr.notifyNewMembers(who.length || count - before.count)
-      this.#show(name, who.length === 0 ? told : tr.labelValue({ label: told, value: who.join(', ') }))
+      const text = tr.notifyNewMembers(who.length || count - before.count)
+      this.#show(name, who.length === 0 ? text : tr.labelValue({ label: text, value: who.join(', ') }))
     }
   }
 

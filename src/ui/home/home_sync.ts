@@ -24,7 +24,7 @@ import { Pictures } from '../parts/pictures'
 import { SecondWindow } from '../parts/second_window'
 import { HomePart } from './home_part'
 
-const refreshEvery = 60_000
+const refreshEveryMs = 60_000
 const betweenShownMs = 1000
 /** How long the window has to be hidden before `reapConnections` is called: the person may come back at once. */
 const hiddenForMs = 2_000
@@ -55,7 +55,7 @@ export class HomeSync extends HomePart {
     // bots have no connection, so no 'status' event reports them
     this.own(onCoreEvent('bots', () => Presence.refresh()))
     this.own(onCoreEvent('words', askForLostWords))
-    this.every(refreshEvery, () => this.#tick())
+    this.every(refreshEveryMs, () => this.#tick())
     // on another network the old connections are dead, but nothing has noticed it yet
     this.listen(window, 'online', () => {
       if (this.home.inFront || Push.stayConnected) this.#reconnect()

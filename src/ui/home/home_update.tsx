@@ -18,8 +18,8 @@ import { HomePart } from './home_part'
 import type { HomeScreenState } from './home_screen_state'
 import style from './home_update.module.css'
 
-const firstCheckAfter = 15_000
-const checkEvery = 4 * 3_600_000
+const firstCheckAfterMs = 15_000
+const checkEveryMs = 4 * 3_600_000
 
 /**
  * A page that was opened more recently isn't reloaded without a question. Otherwise it would reload forever if a file is
@@ -38,8 +38,8 @@ export class HomeUpdates extends HomePart {
       this.#reloadPage()
     })
     if (environmentValue('VELWYN_NO_UPDATES') !== undefined) return
-    this.after(firstCheckAfter, () => this.#check())
-    this.every(checkEvery, () => this.#check())
+    this.after(firstCheckAfterMs, () => this.#check())
+    this.every(checkEveryMs, () => this.#check())
   }
 
   /**

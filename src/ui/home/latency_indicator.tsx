@@ -8,7 +8,7 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from './home_screen_state'
 import style from './user_bar.module.css'
 
-const askEvery = 10_000
+const askEveryMs = 10_000
 
 /** The last figures of each node, shown at once when one of its communities is opened again. */
 const known = new Map<string, core.LatencyView>()
@@ -28,7 +28,7 @@ class LatencyState extends ViewState {
       () => this.#refresh(),
       { fireImmediately: true },
     )
-    this.every(askEvery, () => this.#refresh())
+    this.every(askEveryMs, () => this.#refresh())
   }
 
   async #refresh() {

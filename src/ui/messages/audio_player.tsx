@@ -7,7 +7,7 @@ import { formatByteSize } from '../../l10n/byte_size'
 import { formatAudioLength, formatMinSec } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { VoiceSpeedButton } from '../voice_notes/play_button'
-import { type Clip, minLengthForSpeed, VoicePlayback } from '../voice_notes/voice_playback'
+import { type Clip, speedFromMs, VoicePlayback } from '../voice_notes/voice_playback'
 import style from './file_card.module.css'
 
 interface AudioProps {
@@ -56,7 +56,7 @@ export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
       <span data-key="file-time" className={style.time}>
         {length === 0 ? sizeText : current ? `${formatMinSec(position)} / ${whole}` : `${whole} · ${sizeText}`}
       </span>
-      {current && length >= minLengthForSpeed && <VoiceSpeedButton data-key="file-speed" />}
+      {current && length >= speedFromMs && <VoiceSpeedButton data-key="file-speed" />}
     </div>
   )
 })

@@ -2,7 +2,7 @@
 import type { LineView } from '../../core_bridge/core'
 
 /** An author's next message within this time is shown without their name. */
-const groupTime = 420_000
+const groupMs = 420_000
 
 const dayOfMonth = ({ sentAt }: LineView) => new Date(sentAt).getDate()
 
@@ -18,5 +18,5 @@ export const continuesGroup = (previous: LineView | undefined, line: LineView) =
   previous !== undefined &&
   previous.authorId === line.authorId &&
   line.reply === undefined &&
-  Math.abs(line.sentAt - previous.sentAt) <= groupTime &&
+  Math.abs(line.sentAt - previous.sentAt) <= groupMs &&
   !isNewDay(previous, line)

@@ -29,7 +29,10 @@ export class Outgoing {
   /** The id under which the core stores the message. Its line gets the same id. */
   @observable accessor localId: string | undefined = undefined
   @observable accessor sending = false
-  /** Why the message isn't sent, if it isn't being sent either. An empty text stands for a missing connection. */
+  /**
+   * Why the last attempt to send the message has failed; undefined while the core still tries. Empty if there was no
+   * connection.
+   */
   @observable accessor error: string | undefined = undefined
   /** The core doesn't try to send the message again by itself. */
   @observable accessor failed = false
@@ -42,7 +45,7 @@ export class Outgoing {
     readonly message?: Unsent,
   ) {}
 
-  get isOnItsWay() {
+  get isPending() {
     return this.sending || this.error === undefined
   }
 }

@@ -53,7 +53,7 @@ interface OutgoingBodyProps {
 export const OutgoingBody = observer(({ outgoing, context }: OutgoingBodyProps) => (
   <>
     <div className={outgoing.error === undefined ? undefined : style.unsent}>
-      <MessageBody line={outgoing.line} context={context} sending={outgoing.isOnItsWay} />
+      <MessageBody line={outgoing.line} context={context} sending={outgoing.isPending} />
     </div>
     <Problem outgoing={outgoing} />
   </>

@@ -37,7 +37,10 @@ export class RoleEditorState extends FormState {
     return { ...this.#before.perms, ...this.touched }
   }
 
-  /** Why a permission can't be changed; undefined if it can. */
+  /**
+   * Why a permission can't be changed; undefined if it can. `reliedOn`: the person has it through this role alone, and would
+   * lose it themselves.
+   */
   obstacle(permission: Permission): 'lacking' | 'ownersOnly' | 'reliedOn' | undefined {
     const { own } = this.edited
     // a permission that the role already has can be switched on again

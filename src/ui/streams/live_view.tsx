@@ -32,7 +32,7 @@ import style from './live_view.module.css'
 import { MovingPicture } from './moving_picture'
 import { showShareSheet } from './share_sheet'
 
-const pipEvery = 500
+const pipEveryMs = 500
 
 class LiveViewState extends ViewState {
   @observableRef accessor pip = core.phonePip()
@@ -48,7 +48,7 @@ class LiveViewState extends ViewState {
 
   override async start() {
     this.own(() => releaseTexture(this.texture))
-    this.every(pipEvery, () => this.readPip())
+    this.every(pipEveryMs, () => this.readPip())
     this.react(
       // the studio shows the picture too, so this closes when the stream comes from there
       () => this.home.share.status?.live === true && (layout.isNarrow || !this.home.share.isFromStudio),

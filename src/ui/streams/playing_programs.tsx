@@ -12,7 +12,7 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 
 /** How often the list is updated, so that it soon contains a program that was just started. */
-const programsEvery = 3000
+const programsEveryMs = 3000
 
 export const noProgram: core.PlayingProgramView = { programId: 0, name: '' }
 
@@ -21,7 +21,7 @@ class PlayingProgramsState extends ViewState {
 
   override start() {
     this.#list()
-    this.every(programsEvery, () => this.#list())
+    this.every(programsEveryMs, () => this.#list())
   }
 
   async #list() {

@@ -14,12 +14,12 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { channelKey } from '../messages/message_ids'
 import { isVoicePlaceOpen, openVoicePlace } from '../voice/voice_place'
 
-const statusEvery = 250
+const statusEveryMs = 250
 /**
  * How long a stream stays open without a view. A tile that moves to another part of the screen is a new view of the same
  * stream.
  */
-const keptFor = 1000
+const keptForMs = 1000
 /** How long a watched stream may be gone before it counts as ended. */
 const backWithin = 8000
 
@@ -61,7 +61,7 @@ export class ScreenShare extends HomePart {
         this.#stopPolling()
         // streams of the channel that was left don't belong here
         this.#reset()
-        if (place) this.#stopPolling = this.every(statusEvery, () => this.refresh())
+        if (place) this.#stopPolling = this.every(statusEveryMs, () => this.refresh())
       },
     )
     this.own(() => this.#reset())
@@ -206,7 +206,7 @@ export class ScreenShare extends HomePart {
 
   release(id: number) {
     this.#uses.set(id, Math.max(0, (this.#uses.get(id) ?? 0) - 1))
-    this.after(keptFor, () => {
+    this.after(keptForMs, () => {
       if (!this.#uses.get(id)) this.#drop(id)
     })
   }

@@ -20,7 +20,7 @@ import { StreamVolume } from './stream_volume'
 import { Viewers } from './viewers'
 
 /** How long the controls stay visible without a movement. */
-const controlsFor = 4000
+const controlsForMs = 4000
 
 class FrameState extends ViewState {
   @observable accessor isFull = false
@@ -49,7 +49,7 @@ class FrameState extends ViewState {
   showControls() {
     this.controlsShown = true
     this.#cancelHiding()
-    this.#cancelHiding = this.after(controlsFor, () => {
+    this.#cancelHiding = this.after(controlsForMs, () => {
       this.controlsShown = false
     })
   }

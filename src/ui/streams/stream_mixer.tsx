@@ -12,13 +12,13 @@ import { IconAction } from '../parts/icon_action'
 import { LoudnessSlider } from './loudness_slider'
 import style from './stream_mixer.module.css'
 
-const levelsEvery = 66
+const levelsEveryMs = 66
 
 class MixerState extends ViewState {
   @observableRef accessor rows = core.streamMixer()
 
   override start() {
-    this.every(levelsEvery, () => this.refresh())
+    this.every(levelsEveryMs, () => this.refresh())
   }
 
   refresh() {

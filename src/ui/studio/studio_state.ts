@@ -11,10 +11,10 @@ import { FramingState } from './framing_state'
 import { HotkeysState } from './hotkeys_state'
 import { WebcamState } from './webcam_state'
 
-const statusEvery = 66
+const statusEveryMs = 66
 
-/** Leaves out values that change with every picture and aren't shown. */
-const seen = (status: core.StudioStatusView | undefined) =>
+/** The part of the status that the screen shows. The count of pictures changes all the time, and matters only if it is 0. */
+const shownPart = (status: core.StudioStatusView | undefined) =>
   status && { ...status, pictureCount: Math.min(1, status.pictureCount) }
 
 export class StudioState extends ViewState {
@@ -71,7 +71,7 @@ export class StudioState extends ViewState {
     })
     this.opening.load()
     this.readStatus()
-    this.every(statusEvery, () => this.readStatus())
+    this.every(statusEveryMs, () => this.readStatus())
     // for example after a hotkey has changed the picture
     this.own(onCoreEvent('studio', () => this.refresh()))
     this.listen(navigator.mediaDevices, 'devicechange', () => this.reload())
@@ -83,6 +83,7 @@ export class StudioState extends ViewState {
     await this.refresh()
   }
 
+  /** Reads everything again: the studio's settings and the streams of the call. */
   async refresh() {
     if (!this.ended) await this.reload()
     await this.share.refresh()
@@ -103,6 +104,7 @@ export class StudioState extends ViewState {
     this.share.refresh()
   }
 
+  /** Reads the studio's settings, the cameras and the chosen sound again. */
   reload() {
     return attempt(() => this.#load())
   }
@@ -124,6 +126,6 @@ export class StudioState extends ViewState {
 
   readStatus() {
     const status = core.studioStatus({ engineHandle: this.texture })
-    if (!compareStructural(seen(this.status), seen(status))) this.status = status
+    if (!compareStructural(shownPart(this.status), shownPart(status))) this.status = status
   }
 }

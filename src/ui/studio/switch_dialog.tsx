@@ -21,7 +21,7 @@ import { sharedBy } from './setups_card'
 import type { StudioState } from './studio_state'
 import style from './switch_dialog.module.css'
 
-const thumbnailsEvery = 1000
+const thumbnailsEveryMs = 1000
 
 type Group = 'windows' | 'screens'
 type Shown = Group | 'setups'
@@ -44,7 +44,7 @@ class SwitchDialogState extends FormState {
   }
 
   override async start() {
-    this.every(thumbnailsEvery, () => this.#loadThumbnails())
+    this.every(thumbnailsEveryMs, () => this.#loadThumbnails())
     const sources = (await this.sources.load()) ?? []
     const current = sources.find(({ sourceId }) => sourceId === this.studio.sourceId)
     const filled = groups.find((group) => this.sourcesOf(group).length > 0)

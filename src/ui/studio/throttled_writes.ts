@@ -2,7 +2,7 @@
  * Sends changes to the core, one after the other. While the person drags something, most values are left out, but the last one
  * is always sent.
  */
-const passEvery = 80
+const passEveryMs = 80
 
 export class ThrottledWrites<Change, Accepted> {
   #latest: Promise<unknown> = Promise.resolve()
@@ -16,7 +16,7 @@ export class ThrottledWrites<Change, Accepted> {
    */
   sendIfIdle(change: Change) {
     const now = performance.now()
-    if (this.#underWay > 0 || now - this.#passedAt < passEvery) return
+    if (this.#underWay > 0 || now - this.#passedAt < passEveryMs) return
     this.#passedAt = now
     this.send(change).catch(() => {})
   }

@@ -1,4 +1,4 @@
-/** The action that opens the settings of a community's away channel. */
+/** The action that opens the settings of a community's AFK channel. */
 import AwayIcon from '@mui/icons-material/BedtimeOutlined'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

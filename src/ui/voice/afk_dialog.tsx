@@ -1,5 +1,5 @@
 /**
- * The settings of a community's away channel: which channel it is, and after how many idle minutes people in voice channels are
+ * The settings of a community's AFK channel: which channel it is, and after how many idle minutes people in voice channels are
  * moved there.
  */
 import MenuItem from '@mui/material/MenuItem'

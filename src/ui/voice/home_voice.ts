@@ -1,6 +1,6 @@
 /**
  * The person's connection to a voice channel or call: how they join and leave, and what the core reports about it. Moderators
- * can move them to another channel. If they have been idle too long, they are moved to the community's away channel.
+ * can move them to another channel. If they have been idle too long, they are moved to the community's AFK channel.
  */
 import { compareStructural, observable, observableRef, runInAction } from 'mobx'
 import { AfkWatch } from '../../background/afk_watch'
@@ -17,8 +17,8 @@ import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { confirm } from '../parts/confirmation'
 import { SpeakingLevels } from './speaking_levels'
 
-const statusEvery = 250
-const levelsEvery = 70
+const statusEveryMs = 250
+const levelsEveryMs = 70
 /** A person who was heard this recently isn't idle. */
 const activeMs = 3000
 /** How long the person is left out of a channel's list after leaving it, because the list is updated a little later. */
@@ -34,7 +34,7 @@ const withoutSilence = (status: core.VoiceStatusView | undefined) => status && {
 export class HomeVoice extends HomePart {
   /** Undefined while the person isn't in a voice channel. */
   @observableRef accessor status: core.VoiceStatusView | undefined = undefined
-  /** Why the person was moved to the away channel. */
+  /** Why the person was moved to the AFK channel. */
   @observable accessor afkNote: string | undefined = undefined
   /** Something that changed the person's voice connection without their doing. Shown until they close it. */
   @observable accessor notice: string | undefined = undefined
@@ -126,7 +126,7 @@ export class HomeVoice extends HomePart {
     if (!status.inVoice) return this.leaveVoice()
     if (!compareStructural(withoutSilence(this.status), withoutSilence(status))) this.status = status
     if (status.silentMs < activeMs) IdleWatch.touch()
-    this.#checkAway(status)
+    this.#checkAfk(status)
   }
 
   async #connect(channel: ChannelIds, note: string | undefined) {
@@ -160,8 +160,8 @@ export class HomeVoice extends HomePart {
       return
     }
     this.#joining = undefined
-    const stopStatus = this.every(statusEvery, () => this.pollCall())
-    const stopLevels = this.every(levelsEvery, () => this.levels.update(core.voiceLevels()))
+    const stopStatus = this.every(statusEveryMs, () => this.pollCall())
+    const stopLevels = this.every(levelsEveryMs, () => this.levels.update(core.voiceLevels()))
     this.#stopPolling = () => {
       stopStatus()
       stopLevels()
@@ -197,12 +197,12 @@ export class HomeVoice extends HomePart {
     if (!this.status) return
     runInAction(() => {
       this.notice = text
-      // the notice says why, so the away channel shows its usual note
+      // the notice says why, so the AFK channel shows its usual note
       this.afkNote = undefined
     })
   }
 
-  #checkAway({ communityId, channelId, afk, silentMs }: core.VoiceStatusView) {
+  #checkAfk({ communityId, channelId, afk, silentMs }: core.VoiceStatusView) {
     if (afk || this.#joining !== undefined) return
     const community = this.home.data.communities.find((one) => one.communityId === communityId)
     if (community?.kind !== 'community') return

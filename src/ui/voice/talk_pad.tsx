@@ -9,7 +9,7 @@ import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import style from './voice_bar.module.css'
 
-const lookEvery = 70
+const lookEveryMs = 70
 
 class TalkPadState extends ViewState {
   @observable accessor isHeard = false
@@ -18,7 +18,7 @@ class TalkPadState extends ViewState {
 
   override start() {
     this.own(() => this.hold(false))
-    this.every(lookEvery, () => this.readMeter())
+    this.every(lookEveryMs, () => this.readMeter())
   }
 
   hold(pressed: boolean) {

@@ -5,7 +5,7 @@ import { errorText } from '../../l10n/errors'
 import { Fetched } from '../../toolkit/fetched'
 import { ViewState } from '../../toolkit/view_state'
 
-const meterEvery = 60
+const meterEveryMs = 60
 
 /** What a key can be set for. */
 export type KeyUse = 'ptt' | 'mute' | 'deafen'
@@ -44,7 +44,7 @@ export class VoiceSettingsState extends ViewState {
     this.loaded.load()
     // the person may plug in a device that they want to choose here
     this.listen(navigator.mediaDevices, 'devicechange', () => this.loaded.refresh())
-    this.every(meterEvery, () => {
+    this.every(meterEveryMs, () => {
       this.meter = core.voiceMeter()
     })
     this.own(() => this.testingMicrophone && core.voiceTestStop())

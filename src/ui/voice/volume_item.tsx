@@ -14,7 +14,7 @@ interface VolumeProps {
 const step = 0.05
 const loudest = 2
 /** While the slider moves, a new volume is sent at most once in this time. */
-const sendEvery = 150
+const sendEveryMs = 150
 
 export const VolumeItem = ({ volume: atFirst, onChange }: VolumeProps) => {
   const l = useL()
@@ -26,7 +26,7 @@ export const VolumeItem = ({ volume: atFirst, onChange }: VolumeProps) => {
   }
   const move = (volume: number) => {
     setVolume(volume)
-    if (performance.now() - sentAt.current > sendEvery) send(volume)
+    if (performance.now() - sentAt.current > sendEveryMs) send(volume)
   }
   const pressKey = (event: KeyboardEvent) => {
     const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key]

@@ -15,9 +15,9 @@ export interface Clip extends MessageIds {
   readonly fileIndex?: number
 }
 
-const tickEvery = 100
+const tickEveryMs = 100
 /** Shorter sounds are always played at normal speed. */
-export const minLengthForSpeed = 30_000
+export const speedFromMs = 30_000
 
 const speeds = [1, 1.5, 2] as const
 
@@ -69,7 +69,7 @@ class Playback {
     }
     // race: another clip may have been started in the meantime
     if (this.startingKey === key) this.startingKey = undefined
-    this.#timer ??= setInterval(() => this.#tick(), tickEvery)
+    this.#timer ??= setInterval(() => this.#tick(), tickEveryMs)
     this.#tick()
   }
 
@@ -114,7 +114,7 @@ class Playback {
   #begin({ fileIndex, communityId, channelId, messageId }: Clip, positionMs: number) {
     const message = { communityId, channelId, messageId }
     if (fileIndex === undefined) return core.voicePlay({ ...message, positionMs, speed: this.speed })
-    const isLong = (this.lengthOf({ ...message, fileIndex }) ?? 0) >= minLengthForSpeed
+    const isLong = (this.lengthOf({ ...message, fileIndex }) ?? 0) >= speedFromMs
     return core.audioPlay({ ...message, fileIndex, positionMs, speed: isLong ? this.speed : 1 })
   }
 

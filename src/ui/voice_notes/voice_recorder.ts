@@ -11,8 +11,8 @@ import { showNotice } from '../../toolkit/launchers'
 import type { Point } from '../../toolkit/point'
 import { ViewState } from '../../toolkit/view_state'
 
-const pollEvery = 50
-const hintFor = 2500
+const pollEveryMs = 50
+const hintForMs = 2500
 /** How far the finger has to slide, in pixels. */
 export const slideToCancel = 110
 export const slideToLock = 80
@@ -121,7 +121,7 @@ export class VoiceRecorder extends ViewState {
       this.levels = []
       this.level = 0
     })
-    this.#stopPolling = this.every(pollEvery, () => this.#poll())
+    this.#stopPolling = this.every(pollEveryMs, () => this.#poll())
     this.drag(this.slid)
   }
 
@@ -152,7 +152,7 @@ export class VoiceRecorder extends ViewState {
   #showHint(text: string) {
     this.#forgetHint()
     this.hint = text
-    this.#forgetHint = this.after(hintFor, () => {
+    this.#forgetHint = this.after(hintForMs, () => {
       this.hint = undefined
     })
   }

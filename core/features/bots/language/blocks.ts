@@ -1,11 +1,12 @@
 /** The blocks and conditions of bot rules: the sentence that each is written as, the values in it, and their limits. */
 import { longestButton, longestText, mostButtons } from '../../../model/rows'
+import type { LineReader } from './line_reader'
 import {
   amount,
   channel,
   choice,
   emoji,
-  type Form,
+  type Notation,
   namedMinutes,
   orNone,
   role,
@@ -15,8 +16,7 @@ import {
   type ValueOf,
   whole,
   word,
-} from './forms'
-import type { LineReader } from './line_reader'
+} from './notations'
 import { problems } from './problems'
 import { isRecord, oneOf, sentence } from './sentence'
 
@@ -70,7 +70,7 @@ interface Conditions {
 /**
  * "if A and B" or "if A or B". A single condition with `any` is written "if any of: A", so that reading gives the same value.
  */
-const conditions: Form<Conditions> = {
+const conditions: Notation<Conditions> = {
   is: (value): value is Conditions =>
     isRecord(value) &&
     typeof value.any === 'boolean' &&

@@ -3,8 +3,8 @@
  * the bot. Each further line is a block, indented by two blanks per level.
  */
 import { type Block, block, examples } from './blocks'
-import { type Form, text } from './forms'
 import { LineReader } from './line_reader'
+import { type Notation, text } from './notations'
 import { problems } from './problems'
 import { isRecord, sentence } from './sentence'
 
@@ -57,9 +57,9 @@ export const flowOf = (document: unknown): Flow | undefined => {
     : undefined
 }
 
-const readAll = <T>(form: Form<T>, written: string) => {
+const readAll = <T>(notation: Notation<T>, written: string) => {
   const line = new LineReader(written)
-  const found = form.read(line)
+  const found = notation.read(line)
   return line.isAtEnd ? found : undefined
 }
 
@@ -91,8 +91,8 @@ export const readRules = (rules: string): ReadRules => {
     const blanks = row.slice(0, row.length - row.trimStart().length).replaceAll('\t', '  ').length
     return said === '' ? [] : [{ said, depth: Math.ceil(blanks / 2), line: index + 1 }]
   })
-  const heading = <T>(form: Form<T>) => {
-    const found = readAll(form, written[0]?.said ?? '')
+  const heading = <T>(notation: Notation<T>) => {
+    const found = readAll(notation, written[0]?.said ?? '')
     if (found) written.shift()
     return found
   }

@@ -1,5 +1,5 @@
 /** Sentences with values in them, and tables of sentences. Printing, parsing and checking of rules are all based on these. */
-import type { Form, ValueOf } from './forms'
+import type { Notation, ValueOf } from './notations'
 
 type Values = Readonly<Record<string, unknown>>
 type ValuesOf<F> = { readonly [K in keyof F]: ValueOf<F[K]> }
@@ -15,6 +15,7 @@ interface Step {
   readonly optional: boolean
 }
 
+/** "send {text}[ in {channel}]" has two steps: "send " with the field `text`, and the optional " in " with `channel`. */
 const stepsOf = (pattern: string): readonly Step[] =>
   Array.from(pattern.matchAll(/(\[)?([^[\]{}]+|(?=\{))(?:\{(\w+)\})?\]?/g), ([, bracket, words = '', field = '']) => ({
     words,
@@ -24,47 +25,51 @@ const stepsOf = (pattern: string): readonly Step[] =>
 
 const saysNothing = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
 
-/** Makes a form of a pattern such as "send {text}[ in {channel}]". The fields of its values are in the order of `forms`. */
-export const sentence = <const F extends Readonly<Record<string, Form<unknown>>>>(
+/**
+ * Makes a notation of a pattern such as "send {text}[ in {channel}]". The fields of its values are in the order of `notations`.
+ */
+export const sentence = <const F extends Readonly<Record<string, Notation<unknown>>>>(
   pattern: string,
-  forms: F,
-): Form<ValuesOf<F>> => {
+  notations: F,
+): Notation<ValuesOf<F>> => {
   const steps = stepsOf(pattern)
 
   /** The steps that are written for these values: all but optional ones with an empty value. */
   const said = (values: Values) =>
     steps
       .filter(({ field, optional }) => !optional || !saysNothing(values[field]))
-      .map(({ words, field }) => ({ words, form: forms[field], value: values[field] }))
+      .map(({ words, field }) => ({ words, notation: notations[field], value: values[field] }))
 
   const is = (value: unknown): value is ValuesOf<F> =>
-    isRecord(value) && Object.entries(forms).every(([name, form]) => form.is(value[name]))
+    isRecord(value) && Object.entries(notations).every(([name, notation]) => notation.is(value[name]))
 
   return {
     is,
     print: (values) =>
       said(values)
-        .map(({ words, form, value }) => words + (form?.print(value) ?? ''))
+        .map(({ words, notation, value }) => words + (notation?.print(value) ?? ''))
         .join(''),
     read: (line) => {
       const found: Record<string, unknown> = {}
       for (const { words, field, optional } of steps) {
         const at = line.at
-        const form = forms[field]
-        const value = line.words(words) ? (form ? form.read(line) : null) : undefined
+        const notation = notations[field]
+        const value = line.words(words) ? (notation ? notation.read(line) : null) : undefined
         if (value === undefined) {
           if (!optional) return undefined
           line.at = at
         }
-        found[field] = value === undefined ? form?.none : value
+        found[field] = value === undefined ? notation?.none : value
       }
-      const values: unknown = Object.fromEntries(Object.keys(forms).map((name) => [name, found[name]]))
+      const values: unknown = Object.fromEntries(Object.keys(notations).map((name) => [name, found[name]]))
       return is(values) ? values : undefined
     },
-    sample: steps.map(({ words, field, optional }) => (optional ? '' : words + (forms[field]?.sample ?? ''))).join(''),
+    sample: steps
+      .map(({ words, field, optional }) => (optional ? '' : words + (notations[field]?.sample ?? '')))
+      .join(''),
     problem: (values) =>
       said(values)
-        .map(({ form, value }) => form?.problem?.(value))
+        .map(({ notation, value }) => notation?.problem?.(value))
         .find(Boolean),
   }
 }
@@ -73,24 +78,24 @@ type Tagged<Tag extends string, Table> = {
   [K in keyof Table]: { readonly [T in Tag]: K } & ValueOf<Table[K]>
 }[keyof Table]
 
-/** Makes one form of a table of sentences. The field `tag` of a value names its sentence. */
-export const oneOf = <const Tag extends string, const Table extends Readonly<Record<string, Form<object>>>>(
+/** Makes one notation of a table of sentences. The field `tag` of a value names its sentence. */
+export const oneOf = <const Tag extends string, const Table extends Readonly<Record<string, Notation<object>>>>(
   tag: Tag,
   table: Table,
-): Form<Tagged<Tag, Table>> => {
-  const formOf = (value: unknown) => {
+): Notation<Tagged<Tag, Table>> => {
+  const notationOf = (value: unknown) => {
     const name = isRecord(value) ? value[tag] : undefined
     return typeof name === 'string' && Object.hasOwn(table, name) ? table[name] : undefined
   }
-  const is = (value: unknown): value is Tagged<Tag, Table> => formOf(value)?.is(value) ?? false
+  const is = (value: unknown): value is Tagged<Tag, Table> => notationOf(value)?.is(value) ?? false
   return {
     is,
-    print: (value) => formOf(value)?.print(value) ?? '',
+    print: (value) => notationOf(value)?.print(value) ?? '',
     read: (line) => {
       const { at } = line
-      for (const [name, form] of Object.entries(table)) {
+      for (const [name, notation] of Object.entries(table)) {
         line.at = at
-        const values = form.read(line)
+        const values = notation.read(line)
         const found: unknown = values && { [tag]: name, ...values }
         if (is(found)) return found
       }
@@ -98,6 +103,6 @@ export const oneOf = <const Tag extends string, const Table extends Readonly<Rec
       return undefined
     },
     sample: Object.values(table)[0]?.sample ?? '',
-    problem: (value) => formOf(value)?.problem?.(value),
+    problem: (value) => notationOf(value)?.problem?.(value),
   }
 }

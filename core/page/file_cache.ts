@@ -8,12 +8,12 @@ import { dayMs } from '../model/times'
 import { put, remove, type Store, under } from './store'
 
 const kinds = ['picture', 'file', 'gif', 'icon'] as const
-export type KeptKind = (typeof kinds)[number]
+export type CachedKind = (typeof kinds)[number]
 
 const Entry = growing({ size: field(1, u32), usedAt: field(2, u64) })
 
-interface Kept extends Value<typeof Entry> {
-  readonly kind: KeptKind
+interface CachedFile extends Value<typeof Entry> {
+  readonly kind: CachedKind
 }
 
 const defaultLimits = { pictureMib: 500, gifMib: 100 }
@@ -29,31 +29,31 @@ const entryFolder = 'kept-entry/'
 const contentFolder = 'kept/'
 const limitsKey = 'kept-limits'
 
-export class KeptFiles {
+export class FileCache {
   /** By kind and id. */
-  readonly #kept = new Map<string, Kept>()
+  readonly #entries = new Map<string, CachedFile>()
   #limits: Limits = defaultLimits
   #loading: Promise<void> | undefined
 
   constructor(private readonly store: Store) {}
 
-  async get(kind: KeptKind, id: string) {
+  async get(kind: CachedKind, id: string) {
     await this.#load()
     const name = `${kind}/${id}`
-    const known = this.#kept.get(name)
+    const known = this.#entries.get(name)
     if (!known) return undefined
     const used = { ...known, usedAt: Date.now() }
-    this.#kept.set(name, used)
+    this.#entries.set(name, used)
     // store the time only once a day: that is exact enough after a restart
     if (used.usedAt - known.usedAt > dayMs) await this.store.write([put(entryFolder + name, Entry, used)])
     return this.store.read(contentFolder + name, bytes)
   }
 
-  async put(kind: KeptKind, id: string, content: Uint8Array) {
+  async put(kind: CachedKind, id: string, content: Uint8Array) {
     await this.#load()
     const name = `${kind}/${id}`
     const kept = { kind, size: content.length, usedAt: Date.now() }
-    this.#kept.set(name, kept)
+    this.#entries.set(name, kept)
     await this.store.write([put(contentFolder + name, bytes, content), put(entryFolder + name, Entry, kept)])
     await this.#makeRoom()
   }
@@ -62,7 +62,7 @@ export class KeptFiles {
   async sizes() {
     await this.#load()
     const sizes = { picture: 0, file: 0, gif: 0, icon: 0 }
-    for (const { kind, size } of this.#kept.values()) sizes[kind] += size
+    for (const { kind, size } of this.#entries.values()) sizes[kind] += size
     return sizes
   }
 
@@ -81,14 +81,14 @@ export class KeptFiles {
   async clear() {
     await this.#load()
     await this.store.write([], [under(contentFolder), under(entryFolder)])
-    this.#kept.clear()
+    this.#entries.clear()
   }
 
   #load() {
     this.#loading ??= (async () => {
       for (const kind of kinds) {
         const found = await this.store.range(under(`${entryFolder}${kind}/`), Entry)
-        for (const { key, value } of found) this.#kept.set(key.slice(entryFolder.length), { ...value, kind })
+        for (const { key, value } of found) this.#entries.set(key.slice(entryFolder.length), { ...value, kind })
       }
       this.#limits = (await this.store.read(limitsKey, Limits)) ?? defaultLimits
     })()
@@ -101,14 +101,14 @@ export class KeptFiles {
     let pictureRoom = pictureMib * mebibyte
     let gifRoom = gifMib * mebibyte
     const gone: string[] = []
-    for (const [name, { kind, size }] of [...this.#kept].sort(([, a], [, b]) => b.usedAt - a.usedAt)) {
+    for (const [name, { kind, size }] of [...this.#entries].sort(([, a], [, b]) => b.usedAt - a.usedAt)) {
       if (kind === 'icon') continue
       if (kind === 'gif') gifRoom -= size
       else pictureRoom -= size
       if ((kind === 'gif' ? gifRoom : pictureRoom) < 0) gone.push(name)
     }
     if (gone.length === 0) return
-    for (const name of gone) this.#kept.delete(name)
+    for (const name of gone) this.#entries.delete(name)
     await this.store.write(gone.flatMap((name) => [remove(contentFolder + name), remove(entryFolder + name)]))
   }
 }

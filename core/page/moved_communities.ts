@@ -2,7 +2,7 @@ import { leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { randomId } from '../model/ids'
 import { membership } from '../model/rows'
-import { comeAfter, findKeeper, hasMoved, leaveBehind, moveAway } from '../protocol/moving_operations'
+import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
 import type { NodeClient } from './node_client'
 import { rewriteAtKeeper } from './rewriting'
@@ -22,7 +22,7 @@ const timeoutMs = 5000
  * Each node that a community has left names the next one. The account changes over only when a node says that it is the keeper:
  * an altered node can name any address, but it can't answer for another node.
  */
-export class Following {
+export class MovedCommunities {
   /** By community: two attempts at once would join twice. */
   readonly #running = new Map<string, Promise<void>>()
 
@@ -49,15 +49,14 @@ export class Following {
   follow(from: NodeClient, communityId: string, first = from.copy.address, pauseMs = firstRetryMs) {
     const known = this.#running.get(communityId)
     if (known) return known
-    const following = this.#follow(from, communityId, first).finally(() => this.#running.delete(communityId))
-    this.#running.set(communityId, following)
-    const lookAgain = (afterMs: number, nextMs: number) =>
-      this.session.after(afterMs, () => this.followMoved(from, nextMs))
-    following.then(
-      () => lookAgain(firstRetryMs, firstRetryMs),
-      () => lookAgain(pauseMs, Math.min(pauseMs * 2, longestRetryMs)),
+    const arrival = this.#followToKeeper(from, communityId, first).finally(() => this.#running.delete(communityId))
+    this.#running.set(communityId, arrival)
+    const retry = (afterMs: number, nextMs: number) => this.session.after(afterMs, () => this.followMoved(from, nextMs))
+    arrival.then(
+      () => retry(firstRetryMs, firstRetryMs),
+      () => retry(pauseMs, Math.min(pauseMs * 2, longestRetryMs)),
     )
-    return following
+    return arrival
   }
 
   /** Resolves when all known moves have been followed, or after a timeout. */
@@ -67,7 +66,7 @@ export class Following {
     await Promise.race([there, this.session.wait(timeoutMs)])
   }
 
-  async #follow(from: NodeClient, communityId: string, first: string) {
+  async #followToKeeper(from: NodeClient, communityId: string, first: string) {
     const { session } = this
     const to = await session.addNode(await this.keeperOf(first, communityId))
     await session.keepers.moveTo(to, communityId)
@@ -100,7 +99,7 @@ export class Following {
     }
     // Two nodes name each other: the community was copied to the new node, but not opened there yet. Its owner's page opens it
     // with this call; other members' calls are refused and tried again later.
-    if (coming === '') throw new CoreError(hasMoved)
+    if (coming === '') throw new CoreError(communityMoved)
     await this.session.askAnyNode(coming, comeAfter, { communityId, marks: [], code: '' }, randomId())
     return coming
   }

@@ -40,26 +40,26 @@ export interface Asked {
  * The followed channel. Undefined if the secret is wrong, if the channel can no longer be followed, or if the person who set up
  * the follow can no longer see it.
  */
-const findLent = ({ rows, communities }: HomeNode, { communityId, followId, secret }: Asked) => {
+const findFollowed = ({ rows, communities }: HomeNode, { communityId, followId, secret }: Asked) => {
   const known = rows.read(officeScope(communityId), follower, followId)
   const community = communities.find(communityId)
   if (!known || !community) return undefined
   if (!timingSafeEqual(Buffer.from(digestId(secret)), Buffer.from(known.secretDigest))) return undefined
   const row = community.get(channel, known.channelId)
   const isOpen = row?.kind === 'announcement' && !row.encrypted && !row.isVoice
-  const isThere = mayInChannel(community, known.channelId, known.by, ChannelRight.view)
-  return isOpen && isThere ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
+  const maySee = mayInChannel(community, known.channelId, known.by, ChannelRight.view)
+  return isOpen && maySee ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
 }
 
 /** Posts that are new or changed since the follower's last number; undefined if the follow has ended. */
-export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts }: Copied): Posts | undefined => {
+export const postsAfter = (node: HomeNode, asked: Asked, { after: copiedUpTo, starts }: Copied): Posts | undefined => {
   const { rows } = node
   // a node that was restored from a backup has given some numbers twice: continue from before those
-  const after = Math.min(heard, node.past.divergedAt({ starts, highestSeen: heard }) ?? heard)
+  const after = Math.min(copiedUpTo, node.past.divergedAt({ starts, highestSeen: copiedUpTo }) ?? copiedUpTo)
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
   const movedTo = node.communities.goneTo(asked.communityId)
   if (movedTo !== '') return { ...nothing, movedTo }
-  const from = findLent(node, asked)
+  const from = findFollowed(node, asked)
   if (!from) return undefined
   const changed = rows.changedAfter(from.scope, after, bytesAtOnce)
   const posts = changed.rows.flatMap(({ kind, id, value, born }) => {
@@ -77,12 +77,12 @@ export const postsAfter = (node: HomeNode, asked: Asked, { after: heard, starts 
 }
 
 /** The content of a file of an announcement; undefined if the follower may not have it. */
-export const lentFile = (node: HomeNode, asked: Asked, messageId: string, fileId: string) => {
-  const from = findLent(node, asked)
+export const fileOfPost = (node: HomeNode, asked: Asked, messageId: string, fileId: string) => {
+  const from = findFollowed(node, asked)
   const known = from && findMessage(node, from.scope, messageId)
   if (!known || known.content.withdrawn || known.born <= from.since) return undefined
-  const isIts = filesIn(decode(Content, known.content.box)).some((file) => file.fileId === fileId)
-  const file = isIts ? node.files.find(asked.communityId, fileId) : undefined
+  const isAttached = filesIn(decode(Content, known.content.box)).some((file) => file.fileId === fileId)
+  const file = isAttached ? node.files.find(asked.communityId, fileId) : undefined
   return file && node.files.read(file, 0, file.size)
 }
 
@@ -101,14 +101,14 @@ export const followPaths: readonly HttpPath[] = [
       const { more, ...asked } = askedIn(rest)
       try {
         // only requests with the right secret count, or strangers could use up the follower's limit
-        if (findLent(node, asked))
+        if (findFollowed(node, asked))
           node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
       } catch {
         return { status: 429 }
       }
       const [messageId, fileId] = more
       if (messageId !== undefined && fileId !== undefined) {
-        const file = lentFile(node, asked, messageId, fileId)
+        const file = fileOfPost(node, asked, messageId, fileId)
         return file ? { body: file } : { status: 404 }
       }
       const posts = postsAfter(node, asked, copiedIn(query))
@@ -120,7 +120,7 @@ export const followPaths: readonly HttpPath[] = [
     path: '/follows/',
     async answer({ rest }, node) {
       const { more: _more, ...asked } = askedIn(rest)
-      if (!findLent(node, asked)) return gone
+      if (!findFollowed(node, asked)) return gone
       await node.changes.make(() => node.rows.remove(officeScope(asked.communityId), follower, asked.followId))
       return { status: 204 }
     },

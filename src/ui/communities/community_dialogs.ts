@@ -57,11 +57,12 @@ export const openInvites = async (home: HomeScreenState) => {
   const inviteId = choice.accepted
   const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
   await home.change(async () => {
-    const isThere = await home.place.reach(
+    const wasOpened = await home.place.reach(
       () => core.joinInvite({ inviteId }),
       (communityId) => home.place.open(communityId, undefined, { inDirect }),
     )
-    if (isThere) home.panels.closeDrawers()
+    // otherwise the person has opened something else meanwhile, and stays there
+    if (wasOpened) home.panels.closeDrawers()
     else showNotice(tr.communityJoined)
   }, tr.communityJoinFailed)
   await home.sync.refreshInvites()

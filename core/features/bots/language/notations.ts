@@ -1,11 +1,11 @@
 /**
- * How values are written in rules. A form prints a value and reads the same value back. Sentences are forms too, made of a
- * pattern and the forms of the values in it (`sentence.ts`).
+ * How values are written in rules. A notation prints a value and reads the same value back. Sentences are notations too, made
+ * of a pattern and the notations of the values in it (`sentence.ts`).
  */
 import { inQuotes, type LineReader } from './line_reader'
 import { problems } from './problems'
 
-export interface Form<T> {
+export interface Notation<T> {
   is(value: unknown): value is T
   print(value: T): string
   read(line: LineReader): T | undefined
@@ -17,7 +17,7 @@ export interface Form<T> {
   problem?(value: T): string | undefined
 }
 
-export type ValueOf<F> = F extends Form<infer T> ? T : never
+export type ValueOf<F> = F extends Notation<infer T> ? T : never
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isWhole = (value: unknown): value is number => Number.isSafeInteger(value)
@@ -28,7 +28,7 @@ const lengthProblem = (text: string, most: number) => {
 }
 
 /** A text in quotes. */
-export const text = (most: number): Form<string> => ({
+export const text = (most: number): Notation<string> => ({
   is: isText,
   print: inQuotes,
   read: (line) => line.quoted(),
@@ -41,7 +41,7 @@ const bareWord = /[^\s"“”„‟]+/y
 const isBareWord = (value: string) => /^[^\s"“”„‟]+$/.test(value)
 
 /** A single word. It needs no quotes. */
-export const word = (sample: string): Form<string> => ({
+export const word = (sample: string): Notation<string> => ({
   is: isText,
   print: (value) => (isBareWord(value) ? value : inQuotes(value)),
   read: (line) => line.find(bareWord) ?? line.quoted(),
@@ -50,16 +50,16 @@ export const word = (sample: string): Form<string> => ({
 })
 
 /** A value that may be left out. It is null then, which means any. */
-export const orNone = <T>(form: Form<T>): Form<T | null> => ({
-  is: (value) => value === null || form.is(value),
-  print: (value) => (value === null ? '' : form.print(value)),
-  read: (line) => form.read(line),
-  sample: form.sample,
+export const orNone = <T>(notation: Notation<T>): Notation<T | null> => ({
+  is: (value) => value === null || notation.is(value),
+  print: (value) => (value === null ? '' : notation.print(value)),
+  read: (line) => notation.read(line),
+  sample: notation.sample,
   none: null,
-  problem: (value) => (value === null ? undefined : form.problem?.(value)),
+  problem: (value) => (value === null ? undefined : notation.problem?.(value)),
 })
 
-export const emoji: Form<string> = {
+export const emoji: Notation<string> = {
   is: (value): value is string => isText(value) && value !== '',
   print: (value) => (isBareWord(value) ? value : inQuotes(value)),
   read: (line) => line.find(bareWord) ?? line.quoted(),
@@ -79,7 +79,7 @@ const readWhole = (line: LineReader) => {
 const notBetween = (value: number, least: number, most: number) =>
   value < least || value > most ? problems.notBetween(least, most) : undefined
 
-export const whole = (least: number, most: number, digits = 1): Form<number> => ({
+export const whole = (least: number, most: number, digits = 1): Notation<number> => ({
   is: isWhole,
   print: (value) => String(value).padStart(digits, '0'),
   read: readWhole,
@@ -88,7 +88,7 @@ export const whole = (least: number, most: number, digits = 1): Form<number> => 
 })
 
 /** "1 minute", "5 minutes". */
-const counted = <T>(count: Form<T>, unit: string): Form<T> => ({
+const counted = <T>(count: Notation<T>, unit: string): Notation<T> => ({
   ...count,
   print: (value) => `${count.print(value)} ${unit}${String(value) === '1' ? '' : 's'}`,
   read: (line) => {
@@ -104,7 +104,7 @@ const placeholder = /\{[^{}\s"]+\}/y
 const isPlaceholder = (value: string) => /^\{[^{}\s"]+\}$/.test(value)
 
 /** A number or a text. A text that is only a placeholder needs no quotes. */
-export const amount: Form<number | string> = {
+export const amount: Notation<number | string> = {
   is: (value) => isWhole(value) || isText(value),
   print: (value) => (typeof value === 'number' || isPlaceholder(value) ? String(value) : inQuotes(value)),
   read: (line) => readWhole(line) ?? line.find(placeholder) ?? line.quoted(),
@@ -127,7 +127,7 @@ export const namedMinutes = counted<string>(
 )
 
 /** Roles and channels are written with their ids, because names can change and rules are read without their community. */
-const chosen = (sign: '@' | '#'): Form<string> => ({
+const chosen = (sign: '@' | '#'): Notation<string> => ({
   is: (value): value is string => isText(value) && value.length > 1 && value.startsWith(sign) && isBareWord(value),
   print: (value) => value,
   read: (line) => (line.text[line.at] === sign ? line.find(/[@#][^\s"“”„‟]+/y) : undefined),
@@ -139,7 +139,7 @@ export const role = chosen('@')
 export const channel = chosen('#')
 
 /** Several texts in quotes, with commas between them. */
-export const texts = (least: number, most: number, longest: number): Form<readonly string[]> => {
+export const texts = (least: number, most: number, longest: number): Notation<readonly string[]> => {
   const one = text(longest)
   return {
     is: (value) => Array.isArray(value) && value.every(isText),
@@ -165,7 +165,7 @@ export const texts = (least: number, most: number, longest: number): Form<readon
 /** One of several values, each written with its own words, such as "is at least" for ">=". */
 export const choice = <const T extends string | boolean>(
   choices: readonly (readonly [value: T, words: string])[],
-): Form<T> => ({
+): Notation<T> => ({
   is: (value): value is T => choices.some(([known]) => known === value),
   print: (value) => choices.find(([known]) => known === value)?.[1] ?? '',
   read: (line) => choices.find(([, words]) => line.words(words))?.[0],

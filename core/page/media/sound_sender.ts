@@ -6,15 +6,19 @@ import type { VoiceGate } from './voice_gate'
 /** The last 60 ms before speech are sent too. Otherwise the first syllable is cut off. */
 const packetsBefore = 3
 
-/** In a call of eight, packets have 120 bytes with their tags (`sealed_stream.ts`), so that they fit through a line of 100 kbit/s. */
+/**
+ * In a call of eight, packets have 120 bytes with their tags (`sealed_stream.ts`), so that they fit through a line of 100
+ * kbit/s.
+ */
 const bitsASecond = 45_000
 
 export const soundFormat = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 1 } as const
 
-export class Speaking {
+export class SoundSender {
   readonly #encoder: AudioEncoder
   readonly #reader: ReadableStreamDefaultReader<AudioData>
-  #kept: Bytes[] = []
+  /** The latest packets from before somebody speaks. */
+  #beforeSpeech: Bytes[] = []
 
   constructor(
     track: MediaStreamAudioTrack,
@@ -46,11 +50,11 @@ export class Speaking {
   #encoded(chunk: EncodedAudioChunk) {
     const packet = new Uint8Array(chunk.byteLength)
     chunk.copyTo(packet)
-    this.#kept.push(packet)
+    this.#beforeSpeech.push(packet)
     if (this.gate.isOpen) {
-      for (const kept of this.#kept) this.send(kept)
-      this.#kept = []
-    } else if (!this.gate.takesWhatCameBefore) this.#kept = []
-    else if (this.#kept.length > packetsBefore) this.#kept.shift()
+      for (const kept of this.#beforeSpeech) this.send(kept)
+      this.#beforeSpeech = []
+    } else if (!this.gate.takesWhatCameBefore) this.#beforeSpeech = []
+    else if (this.#beforeSpeech.length > packetsBefore) this.#beforeSpeech.shift()
   }
 }
