@@ -49,7 +49,9 @@ test('a changed client that was removed gets nothing, whatever it claims to have
   const copies = [room.communityId, scope, ben.id].map((each) => ({ scope: each, from: 0 }))
   const told = await links.call(node.address, news, { start: { after: 1, copies, needsAll: false, skipped: [] } })
   expect(told.closed).toEqual([room.communityId, scope, ben.id])
-  expect(told.scopes.flatMap((each) => each.rows.filter(({ value }) => value))).toEqual([])
+  // her own profile is for all her devices
+  const others = told.scopes.filter((each) => each.scope !== id)
+  expect(others.flatMap((each) => each.rows.filter(({ value }) => value))).toEqual([])
 
   await open.say(anna, 'not for Eve')
   const later = links.call(node.address, news, { start: undefined })

@@ -93,6 +93,11 @@ export class Session extends Owner {
   readonly #upToDate = new Set<string>()
   /** Keeps the settings that all devices of the account share. */
   #home: NodeClient | undefined
+  #resolveLoaded = () => {}
+  /** Resolves when the stored copies are in memory. Features start before that. */
+  readonly loaded = new Promise<void>((resolve) => {
+    this.#resolveLoaded = resolve
+  })
   /** By address. The promise is there from the first attempt on, so that no node is opened twice. */
   readonly #openNodes = new Map<string, Promise<NodeClient>>()
   readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
@@ -152,6 +157,7 @@ export class Session extends Owner {
     await Promise.all(session.#needed.map((address) => session.#openNode(address)))
     // only the copies of the present keepers tell which former ones are needed
     await Promise.all(session.#needed.map((address) => session.#openNode(address)))
+    session.#resolveLoaded()
     account.onNewer = () => {
       events.emit('profile')
       session.#goHome().catch(console.error)

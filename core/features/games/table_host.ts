@@ -104,6 +104,8 @@ class TableHost {
   }
 
   async #load() {
+    // tables name their players as the communities do
+    await this.session.loaded
     await gameShelfOf(this.session).loaded
     for (const { key, value } of await this.session.store.range(under(tablesKey), KeptTable)) {
       if (this.session.ended) return
