@@ -41,12 +41,13 @@ export const searchedText = ({ text, poll, voice, files = [], gif, sticker }: Re
  */
 export const withoutPiledAccents = (written: string) => written.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
-/** Makes texts comparable regardless of case, accents and width. */
+/** Makes texts comparable regardless of case, accents and width. "Straße" is found by "Strasse", too. */
 export const normalized = (written: string) =>
   withoutPiledAccents(written)
     .normalize('NFKD')
     .toLowerCase()
     .replace(/[\u0300-\u036f]/g, '')
+    .replaceAll('ß', 'ss')
     .normalize('NFC')
 
 const runs = new RegExp(`(${unspaced.source})+|((?!${unspaced.source})[\\p{L}\\p{N}\\p{M}])+|\\p{RGI_Emoji}`, 'gv')

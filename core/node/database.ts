@@ -68,7 +68,8 @@ const steps: readonly (string | ((database: NodeDatabase) => void))[] = [
     oldest_first INTEGER NOT NULL,
     keep_days INTEGER NOT NULL
   ) WITHOUT ROWID;`,
-  // an index in which messages of two communities could have the same number; the next step makes another one
+  // two earlier forms of the search index; the next step replaces them
+  '',
   '',
   (database) => {
     database.exec('DROP TABLE IF EXISTS words')

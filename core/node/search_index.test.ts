@@ -66,6 +66,11 @@ test('the index of an earlier version is replaced: there messages of two communi
   rmSync(folder, { recursive: true })
 })
 
+test('texts are compared regardless of how people write them', () => {
+  expect(['STRASSE', 'Straße', 'STRAẞE'].map(normalized)).toEqual(['strasse', 'strasse', 'strasse'])
+  expect(normalized('Ｃafé')).toBe('cafe')
+})
+
 test('a text with thousands of accents on one letter is normalised quickly', () => {
   expect(normalized(`A${'\u0f74\u0f72'.repeat(500_000)}b`)).toMatch(/^a.{30}b$/u)
 })

@@ -42,7 +42,6 @@ const intents = {
   deal: shape({ deck: id, n: whole(1) }), // to each seat
   take: shape({ deck: id, ...at, up: flag() }), // the top card onto the table
   shuffle: shape({ deck: id }),
-  collect: shape({ deck: id }), // all its cards, from the table and from everybody's hands
   tohand: shape({ card: id }),
   play: shape({ index: whole(), ...at, up: flag() }), // a card of your hand onto the table
 

@@ -70,14 +70,19 @@ test('a turn: doubling, rolling, moving, and the other side', () => {
   expect(table()?.dice).toEqual([2, 2, 2, 2])
 })
 
-test('a roll that allows no move is shown for a moment, then it is the other player’s turn', () => {
-  const { table, view, act } = openTrial('backgammon', ['Ann', 'Bo'], { random: rolling(6, 6) })
+test.each([
+  { practice: true, shownMs: 900 },
+  { practice: false, shownMs: 2500 },
+])('a roll that allows no move is shown for a moment, then it is the other player’s turn: $shownMs ms', (one) => {
+  const { practice, shownMs } = one
+  const { table, view, act } = openTrial('backgammon', ['Ann', 'Bo'], { practice, random: rolling(6, 6) })
   const blocked = place({ 23: 1, 17: -2, 11: -2 })
   const saved = table.save() as { game: object }
   table.reopen({ ...saved, game: { ...saved.game, ...blocked } })
   act({ t: 'bgask', request: 'roll' })
+  vi.advanceTimersByTime(shownMs - 1)
   expect(view().backgammon).toMatchObject({ whiteToMove: true, legal: [], dice: [6, 6, 6, 6] })
-  vi.advanceTimersByTime(2500)
+  vi.advanceTimersByTime(1)
   expect(view().backgammon).toMatchObject({ whiteToMove: false, rolled: false })
 })
 

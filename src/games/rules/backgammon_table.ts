@@ -33,8 +33,9 @@ type Move = readonly [from: number, to: number]
 const whiteSeat = 0
 const blackSeat = 1
 const checkersEach = 15
-/** How long a roll is shown that allows no move. */
+/** How long a roll is shown that allows no move. In practice, the simulated player goes on as fast as always. */
 const passMs = 2500
+const practicePassMs = 900
 
 const laidOut = new Map([
   [23, 2],
@@ -173,7 +174,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
   protected override next() {
     const { rolled, rolledAt, result } = this.state
     if (!rolled || result || this.#moves.length > 0) return undefined
-    return { at: rolledAt + passMs, run: () => this.#pass() }
+    return { at: rolledAt + (this.setting.practice ? practicePassMs : passMs), run: () => this.#pass() }
   }
 
   protected gameView(seat: number | undefined) {

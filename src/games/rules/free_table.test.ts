@@ -60,16 +60,6 @@ test('a card goes from the deck over the table into a hand, back out and onto th
   expect(kindOf(100)).toMatchObject({ cards: [expect.any(String)] })
 })
 
-test('all cards of a deck are collected for another deal, except locked ones', () => {
-  const { kindOf, act, objects } = open('crazyEights')
-  act({ t: 'take', deck: 1, x: 10, y: 20, up: true })
-  act({ t: 'lock', id: 3, locked: true })
-  act({ t: 'collect', deck: 1 }, 2)
-  expect(kindOf(1)).toMatchObject({ cards: hidden(51), up: false })
-  for (const [slot, hand] of [100, 101].entries()) expect(kindOf(hand, slot + 1)).toMatchObject({ cards: [] })
-  expect(objects().filter(({ kind }) => kind.t === 'card')).toMatchObject([{ id: 3 }])
-})
-
 test('loading a saved game reveals no hidden cards of the original table', () => {
   const { table, kindOf, act, objects } = open('freeCards')
   act({ t: 'take', deck: 1, x: 10, y: 20, up: true })

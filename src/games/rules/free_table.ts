@@ -306,10 +306,13 @@ export class FreeTable extends GameTable<FreeState> {
         const counter = this.#findKind(intent.id, 'counter')
         return this.put([{ ...counter, kind: { ...counter.kind, value: intent.value } }])
       }
-      case 'shuffle':
-        return this.#shuffle(this.#findKind(intent.deck, 'deck'))
-      case 'collect':
-        return this.#collect(this.#findKind(intent.deck, 'deck'))
+      case 'shuffle': {
+        const deck = this.#findKind(intent.deck, 'deck')
+        const cards = [...deck.kind.cards]
+        shuffleList(cards, this.setting.random)
+        this.state = { ...this.state, ordered: this.state.ordered.filter((id) => id !== deck.id) }
+        return this.#setDeck(deck, { cards, up: false })
+      }
       case 'deal':
         return this.deal(intent.deck, 1)
       case 'draw':
@@ -335,32 +338,6 @@ export class FreeTable extends GameTable<FreeState> {
       default:
         throw new CoreError(moveNotAllowed)
     }
-  }
-
-  #shuffle(deck: ObjOf<'deck'>, added: readonly Card[] = []) {
-    const cards = [...deck.kind.cards, ...added]
-    shuffleList(cards, this.setting.random)
-    this.state = { ...this.state, ordered: this.state.ordered.filter((id) => id !== deck.id) }
-    this.#setDeck(deck, { cards, up: false })
-  }
-
-  /** Puts all cards with the back of the deck into it, except locked ones. */
-  #collect(deck: ObjOf<'deck'>) {
-    const isOfDeck = (card: Card) => backOf(card) === deck.kind.back
-    const found: Card[] = []
-    for (const { id, locked, kind } of this.state.objects.values()) {
-      if (kind.t === 'card' && !locked && isOfDeck(kind.face)) {
-        found.push(kind.face)
-        this.#remove(id)
-      } else if (kind.t === 'hand') {
-        found.push(...kind.cards.filter(isOfDeck))
-        this.#setHand(
-          kind.owner,
-          kind.cards.filter((card) => !isOfDeck(card)),
-        )
-      }
-    }
-    this.#shuffle(deck, found)
   }
 
   #flip(id: number) {

@@ -15,7 +15,6 @@ import { CallButton } from '../calls/call_button'
 import { PinsButton } from '../chat/pins'
 import { openSearch } from '../chat/search_messages'
 import { FollowButton } from '../follows/follow_channel'
-import { StartTableButton } from '../games/start_table'
 import { IconAction } from '../parts/icon_action'
 import { MuteButton } from '../parts/mutes'
 import { VoiceButton } from '../voice/join_voice'
@@ -89,7 +88,6 @@ export const ChannelHeader = observer((context: ChannelContext) => {
       <Marks {...context} />
       <div className={style.space} />
       <VoiceButton {...context} />
-      <StartTableButton {...context} />
       <CallButton {...context} />
       <IconAction
         data-key="search"

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { chooseFiles } from '../../../tests/choose_files'
 import { connectQuietCore } from '../../../tests/quiet_core'
@@ -67,6 +67,13 @@ test('a table is started in a voice channel, left for the chat and found again',
 
   await key('channel-parlour').click()
   await expect.element(key('composer')).toBeVisible()
+  await key('table-open-4096').click()
+  await expect.element(key('composer')).not.toBeInTheDocument()
+
+  // a phone, which hides the channel list, shows the table above the messages
+  await key('channel-parlour').click()
+  await page.viewport(360, 640)
+  onTestFinished(() => page.viewport(1280, 800))
   await key('table-open-4096').click()
   await expect.element(key('composer')).not.toBeInTheDocument()
 })

@@ -28,8 +28,6 @@ const subtitleOf = (l: L, game: GameInfo) => {
       return withPlayers(l.pickerClocks)
     case 'backgammon':
       return withPlayers(l.pickerDoublingCube)
-    case 'crazyEights':
-      return withPlayers(l.pickerWithoutRules)
     case 'freeCards':
       return l.pickerNoRules
     case 'freeDice':

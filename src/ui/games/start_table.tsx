@@ -1,10 +1,8 @@
-/** Starts a table in a voice channel. */
+/** The action that starts a table in a voice channel. */
 import TableIcon from '@mui/icons-material/CasinoOutlined'
-import { observer } from 'mobx-react-lite'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import type { ChannelContext } from '../channels/channel_context'
-import { IconAction } from '../parts/icon_action'
 
 const startTable = async ({ home, community, channel }: ChannelContext) => {
   const { games } = home
@@ -31,18 +29,3 @@ export const startTableAction = (context: ChannelContext): Action | false =>
     icon: <TableIcon fontSize="small" />,
     run: () => startTable(context),
   }
-
-/** The button in the header of the voice channel where the person is. In the call bar it is often hidden in the menu. */
-export const StartTableButton = observer((context: ChannelContext) => {
-  const { home, community, channel } = context
-  const action = startTableAction(context)
-  const isHere = home.voice.inVoiceChannel({ communityId: community.communityId, channelId: channel.channelId })
-  return (
-    action &&
-    isHere && (
-      <IconAction data-key="start-table" label={action.label} onClick={action.run}>
-        <TableIcon />
-      </IconAction>
-    )
-  )
-})

@@ -126,7 +126,7 @@ export class HomeVoice extends HomePart {
     if (!status.inVoice) return this.leaveVoice()
     if (!compareStructural(withoutSilence(this.status), withoutSilence(status))) this.status = status
     if (status.silentMs < activeMs) IdleWatch.touch()
-    this.#checkAfk(status)
+    this.#checkAway(status)
   }
 
   async #connect(channel: ChannelIds, note: string | undefined) {
@@ -202,7 +202,7 @@ export class HomeVoice extends HomePart {
     })
   }
 
-  #checkAfk({ communityId, channelId, afk, silentMs }: core.VoiceStatusView) {
+  #checkAway({ communityId, channelId, afk, silentMs }: core.VoiceStatusView) {
     if (afk || this.#joining !== undefined) return
     const community = this.home.data.communities.find((one) => one.communityId === communityId)
     if (community?.kind !== 'community') return

@@ -1,6 +1,5 @@
 /** The menu of an object on a free table, and what a press on the object does. */
 import HandIcon from '@mui/icons-material/BackHandOutlined'
-import CollectIcon from '@mui/icons-material/CallReceivedRounded'
 import DiceIcon from '@mui/icons-material/CasinoOutlined'
 import FlipIcon from '@mui/icons-material/Flip'
 import PeopleIcon from '@mui/icons-material/Groups'
@@ -13,7 +12,6 @@ import type { GameIntent } from '../../../games/model/intents'
 import type { Obj } from '../../../games/model/objects'
 import { tr } from '../../../l10n/locales'
 import { type Action, actionsOf } from '../../../toolkit/actions'
-import { confirm } from '../../parts/confirmation'
 import { clearPlace, room } from './clear_place'
 
 interface Table {
@@ -21,12 +19,6 @@ interface Table {
   readonly hasHand: boolean
   readonly objects: ReadonlyMap<number, Obj>
   readonly send: (intent: GameIntent) => void
-}
-
-/** Asks first, because it empties everybody's hand. */
-const collect = async (deck: number, send: Table['send']) => {
-  const question = { title: tr.freeTableCollectAsk, explanation: tr.freeTableCollectExplain, yes: tr.freeTableCollect }
-  if (await confirm(question)) send({ t: 'collect', deck })
 }
 
 export const objectActions = (object: Obj, { hasHand, objects, send }: Table) => {
@@ -47,10 +39,6 @@ export const objectActions = (object: Obj, { hasHand, objects, send }: Table) =>
     isDeck && hasHand && action(tr.freeTableDraw, HandIcon, { t: 'draw', deck: id, n: 1 }),
     isDeck && action(tr.freeTableTakeTop, TakeIcon, { t: 'take', deck: id, ...besideDeck(), up: true }),
     isDeck && action(tr.freeTableShuffle, ShuffleIcon, { t: 'shuffle', deck: id }),
-    kind.t === 'deck' && {
-      ...action(tr.freeTableCollect, CollectIcon, { t: 'collect', deck: id }),
-      run: () => collect(id, send),
-    },
     isDeck && action(tr.freeTableDealOne, PeopleIcon, { t: 'deal', deck: id, n: 1 }),
     isDeck && action(tr.gameFlip, FlipIcon, { t: 'flip', id }),
     kind.t === 'die' && action(tr.gameRoll, DiceIcon, { t: 'roll', id }),
