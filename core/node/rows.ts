@@ -42,8 +42,9 @@ interface Extra {
   readonly born?: number
 }
 
-/** About how many bytes a row takes in an answer. */
-export const sizeOf = ({ value }: StoredRow) => 100 + (value?.length ?? 0)
+/** About how many bytes a row takes in an answer, or in memory. */
+export const sizeOf = ({ id, value }: { readonly id: string; readonly value?: Uint8Array | null | undefined }) =>
+  100 + id.length + (value?.length ?? 0)
 
 /** Whether a kind of rows belongs in a scope, as far as the scope's name tells: accounts and communities have the same form. */
 export const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {

@@ -499,8 +499,8 @@ test('rows that would affect other people can’t be moved with a community', as
     const brought = { communityId, carried: [{ scope, rows }] }
     await expect.soft(eve.links.ask(far.address, bringRows, brought)).rejects.toThrow('bad community')
   }
-  // the node reads each channel of a community that somebody opens, so their number is limited
-  const named = { kind: channel.number, value: encode(channel.codec, newChannel), born: 1 }
+  // the node reads each channel of a community that somebody opens, deleted ones too, so their number is limited
+  const named = { kind: channel.number, value: undefined, born: 1 }
   const channels = Array.from({ length: mostChannels + 1 }, randomId)
   const all = channels.map((id) => ({ scope: channelScope(communityId, id), rows: [{ ...named, id }] }))
   await expect(eve.links.ask(far.address, bringRows, { communityId, carried: all })).rejects.toThrow('too large')
