@@ -70,6 +70,11 @@ export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow =>
   changed,
 })
 
+/**
+ * How many rows of a kind one scope may get from another node, history and logs aside. They are read together, which takes up to
+ * a second.
+ */
+const mostOfKind = 100_000
 const mostShared = 100
 /** How many rows `#toldSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
@@ -124,6 +129,7 @@ export class Rows {
   readonly #withoutPeople
   readonly #channels
   readonly #count
+  readonly #countOfKind
   readonly #rename
   readonly #left
   readonly #nthNewest
@@ -193,6 +199,11 @@ export class Rows {
     this.#count = database.prepare<[number, number, number], { count: number }>(
       'SELECT count(*) AS count FROM (SELECT 1 FROM rows WHERE scope = ? AND changed > ? LIMIT ?)',
     )
+    this.#countOfKind = database
+      .prepare<[number, number], number>(
+        `SELECT count(*) FROM (SELECT 1 FROM rows WHERE scope = ? AND kind = ? LIMIT ${mostOfKind + 1})`,
+      )
+      .pluck()
     this.#rename = database.prepare<[string, number]>('UPDATE scopes SET id = ? WHERE number = ?')
     this.#left = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
     this.#nthNewest = database.prepare<[number, number], { born: number }>(
@@ -429,6 +440,11 @@ export class Rows {
   /** How many changes of a scope came after a number, counted up to a limit. */
   countChanges(scope: string, after: number, most: number) {
     return this.#count.get(this.#number(scope), after, most)?.count ?? 0
+  }
+
+  /** Whether a scope has as many rows of a kind as are read together. */
+  hasMost(scope: string, kind: number) {
+    return (this.#countOfKind.get(this.#number(scope), kind) ?? 0) > mostOfKind
   }
 
   /** Has to be called last in a commit. */

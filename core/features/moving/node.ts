@@ -19,6 +19,7 @@ import {
   about,
   goneTo,
   inviteLink,
+  logEntry,
   Message,
   member,
   membership,
@@ -280,6 +281,9 @@ export const serveMoving = (node: HomeNode) => {
         // its files may have been copied before it was deleted
         if (isDeleted(row)) files.detach(communityId, parseScope(scope).channelId ?? '', id)
       }
+      const kinds = new Set(brought.map(({ kind }) => kind))
+      const areReadTogether = [...kinds].filter((kind) => !isHistory(kind) && kind !== logEntry.number)
+      demand(!areReadTogether.some((kind) => rows.hasMost(scope, kind)), 'too large')
     }
     demand(rows.channelScopes(communityId).length <= mostChannels, 'too large')
   })
