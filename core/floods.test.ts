@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
-import { encode } from '../src/core_bridge/wire'
+import { encode, make } from '../src/core_bridge/wire'
 import { TestNode } from '../tests/core_people'
 import {
   areOpen,
@@ -15,12 +15,27 @@ import {
   pageFrom,
   upgrade,
 } from '../tests/floods'
+import { newDevice } from '../tests/stranger'
 import { friend } from './features/friends/model'
 import { shareStream } from './features/streams/model'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
+import { randomBytes, Signer } from './model/keys'
+import { accountIdOf, Profile, signProfile } from './model/profile'
+import { About, Content, communityIdOf, invited, message, textContent } from './model/rows'
+import { editionAt } from './model/said'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { findProfile, hello, keepDecisions, news, passOn, protocolVersion } from './protocol/node_operations'
+import { bringRows, expectCommunity } from './protocol/moving_operations'
+import {
+  bringProfile,
+  findProfile,
+  hello,
+  keepDecisions,
+  news,
+  passOn,
+  protocolVersion,
+  write,
+} from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -62,6 +77,12 @@ test('somebody who keeps asking without an account doesn’t block others at the
   }
   expect(await isServed(await pageFrom(paced.address, elsewhere))).toBe(true)
   await paced.end()
+})
+
+test('whoever sends thousands of requests without waiting for answers is disconnected', async () => {
+  const [line] = await openIdleConnections(node.address, 1, 'GET /join HTTP/1.1\r\nHost: node\r\n\r\n'.repeat(2000))
+  await expect.poll(() => line?.readyState).not.toBe('open')
+  expect(line?.bytesRead).toBeLessThan(20_000)
 })
 
 test('a connection that hasn’t signed in can use almost none of the node’s memory', async () => {
@@ -168,4 +189,75 @@ test('what the node stores in a day is limited by address, however many accounts
   expect(brought).toEqual([3, 3, 3, 3, 3, 0])
   expect(await bring(home)).toBe(3)
   await small.end()
+})
+
+test('fifty bots with a thousand conditions each don’t hold up others when somebody writes', async () => {
+  const [eve, honest] = [await pageFrom(node.address, elsewhere), await pageFrom(node.address, home)]
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const channelId = await ask(eve, core.createChannel, {
+    communityId,
+    name: 'bots',
+    encrypted: false,
+    isPrivate: false,
+    roleIds: [],
+  })
+  const checks = `when a message is posted\n  if ${Array(10).fill('the text contains "{args9}b"').join(' or ')}\n    stop\n`
+  const rules = `name "Bot"\n${checks.repeat(60)}when a message is posted\n  send "done"`
+  const count = 30
+  for (let i = 0; i < count; i++) {
+    const botId = await ask(eve, core.createNodeBot, { communityId, rules })
+    await ask(eve, core.saveBot, { communityId, botId, rules, running: true })
+  }
+  const written = () => Number(node.select('SELECT count(*) FROM rows WHERE kind = ?', message.number)[0])
+  const before = written()
+  const box = encode(Content, textContent('a '.repeat(2000)))
+  const sealed = { keys: [], box, signature: new Uint8Array(64), newKey: undefined, edition: editionAt(Date.now()) }
+  const place = { communityId, channelId, kind: message.number, id: randomId(), belongsTo: '' }
+  const began = performance.now()
+  await eve.link.call(write, { ...place, ...sealed, edits: false, files: [] })
+  let longest = 0
+  while (written() <= before + count) {
+    const asked = performance.now()
+    await isServed(honest)
+    longest = Math.max(longest, performance.now() - asked)
+  }
+  expect(longest).toBeLessThan((performance.now() - began) / 4)
+})
+
+test('whoever moves a community here can’t bring tens of thousands of rows at once', async () => {
+  const eve = await pageFrom(node.address, elsewhere)
+  const known = {
+    kind: 'community',
+    seed: `${eve.id} 1`,
+    ownerId: eve.id,
+    name: 'Mine',
+    keptBy: 'http://other',
+  } as const
+  const communityId = await communityIdOf(known)
+  await ask(eve, expectCommunity, { about: make(About, known), profiles: [], storage: undefined })
+  const bring = (count: number, id: () => string) => {
+    const rows = Array.from({ length: count }, () => ({ kind: invited.number, id: id(), value: undefined, born: 1 }))
+    return ask(eve, bringRows, { communityId, carried: [{ scope: communityId, rows }] })
+  }
+  await bring(5000, randomId)
+  await expect(bring(20_000, randomId)).rejects.toThrow('too large')
+  // what is long in a row may also be its id
+  await expect(bring(1, () => 'x'.repeat(1_500_000))).rejects.toThrow('bad community')
+})
+
+test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {
+  const owner = await Signer.from(randomBytes(32))
+  const [own, ...others] = await Promise.all(Array.from({ length: 200 }, newDevice))
+  const sign = (number: number, devices: readonly (typeof own)[]) => {
+    const listed = devices.flatMap((device) => device?.listed ?? [])
+    return signProfile(owner, make(Profile, { accountKey: owner.publicKey, number, name: 'Eve', devices: listed }))
+  }
+  if (!own) throw new Error('no device')
+  const [id, profile] = [await accountIdOf(owner.publicKey), await sign(1, [own])]
+  const eve = await pageFrom(node.address, elsewhere, Promise.resolve({ ...own, id, deviceId: own.listed.id, profile }))
+  const change = async (number: number, devices: typeof others) =>
+    ask(eve, bringProfile, { person: await sign(number, [own, ...devices]) })
+  for (let i = 0; i < 400; i++) await ask(eve, core.createCommunity, { name: 'Mine' })
+  await expect(change(2, others)).rejects.toThrow('too large')
+  await change(2, others.slice(0, 3))
 })

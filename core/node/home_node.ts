@@ -67,9 +67,9 @@ const busyAMinute = 20_000
  * everything that the account may read.
  */
 const startsAMinute = 60
-/** For each time that an account has this many communities, or sees this many channels, a start counts once more. */
+/** A start counts once more for each time that the account has this many communities, or that it has taken this long. */
 const communitiesAStart = 500
-const channelsAStart = 2000
+const startMs = 50
 
 /** So many pages begin before their order is worked out again: after a restart thousands may wait. */
 const beginInOneOrder = 10
@@ -365,9 +365,9 @@ export class HomeNode {
         this.#stopReading(connection)
         const feed = this.news.feed(who, this.memory.share(who, connection.close))
         connection.feed = feed
+        const from = performance.now()
         this.turns.spend(who, () => feed.begin(start))
-        const channels = [...feed.scopes].length
-        this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor(channels / channelsAStart))
+        this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor((performance.now() - from) / startMs))
         this.#presence.connected(feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')

@@ -87,6 +87,7 @@ export class People {
     if (own) rows.put(communityId, profile, accountId, newerOf(own, rows.read(communityId, profile, accountId)))
     const waiting = waitingScope(communityId, accountId)
     const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
+    demand(keys.length === 0 || !rows.hasMost(accountId, sealedKey.number), 'too large')
     for (const key of keys) this.giveKey(communityId, accountId, asCarried(key))
     if (keys.length > 0) rows.erase(waiting)
     rows.put(accountId, membership, communityId, { code })

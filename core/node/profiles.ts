@@ -7,10 +7,14 @@ import { bringProfile } from '../protocol/node_operations'
 import { anybody } from './guards'
 import type { HomeNode } from './home_node'
 import type { Rows } from './rows'
+import { demand } from './rules'
 import { openProfile } from './signatures'
 
 /** Few, because each new profile is sent to all members of all communities that the account is in. */
 const profilesADay = 100
+
+/** In bytes, in all communities together: an altered page may list hundreds of devices, and be in thousands of communities. */
+const mostSpread = 8 * 1024 ** 2
 
 /** In how many of somebody's communities others are looked for, since there may be thousands. */
 const mostLookedAt = 200
@@ -62,13 +66,13 @@ export class Profiles {
     const isNext =
       !known || (known.profile.number < offered.profile.number && maySucceed(known.profile, offered.profile))
     if (!isNext) return known
+    const scopes = [id, ...rows.stored(id, membership).map((entered) => entered.id)]
+    demand(scopes.length * offered.content.length <= mostSpread, 'too large')
     rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
     if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
     accounts.put(id, offered)
     // also into the account's own scope: its other devices hear of a new one even if it is in no community
-    for (const scope of [id, ...rows.stored(id, membership).map((entered) => entered.id)]) {
-      rows.put(scope, profile, id, offered)
-    }
+    for (const scope of scopes) rows.put(scope, profile, id, offered)
     for (const device of offered.profile.devices) {
       if (device.removedAt !== undefined) rows.remove(officeScope(id), wordsSecret, device.id)
     }

@@ -42,8 +42,9 @@ interface Extra {
   readonly born?: number
 }
 
-/** About how many bytes a row takes in an answer. */
-export const sizeOf = ({ value }: StoredRow) => 100 + (value?.length ?? 0)
+/** About how many bytes a row takes in an answer, or in memory. */
+export const sizeOf = ({ id, value }: { readonly id: string; readonly value?: Uint8Array | null | undefined }) =>
+  100 + id.length + (value?.length ?? 0)
 
 /** Whether a kind of rows belongs in a scope, as far as the scope's name tells: accounts and communities have the same form. */
 export const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
@@ -69,6 +70,11 @@ export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow =>
   changed,
 })
 
+/**
+ * How many rows of a kind one scope may get from another node, history and logs aside. They are read together, which takes up to
+ * a second.
+ */
+const mostOfKind = 100_000
 const mostShared = 100
 /** How many rows `#toldSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
@@ -123,6 +129,7 @@ export class Rows {
   readonly #withoutPeople
   readonly #channels
   readonly #count
+  readonly #countOfKind
   readonly #rename
   readonly #left
   readonly #nthNewest
@@ -192,6 +199,11 @@ export class Rows {
     this.#count = database.prepare<[number, number, number], { count: number }>(
       'SELECT count(*) AS count FROM (SELECT 1 FROM rows WHERE scope = ? AND changed > ? LIMIT ?)',
     )
+    this.#countOfKind = database
+      .prepare<[number, number], number>(
+        `SELECT count(*) FROM (SELECT 1 FROM rows WHERE scope = ? AND kind = ? LIMIT ${mostOfKind + 1})`,
+      )
+      .pluck()
     this.#rename = database.prepare<[string, number]>('UPDATE scopes SET id = ? WHERE number = ?')
     this.#left = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
     this.#nthNewest = database.prepare<[number, number], { born: number }>(
@@ -428,6 +440,11 @@ export class Rows {
   /** How many changes of a scope came after a number, counted up to a limit. */
   countChanges(scope: string, after: number, most: number) {
     return this.#count.get(this.#number(scope), after, most)?.count ?? 0
+  }
+
+  /** Whether a scope has as many rows of a kind as are read together. */
+  hasMost(scope: string, kind: number) {
+    return (this.#countOfKind.get(this.#number(scope), kind) ?? 0) > mostOfKind
   }
 
   /** Has to be called last in a commit. */

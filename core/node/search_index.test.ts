@@ -74,3 +74,22 @@ test('texts are compared regardless of how people write them', () => {
 test('a text with thousands of accents on one letter is normalised quickly', () => {
   expect(normalized(`A${'\u0f74\u0f72'.repeat(500_000)}b`)).toMatch(/^a.{30}b$/u)
 })
+
+test('the beginning of a word is found unless the node has too many such words, which would hold up others', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
+  const database = openDatabase(folder)
+  const rows = new Rows(database)
+  const scope = channelScope(randomId(), openChannelId())
+  const say = (text: string) =>
+    rows.put(scope, message, randomId(), { ...emptyOf(Message), box: encode(Content, textContent(text)) })
+  const find = (...words: readonly string[]) => words.map((word) => rows.search([scope], [[[word]]], 9).length)
+  say('quokkasong zebra zebrafinch')
+  expect(find('zebr', 'quokka')).toEqual([1, 1])
+  const many = Array.from({ length: 50_000 }, (_, i) => `zebra${i}`)
+  database.transaction(() => {
+    for (let i = 0; i < many.length; i += 500) say(many.slice(i, i + 500).join(' '))
+  })()
+  expect(find('zebr', 'zebra', 'zebra77', 'zeb', 'quokka')).toEqual([0, 1, 3, 9, 1])
+  database.close()
+  rmSync(folder, { recursive: true })
+})

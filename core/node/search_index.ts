@@ -14,6 +14,10 @@ const whole = 'CAST(? AS INTEGER)'
 const pagesAtOnce = 64
 /** Of more hits than this only those that came to this node last are sorted by birth. */
 const mostSorted = 1000
+/** Beginnings of words up to this length have an index of their own. */
+const longestIndexed = 3
+/** For a longer one the database first puts together everything that begins with it, on the whole node. */
+const mostTogether = 50_000
 
 /** The words of a message for the index; empty if it was deleted or can't be read. */
 const indexed = (value: Uint8Array | null | undefined) => {
@@ -39,6 +43,7 @@ export class SearchIndex {
   readonly #add
   readonly #take
   readonly #find
+  readonly #countBeginnings
   readonly #merge
   readonly #changes
   readonly #setSecure
@@ -58,6 +63,12 @@ export class SearchIndex {
         `SELECT rowid FROM rows WHERE rowid IN
            (SELECT rowid FROM words WHERE words MATCH ? ORDER BY rowid DESC LIMIT ${mostSorted})
          ORDER BY born DESC LIMIT ?`,
+      )
+      .pluck()
+    database.exec('CREATE VIRTUAL TABLE IF NOT EXISTS temp.terms USING fts5vocab (main, words, instance)')
+    this.#countBeginnings = database
+      .prepare<[string, string], number>(
+        `SELECT count(*) FROM (SELECT 1 FROM terms WHERE term >= ? AND term <= ? LIMIT ${mostTogether})`,
       )
       .pluck()
     this.#merge = database.prepare<[number]>(`INSERT INTO words (words, rank) VALUES ('merge', ${whole})`)
@@ -97,10 +108,17 @@ export class SearchIndex {
     return false
   }
 
+  /** Whether longer words are found too. If there are too many of them, only the whole word is: others would wait. */
+  #mayGoOn(word: string) {
+    if ([...word].length <= longestIndexed) return true
+    return (this.#countBeginnings.get(word, `${word}\u{10ffff}`) ?? 0) < mostTogether
+  }
+
   /** Finds the newest messages that match. Returns the numbers of their rows. */
   find(scopes: readonly number[], sought: readonly Sought[], most: number) {
     // escape quotes: mentioned people are among the words, and a community that was moved here may contain ids of any form
-    const phrase = (words: readonly string[]) => `"${words.join(' ').replaceAll('"', '""')}" *`
+    const phrase = (words: readonly string[]) =>
+      `"${words.join(' ').replaceAll('"', '""')}"${this.#mayGoOn(words.at(-1) ?? '') ? ' *' : ''}`
     const wanted = sought.map((either) => `(${either.map(phrase).join(' OR ')})`).join(' AND ')
     return this.#find.all(`channel: (${scopes.map(channelWord).join(' OR ')}) AND text: (${wanted})`, most)
   }

@@ -33,6 +33,8 @@ export class NodeServer {
   readonly #strangers = new Shares({ whole: 5000, each: 1000 })
   readonly #pages = new Shares({ whole: 10_000, each: 50 })
   readonly #lines = new WeakMap<Socket, Share>()
+  /** Connections whose latest HTTP request isn't answered yet. */
+  readonly #answering = new WeakSet<Socket>()
   #idleSince = Date.now()
 
   constructor() {
@@ -65,6 +67,11 @@ export class NodeServer {
 
   serve(node: HomeNode, paths: readonly HttpPath[]) {
     this.#server.on('request', (request, response) => {
+      const line = request.socket
+      // browsers and programs wait for an answer before they ask again; thousands of requests in one piece would hold up others
+      if (this.#answering.has(line)) return line.destroy()
+      this.#answering.add(line)
+      response.on('close', () => this.#answering.delete(line))
       answerHttp(request, response, paths, node).catch((error) => {
         console.error(error)
         response.destroy()

@@ -79,8 +79,12 @@ export class BlocksBot extends Owner {
   }
 
   async #run(index: number, event: BotEvent) {
+    const { node, who } = this.bot
+    // a single message may set off fifty bots with a thousand conditions each
+    const turn = node.turns.wait(who)
+    if (turn) await turn
     try {
-      const waiting = await run(this.#flow, index, event, this.#world())
+      const waiting = await node.turns.spend(who, () => run(this.#flow, index, event, this.#world()))
       if (waiting) await this.#keepRun(waiting)
     } finally {
       await this.#memory.save()

@@ -1,4 +1,5 @@
 /** Keeps the directory of the node's communities and the names of their short links. */
+import { setImmediate as breath } from 'node:timers/promises'
 import * as core from '../../../src/core_bridge/core'
 import { type Community, peopleIn } from '../../model/community'
 import { linksScope } from '../../model/kind'
@@ -27,6 +28,8 @@ const longestSearch = 200
 const searchesAMinute = 60
 /** How long it is remembered how many members never came: to find out takes time for each member. */
 const countedForMs = 10 * minuteMs
+/** How many members are looked at before others have their turn. */
+const lookedAtOnce = 1000
 const changesADay = 100
 /** Names stay reserved, so nobody may take many. */
 const newNamesADay = 10
@@ -58,12 +61,16 @@ export const serveDiscovery = (node: HomeNode) => {
    * since anybody could bring thousands and stand above all others.
    */
   const missing = new Map<string, { readonly count: number; readonly until: number }>()
-  const membersOf = (community: Community) => {
+  const membersOf = async (community: Community) => {
     const now = Date.now()
     const known = missing.get(community.id)
     if (!known || known.until < now) {
-      const away = [...community.all(member)].filter(([id, { botKind }]) => !botKind && !people.isIn(community, id))
-      missing.set(community.id, { count: away.length, until: now + (away.length > 0 ? countedForMs : dayMs) })
+      let away = 0
+      for (const [i, [id, { botKind }]] of [...community.all(member)].entries()) {
+        if (i % lookedAtOnce === 0) await breath()
+        if (!botKind && !people.isIn(community, id)) away++
+      }
+      missing.set(community.id, { count: away, until: now + (away > 0 ? countedForMs : dayMs) })
     }
     return Math.max(peopleIn(community) - (missing.get(community.id)?.count ?? 0), 0)
   }
@@ -79,7 +86,7 @@ export const serveDiscovery = (node: HomeNode) => {
 
   node.answer(core.discoveryAvailable, members, (_args, { community }) => community.about?.kind === 'community')
 
-  node.answer(core.myListing, members, (_args, { community }) => {
+  node.answer(core.myListing, members, async (_args, { community }) => {
     const communityId = community.id
     const known = rows.read(linksScope, listing, communityId)
     if (!known) return undefined
@@ -88,7 +95,7 @@ export const serveDiscovery = (node: HomeNode) => {
       ...shown,
       id: communityId,
       node: node.address,
-      members: membersOf(community),
+      members: await membersOf(community),
       joinAddress: `${node.address}/join#${code}`,
       shortLink: vanity === '' ? undefined : shortLink(node, vanity),
       vanity: vanity === '' ? undefined : vanity,
@@ -105,7 +112,8 @@ export const serveDiscovery = (node: HomeNode) => {
       "The server's operators have taken this community out of discovery.",
     )
     const tooOften = 'you changed the listing too often; try again later'
-    rates.demand(`${who.accountId} lists`, changesADay, dayMs, tooOften)
+    // every search reads all listings, and accounts are free
+    for (const by of [who.accountId, who.from]) rates.demand(`${by} lists`, changesADay, dayMs, tooOften)
     const shown = {
       name: given.name.trim(),
       description: given.description.trim(),
@@ -156,19 +164,17 @@ export const serveDiscovery = (node: HomeNode) => {
     ({ name }) => behindShortLink(node, name)?.code ?? refuse('no community has this link'),
   )
 
-  node.answer(searchListings, anybody, ({ query, tag, language }, { accountId }) => {
+  node.answer(searchListings, anybody, async ({ query, tag, language }, { accountId }) => {
     demand(query.length + tag.length <= longestSearch, 'search too long')
     rates.demand(`${accountId} discovers`, searchesAMinute, minuteMs, 'too many searches; wait a moment')
     const words = query.toLowerCase().split(/\s+/).filter(Boolean)
     const wanted = { words, tag: plainTag(tag), language }
-    return rows
-      .list(linksScope, listing)
-      .flatMap(([communityId, one]): FoundListing | readonly [] => {
-        const community = fits(one, wanted) && listedHere(node, communityId)?.community
-        return community ? { ...one, communityId, members: membersOf(community) } : []
-      })
-      .sort((one, other) => other.members - one.members)
-      .slice(0, mostFound)
+    const found: FoundListing[] = []
+    for (const [communityId, one] of rows.list(linksScope, listing)) {
+      const community = fits(one, wanted) && listedHere(node, communityId)?.community
+      if (community) found.push({ ...one, communityId, members: await membersOf(community) })
+    }
+    return found.sort((one, other) => other.members - one.members).slice(0, mostFound)
   })
 
   node.change(core.reportListing, anybody, ({ listingId, reason }, who) => {

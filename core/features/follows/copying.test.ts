@@ -96,3 +96,25 @@ test('a source can name another node, but no other path there', async () => {
   for (const one of [server, other.server]) one.close()
   database.close()
 })
+
+test('a source that sends tens of thousands of deleted posts doesn’t hold up the node', async () => {
+  const none = { authorId: '', device: '', box: new Uint8Array(), signature: new Uint8Array(), edition: 0, sentAt: 0 }
+  const deleted = { ...none, editedAt: 0, withdrawn: true, botKind: '' as const }
+  const posts = Array.from({ length: 20_000 }, () => ({ ...deleted, id: randomId() }))
+  const { server, address } = await serve(() => ({ posts, upTo: 7 }))
+  const { database, node } = await follow(address, 'first')
+  const began = performance.now()
+  let [longest, last, isCopied] = [0, began, false]
+  const look = () => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+    if (!isCopied) setImmediate(look)
+  }
+  vi.advanceTimersByTime(minuteMs)
+  look()
+  await expect.poll(() => node.rows.read(sourcesScope, source, 'first')?.after).toBe(7)
+  isCopied = true
+  expect(longest).toBeLessThan((performance.now() - began) / 2)
+  server.close()
+  database.close()
+})

@@ -1,5 +1,6 @@
 /** Copies announcements into the channels that follow them. The node does this, so that it works while no page is open. */
 import { isIP } from 'node:net'
+import { setImmediate as breath } from 'node:timers/promises'
 import { fetchFromWeb, isPublicAddress, postToWeb } from '../../../host/system/web'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
@@ -167,6 +168,8 @@ class Copying {
       profiles.slice(0, mostPeople).map((signed) => [digestId(readProfile(signed).accountKey), signed]),
     )
     for (const post of posts) {
+      // an altered node may send a hundred thousand old ones
+      await breath()
       if (!this.#copyOf(followId, followed, post).isOld) {
         const files = await this.#fetchFiles(followId, followed, post)
         await changes.make(() => this.#copyPost(followId, followed, post, people, files))

@@ -13,6 +13,7 @@ import { channelScope, officeScope } from '../../model/kind'
 import { accountIdOf } from '../../model/profile'
 import {
   about,
+  ban,
   blocked,
   category,
   channel,
@@ -22,7 +23,6 @@ import {
   member,
   membership,
   message,
-  newChannel,
   noAbout,
   profile,
   sealedKey,
@@ -499,11 +499,29 @@ test('rows that would affect other people can’t be moved with a community', as
     const brought = { communityId, carried: [{ scope, rows }] }
     await expect.soft(eve.links.ask(far.address, bringRows, brought)).rejects.toThrow('bad community')
   }
-  // the node reads each channel of a community that somebody opens, so their number is limited
-  const named = { kind: channel.number, value: encode(channel.codec, newChannel), born: 1 }
+  // the node reads each channel of a community that somebody opens, deleted ones too, so their number is limited
+  const named = { kind: channel.number, value: undefined, born: 1 }
   const channels = Array.from({ length: mostChannels + 1 }, randomId)
   const all = channels.map((id) => ({ scope: channelScope(communityId, id), rows: [{ ...named, id }] }))
   await expect(eve.links.ask(far.address, bringRows, { communityId, carried: all })).rejects.toThrow('too large')
+  await eve.links.disconnect(far.address)
+})
+
+test('a community can’t be moved with more bans than a node can read at once', async () => {
+  const eve = await Stranger.to(far.address)
+  const own = { ...noAbout, kind: 'community', seed: `${eve.id} z`, ownerId: eve.id, keptBy: node.address } as const
+  const communityId = communityIdOf(own)
+  await eve.links.ask(far.address, expectCommunity, { about: own, profiles: [] })
+  const scope = officeScope(communityId)
+  const bring = () => {
+    const rows = [{ kind: ban.number, id: randomId(), value: encode(ban.codec, { by: eve.id, at: 1 }), born: 1 }]
+    return eve.links.ask(far.address, bringRows, { communityId, carried: [{ scope, rows }] })
+  }
+  await bring()
+  await far.alter((rows) => {
+    for (let i = 0; i < 100_000; i++) rows.put(scope, ban, String(i), { by: eve.id, at: 1 })
+  })
+  await expect(bring()).rejects.toThrow('too large')
   await eve.links.disconnect(far.address)
 })
 

@@ -17,9 +17,9 @@ import { isCodeOf } from '../../model/protection'
 import {
   type About,
   about,
-  channel,
   goneTo,
   inviteLink,
+  logEntry,
   Message,
   member,
   membership,
@@ -64,6 +64,8 @@ import { findMessage } from '../messages/writing'
 const bytesAtOnce = 512 * 1024
 /** Reading a scope counts as at least this many bytes, since it takes time even if nothing is found. */
 const leastRead = 1024
+/** More than `takeRows` gives at once. To write tens of thousands of tiny rows in one go would hold up others. */
+const mostRows = 6000
 /** Enough for the largest message. */
 const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
@@ -258,17 +260,18 @@ export const serveMoving = (node: HomeNode) => {
 
   const countSettings = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
     if (scope.startsWith(officeScope(''))) return
-    const size = brought.reduce((all, { kind, value }) => (isHistory(kind) ? all : all + (value?.length ?? 0)), 0)
+    const size = brought.reduce((all, row) => (isHistory(row.kind) ? all : all + sizeOf(row)), 0)
     node.countMemory(who, size)
   }
 
   node.change(bringRows, whoBrings, ({ carried }, { communityId, known: { keptBy } }, who) => {
+    demand(carried.reduce((count, { rows }) => count + rows.length, 0) <= mostRows, 'too large')
     for (const { scope, rows: brought } of carried) {
       demand(communityOf(scope) === communityId, 'bad community')
       countSettings(scope, brought, who)
       for (const row of brought) {
         const { kind, id, value, born } = row
-        demand(born <= highestBirth() && (value?.length ?? 0) <= largestRow, 'bad community')
+        demand(born <= highestBirth() && sizeOf(row) <= largestRow, 'bad community')
         checkRow(kind, value)
         demand(isOf(communityId, scope, row), 'bad community')
         if (scope.startsWith(waitingScope(communityId, ''))) bringKey(scope, communityId, row)
@@ -278,8 +281,11 @@ export const serveMoving = (node: HomeNode) => {
         // its files may have been copied before it was deleted
         if (isDeleted(row)) files.detach(communityId, parseScope(scope).channelId ?? '', id)
       }
+      const kinds = new Set(brought.map(({ kind }) => kind))
+      const areReadTogether = [...kinds].filter((kind) => !isHistory(kind) && kind !== logEntry.number)
+      demand(!areReadTogether.some((kind) => rows.hasMost(scope, kind)), 'too large')
     }
-    demand((communities.find(communityId)?.all(channel).size ?? 0) <= mostChannels, 'too large')
+    demand(rows.channelScopes(communityId).length <= mostChannels, 'too large')
   })
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {

@@ -13,16 +13,18 @@ import { mostHits, searchOpen } from './model'
 
 const longestQuery = 200
 const mostNamed = 20
+/** How many members are looked at for names. Somebody may have moved a community here that has millions. */
+const mostLookedAt = 20_000
+/** Each further word takes the search index as long as the first. */
+const mostWords = 10
 /** Pages search again with each letter that is typed. */
 const searchesAMinute = 300
 
-/** The ids of members with such a name: texts mention people by their ids. */
-const namedLike = (community: Community, word: string) => {
-  const found: string[] = []
-  for (const id of community.all(member).keys()) {
-    if (normalized(nameIn(community, id)).includes(word) && found.push(id) >= mostNamed) break
-  }
-  return found
+/** Finds the ids of members by parts of their names, since texts mention people by their ids. */
+const findNamed = (community: Community) => {
+  const ids = [...community.all(member).keys()].slice(0, mostLookedAt)
+  const names = ids.map((id) => ({ id, name: normalized(nameIn(community, id)) }))
+  return (word: string) => names.filter(({ name }) => name.includes(word)).slice(0, mostNamed)
 }
 
 export const serveSearch = (node: HomeNode) => {
@@ -39,9 +41,10 @@ export const serveSearch = (node: HomeNode) => {
     const open = [...community.all(channel)].flatMap(([id, { encrypted }]) =>
       !encrypted && mayInChannel(community, id, who.accountId, ChannelRight.view) ? channelScope(community.id, id) : [],
     )
-    const sought = query.split(/\s+/).flatMap((word) => {
+    const named = findNamed(community)
+    const sought = [...new Set(query.split(/\s+/))].slice(0, mostWords).flatMap((word) => {
       const words = wordsIn(word)
-      return words.length === 0 ? [] : [[words, ...namedLike(community, normalized(word)).map((id) => [id])]]
+      return words.length === 0 ? [] : [[words, ...named(normalized(word)).map(({ id }) => [id])]]
     })
     if (open.length === 0 || sought.length === 0) return []
     return rows.search(open, sought, mostHits).map(({ scope, row: { kind, id, value, born, changed } }) => ({
