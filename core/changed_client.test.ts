@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
@@ -189,6 +192,34 @@ test('no page finds out by signals that somebody invisible is there, whose calls
   await cleo.ask(core.callAnswer, { conversationId, channelId, callId: 'first', answer: 'accept' })
   await expect.poll(() => eve.heard.map(({ number }) => number)).toContain(callSignal.number)
   expect(await tell(cleo.id)).toEqual([1])
+})
+
+test('nobody finds out by a home node of their own that somebody invisible is there', async () => {
+  const cleo = await Person.create('Cleo', node)
+  const eve = await Stranger.to(node.address)
+  await eve.resync()
+  const addresses = [`${eve.id}::${node.address}`]
+  const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: '' })
+  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
+  const visits: unknown[] = []
+  const own = createServer().on('connection', (socket) => visits.push(socket.end()))
+  await once(own.listen(0, '127.0.0.1'), 'listening')
+  const homeServer = `http://127.0.0.1:${(own.address() as AddressInfo).port}`
+  const known = await eve.links.call(node.address, findProfile, { accountId: eve.id })
+  if (!known) throw new Error('no Eve')
+  const moveAs = async (name: string, number: number) => {
+    const moved = { ...withContent(known).profile, name, number, homeServer }
+    await eve.links.renew(node.address, await signProfile(eve.owner, moved))
+    await expect.poll(async () => (await cleo.ask(core.profile, { userId: eve.id })).name).toBe(name)
+  }
+  await cleo.ask(core.setStatus, { status: 'invisible' })
+  await moveAs('Eva', 2)
+  await wait(300)
+  expect(visits).toEqual([])
+  await cleo.ask(core.setStatus, { status: 'online' })
+  await moveAs('Evi', 3)
+  await expect.poll(() => visits.length).toBeGreaterThan(0)
+  own.close()
 })
 
 test('however much somebody writes, the others get it in small answers and in order', async () => {
