@@ -7,6 +7,7 @@ import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
 import { friend } from './features/friends/model'
+import { tablesHere } from './features/games/model'
 import { callSignal, voiceEnded } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
@@ -192,6 +193,33 @@ test('no page finds out by signals that somebody invisible is there, whose calls
   await cleo.ask(core.callAnswer, { conversationId, channelId, callId: 'first', answer: 'accept' })
   await expect.poll(() => eve.heard.map(({ number }) => number)).toContain(callSignal.number)
   expect(await tell(cleo.id)).toEqual([1])
+})
+
+test('a game table that somebody has started shows nobody that they are there while they are invisible, until they open it', async () => {
+  const cleo = await Person.create('Cleo', node)
+  const eve = await Stranger.to(node.address)
+  await eve.resync()
+  const addresses = [`${eve.id}::${node.address}`]
+  const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: '' })
+  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
+  const channels = (await cleo.community(conversationId))?.channels ?? []
+  const place = { communityId: conversationId, channelId: channels.find(({ isVoice }) => isVoice)?.channelId ?? '' }
+  await eve.resync()
+  eve.listen().catch(() => {})
+  const tableId = await cleo.ask(core.gameStart, { ...place, gameId: 'chess', options: '{}' })
+  await expect.poll(() => eve.heard.length).toBeGreaterThan(0)
+  await cleo.ask(core.setStatus, { status: 'invisible' })
+  await cleo.ask(core.sync)
+  cleo.close()
+  const before = eve.heard.length
+  await cleo.open()
+  await cleo.ask(core.sync)
+  const ask = () => eve.signal(place, tablesHere, encode(tablesHere.codec, { tables: [], asks: true }))
+  await ask()
+  await wait(500)
+  expect(eve.heard.slice(before)).toEqual([])
+  expect(await cleo.ask(core.gameTable, { ...place, tableId })).toBeDefined()
+  await expect.poll(() => eve.heard.length).toBeGreaterThan(before)
 })
 
 test('nobody finds out by a home node of their own that somebody invisible is there', async () => {
