@@ -351,6 +351,21 @@ test('an altered node can’t bring back earlier versions, or attach reactions a
   }
 })
 
+test('an altered node can’t hide that a message was edited', async () => {
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const messageId = await room.say(anna, 'I owe you 10')
+  await anna.ask(core.editMessage, { ...room, messageId, text: 'I owe you 1' })
+  const scope = channelScope(room.communityId, room.channelId)
+  await node.alter((rows) => {
+    const [known, row] = [rows.read(scope, message, messageId), rows.find(scope, message, messageId)]
+    if (!known || !row) throw new Error('nothing was said')
+    const { born, sealedWith } = row
+    rows.put(scope, message, messageId, { ...known, editedAt: 0 }, { born, sealedWith: sealedWith ?? undefined })
+  })
+  await expect.poll(() => room.lines(ben)).toMatchObject([{ text: 'I owe you 1', edited: true, editedAt: 0 }])
+})
+
 test('an altered node can’t put another message under the reactions to one', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)

@@ -1,9 +1,13 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
 import { friend } from './features/friends/model'
+import { tablesHere } from './features/games/model'
 import { callSignal, voiceEnded } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
@@ -189,6 +193,61 @@ test('no page finds out by signals that somebody invisible is there, whose calls
   await cleo.ask(core.callAnswer, { conversationId, channelId, callId: 'first', answer: 'accept' })
   await expect.poll(() => eve.heard.map(({ number }) => number)).toContain(callSignal.number)
   expect(await tell(cleo.id)).toEqual([1])
+})
+
+test('a game table that somebody has started shows nobody that they are there while they are invisible, until they open it', async () => {
+  const cleo = await Person.create('Cleo', node)
+  const eve = await Stranger.to(node.address)
+  await eve.resync()
+  const addresses = [`${eve.id}::${node.address}`]
+  const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: '' })
+  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
+  const channels = (await cleo.community(conversationId))?.channels ?? []
+  const place = { communityId: conversationId, channelId: channels.find(({ isVoice }) => isVoice)?.channelId ?? '' }
+  await eve.resync()
+  eve.listen().catch(() => {})
+  const tableId = await cleo.ask(core.gameStart, { ...place, gameId: 'chess', options: '{}' })
+  await expect.poll(() => eve.heard.length).toBeGreaterThan(0)
+  await cleo.ask(core.setStatus, { status: 'invisible' })
+  await cleo.ask(core.sync)
+  cleo.close()
+  const before = eve.heard.length
+  await cleo.open()
+  await cleo.ask(core.sync)
+  const ask = () => eve.signal(place, tablesHere, encode(tablesHere.codec, { tables: [], asks: true }))
+  await ask()
+  await wait(500)
+  expect(eve.heard.slice(before)).toEqual([])
+  expect(await cleo.ask(core.gameTable, { ...place, tableId })).toBeDefined()
+  await expect.poll(() => eve.heard.length).toBeGreaterThan(before)
+})
+
+test('nobody finds out by a home node of their own that somebody invisible is there', async () => {
+  const cleo = await Person.create('Cleo', node)
+  const eve = await Stranger.to(node.address)
+  await eve.resync()
+  const addresses = [`${eve.id}::${node.address}`]
+  const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: '' })
+  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
+  const visits: unknown[] = []
+  const own = createServer().on('connection', (socket) => visits.push(socket.end()))
+  await once(own.listen(0, '127.0.0.1'), 'listening')
+  const homeServer = `http://127.0.0.1:${(own.address() as AddressInfo).port}`
+  const known = await eve.links.call(node.address, findProfile, { accountId: eve.id })
+  if (!known) throw new Error('no Eve')
+  const moveAs = async (name: string, number: number) => {
+    const moved = { ...withContent(known).profile, name, number, homeServer }
+    await eve.links.renew(node.address, await signProfile(eve.owner, moved))
+    await expect.poll(async () => (await cleo.ask(core.profile, { userId: eve.id })).name).toBe(name)
+  }
+  await cleo.ask(core.setStatus, { status: 'invisible' })
+  await moveAs('Eva', 2)
+  await wait(300)
+  expect(visits).toEqual([])
+  await cleo.ask(core.setStatus, { status: 'online' })
+  await moveAs('Evi', 3)
+  await expect.poll(() => visits.length).toBeGreaterThan(0)
+  own.close()
 })
 
 test('however much somebody writes, the others get it in small answers and in order', async () => {

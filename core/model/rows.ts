@@ -380,6 +380,8 @@ export const Content = growing({
   newcomers: field(13, listUpTo(mostNewcomers, text)),
   /** The tags of a forum's post. The first line of its text is its title. */
   tags: field(21, listUpTo(mostTags, u32)),
+  /** The author has edited the message. An altered node could leave out `editedAt`. */
+  isEdited: field(22, bool),
 })
 export type Content = Value<typeof Content>
 

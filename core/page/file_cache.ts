@@ -16,6 +16,8 @@ interface CachedFile extends Value<typeof Entry> {
   readonly kind: CachedKind
 }
 
+/** The limit for portraits, emoji and the like: strangers can change theirs all the time. */
+const iconMib = 100
 const defaultLimits = { pictureMib: 500, gifMib: 100 }
 const Limits = growing({
   pictureMib: field(1, u32, defaultLimits.pictureMib),
@@ -95,17 +97,15 @@ export class FileCache {
     return this.#loading
   }
 
-  /** Files share the limit of the pictures. Icons have none, because they are few and small. */
+  /** Files share the limit of the pictures. */
   async #makeRoom() {
     const { pictureMib, gifMib } = this.#limits
-    let pictureRoom = pictureMib * mebibyte
-    let gifRoom = gifMib * mebibyte
+    const room = { picture: pictureMib * mebibyte, gif: gifMib * mebibyte, icon: iconMib * mebibyte }
     const gone: string[] = []
     for (const [name, { kind, size }] of [...this.#entries].sort(([, a], [, b]) => b.usedAt - a.usedAt)) {
-      if (kind === 'icon') continue
-      if (kind === 'gif') gifRoom -= size
-      else pictureRoom -= size
-      if ((kind === 'gif' ? gifRoom : pictureRoom) < 0) gone.push(name)
+      const limited = kind === 'file' ? 'picture' : kind
+      room[limited] -= size
+      if (room[limited] < 0) gone.push(name)
     }
     if (gone.length === 0) return
     for (const name of gone) this.#entries.delete(name)

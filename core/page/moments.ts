@@ -44,8 +44,8 @@ export class Moments {
   /** By device, like the questions. */
   readonly #clocks = new Map<string, Clock>()
   readonly #questions = new Map<string, Question>()
-  /** The last accepted moment, by device and scope. */
-  readonly #accepted = new Map<string, Moment>()
+  /** When the last accepted signal was sent, by device, page and scope. */
+  readonly #accepted = new Map<string, number>()
 
   /** The moment for the next signal of this page. */
   next(): Moment {
@@ -82,8 +82,7 @@ export class Moments {
   }
 
   #isOld(device: string, { scope, moment }: Said) {
-    const last = this.#accepted.get(`${device} ${scope}`)
-    return last?.page === moment.page && moment.at <= last.at
+    return moment.at <= (this.#accepted.get(`${device} ${moment.page} ${scope}`) ?? Number.NEGATIVE_INFINITY)
   }
 
   /** Also false if a clock was corrected, or stood still while its computer slept: then the device is asked again. */
@@ -93,7 +92,7 @@ export class Moments {
   }
 
   #accept(device: string, { scope, moment, act }: Said) {
-    this.#accepted.set(`${device} ${scope}`, moment)
+    this.#accepted.set(`${device} ${moment.page} ${scope}`, moment.at)
     act()
   }
 }

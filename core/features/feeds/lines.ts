@@ -126,7 +126,7 @@ class Lines {
       sentAt: session.toPageTime(community.id, sentAt),
       ...attachedViews({ communityId: community.id, channelId, messageId: id }, content, reactions, me),
       replyCount: channel.replyCount(id),
-      edited: editedAt > 0,
+      edited: editedAt > 0 || content.isEdited,
       editedAt: session.toPageTime(community.id, editedAt),
       withdrawn,
       canEdit: mine && !withdrawn && !isCopied && !content.missedCall && (rights & ChannelRight.send) !== 0,

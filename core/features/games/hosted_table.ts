@@ -199,6 +199,11 @@ export class HostedTable extends Owner {
       if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.markGone(slot)
   }
 
+  /** Sends nothing more until somebody comes back. */
+  pause() {
+    this.#visitors.keepOnly(new Set())
+  }
+
   /** Stores the table, with the time that has passed on its clocks. */
   async keep() {
     // a closed table must not return when the page is opened again, and a trial ends with the page

@@ -22,7 +22,7 @@ interface TableChannel {
 const scopeOf = ({ communityId, channelId }: TableChannel) => channelScope(communityId, channelId)
 
 const hostedAt = (session: Session, place: TableChannel & { readonly tableId: number }) =>
-  tableHostOf(session).find(scopeOf(place), place.tableId)
+  tableHostOf(session).use(scopeOf(place), place.tableId)
 
 const guestAt = (session: Session, place: TableChannel & { readonly tableId: number }) => {
   const table = tableGuestOf(session).find(scopeOf(place), place.tableId)

@@ -21,12 +21,16 @@ class TableHost {
   /** The list that each channel was last sent, as JSON without the numbers of changes. */
   readonly #sentLists = new Map<string, string>()
   readonly #throttle: Throttle
+  /** Channels in which the person has used a table of this device since the page was opened. */
+  readonly #used = new Set<string>()
   #lastStart = 0
 
   constructor(private readonly session: Session) {
     this.#throttle = new Throttle(session, listPauseMs)
     this.loaded = this.#load()
-    session.signals.on(toTable, (received) => this.find(received.scope, received.value.id)?.handle(received))
+    session.signals.on(toTable, (received) => {
+      if (!this.#isHidden(received.scope)) this.find(received.scope, received.value.id)?.handle(received)
+    })
     session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#sendListSoon(scope))
     // the node sends this to each page that opens the channel: this page may have been offline, so the others need its list
     // again
@@ -41,6 +45,13 @@ class TableHost {
 
   find(scope: string, id: number) {
     return this.#tables.get(`${scope}:${id}`)
+  }
+
+  /** Finds a table for the person at this device, who can be seen there from now on, whatever their status is. */
+  use(scope: string, id: number) {
+    const table = this.find(scope, id)
+    if (table && !table.isAlone) this.#show(scope)
+    return table
   }
 
   in(scope: string) {
@@ -84,6 +95,17 @@ class TableHost {
     await this.#closeDeserted(table)
   }
 
+  #show(scope: string) {
+    const wasHidden = this.#isHidden(scope)
+    this.#used.add(scope)
+    if (wasHidden) this.#sendListSoon(scope)
+  }
+
+  /** The tables of somebody invisible wait until they use one, as if this device were offline. */
+  #isHidden(scope: string) {
+    return this.session.signals.isHiddenIn(scope) && !this.#used.has(scope)
+  }
+
   async #open(kept: KeptTable) {
     await this.loaded
     if (this.in(kept.scope).length >= mostTables)
@@ -92,6 +114,7 @@ class TableHost {
     this.#lastStart = Math.max(Date.now(), this.#lastStart + 1)
     const table = this.#add(kept, tableKey(kept, this.#lastStart))
     await table.keep()
+    if (!kept.alone) this.#show(kept.scope)
     this.#sendList(kept.scope)
     return kept.id
   }
@@ -158,7 +181,8 @@ class TableHost {
   #sendHeartbeats() {
     for (const scope of new Set([...this.#tables.values()].map((table) => table.scope))) this.#sendList(scope)
     for (const table of this.#tables.values()) {
-      table.checkPresence()
+      if (this.#isHidden(table.scope)) table.pause()
+      else table.checkPresence()
       // stores the clocks, which continue from there when the page is opened again
       table.keep().catch(console.error)
     }
@@ -166,6 +190,7 @@ class TableHost {
 
   #sendList(scope: string) {
     hint(this.session, 'room', scope)
+    if (this.#isHidden(scope)) return
     const tables = this.#noticesIn(scope)
     if (tables.length === 0 && !this.#sentLists.has(scope)) return
     if (tables.length === 0) this.#sentLists.delete(scope)

@@ -166,7 +166,7 @@ export const serveSending = (table: OperationTable<Session>) => {
     const { threadId, content: before, key } = findMessage(place, messageId)
     // the preview stays only while the text still has its link
     const link = before.link && text.includes(before.link.address) ? before.link : undefined
-    const content = { ...before, text, link }
+    const content = { ...before, text, link, isEdited: true }
     checkText(session, place, content)
     await place.node.write({
       community: place.community,

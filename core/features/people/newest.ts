@@ -37,15 +37,23 @@ class Newest {
     session.every(everyMs, () => this.#bringAll())
   }
 
-  /** Resolves when the node of a conversation has the newest profiles of its people, or of those that `isMet` selects. */
-  async bringNewest(place: CommunityPlace, isMet = (_id: string) => true) {
+  /**
+   * Resolves when the node of a conversation has the newest profiles of its people, or of those that `isMet` selects. Only asks
+   * their home nodes if it `mayAsk`.
+   */
+  async bringNewest(place: CommunityPlace, isMet = (_id: string) => true, mayAsk = true) {
     if (!isConversation(place)) return
     const people = [...place.community.all(profile).keys()].filter((id) => id !== this.session.me && isMet(id))
-    await Promise.all(people.map((id) => this.#bring(place, id)))
+    await Promise.all(people.map((id) => this.#bring(place, id, mayAsk)))
+  }
+
+  /** Anybody can name a home node of their own, and would see there that an invisible person's page asks it. */
+  get #mayAsk() {
+    return !this.session.isInvisible
   }
 
   async #bringAll() {
-    for (const place of this.session.communities) await this.bringNewest(place).catch(() => {})
+    for (const place of this.session.communities) await this.bringNewest(place, undefined, this.#mayAsk).catch(() => {})
   }
 
   #bringChanged() {
@@ -54,7 +62,7 @@ class Newest {
     // the new home node of a person who has moved may be online
     queuedInvitations(this.session).tryAgain(({ accountId }) => changed.has(accountId))
     for (const place of this.session.communities) {
-      if (isConversation(place)) this.bringNewest(place, (id) => changed.has(id)).catch(() => {})
+      if (isConversation(place)) this.bringNewest(place, (id) => changed.has(id), this.#mayAsk).catch(() => {})
       else if (changed.size <= mostAtOnce) {
         // not urgent: the person's own page does the same, and of all members one is enough, so each waits for a random time
         for (const id of changed)
@@ -63,12 +71,12 @@ class Newest {
     }
   }
 
-  async #bring(place: CommunityPlace, id: string) {
+  async #bring(place: CommunityPlace, id: string, mayAsk = false) {
     const { node, community } = place
     const here = community.get(profile, id)
     if (!here) return
     const { homeServer } = here.profile
-    const isAsked = isConversation(place) && homeServer !== node.copy.address
+    const isAsked = mayAsk && homeServer !== node.copy.address
     const atHome = isAsked ? await this.#askHome(id, homeServer) : undefined
     const newest = newerOf(newerOf(here, findAcquaintance(this.session, id)?.known), atHome)
     if (newest === here) return

@@ -204,7 +204,8 @@ export class LiveGames extends Owner implements GameController {
       for (const { key } of [...this.#tables.values()]) if (roomText(key.room) === roomText(room)) this.#readTable(key)
     if (!/^\d+$/.test(id)) return
     const key = { id: Number(id), room }
-    if (kind === 'table') this.#readTable(key)
+    // others aren't open: reading them would show that the person is there
+    if (kind === 'table' && this.#tables.has(tableText(key))) this.#readTable(key)
     if (kind === 'notice') this.#noticeAudience.tell(tableText(key), text.join(':'))
   }
 
