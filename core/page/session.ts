@@ -396,11 +396,10 @@ export class Session extends Owner {
         for (const act of this.#onReturned) act(node)
       },
     })
-    // features ask for it as soon as they start, such as stored game tables
-    this.#home ??= node
     await copy.load()
     if (status) await copy.decide(chosenStatus, '', status)
     this.nodes.set(address, node)
+    this.#home ??= node
     await this.unread.load(node)
     node.sync.run()
     return node
