@@ -39,12 +39,12 @@ test('a community is created, searched, moderated, handed over and left', async 
   }
   await ada.page.getByRole('button', { name: 'Close' }).click()
   for (const [name, role] of [
-    ['Cleo', 1],
-    ['Bob', 2],
+    ['Cleo', 'Friends'],
+    ['Bob', 'Keepers'],
   ] as const) {
     await ada.openMenuOf(name)
     await ada.key('roles').click()
-    await ada.key(`member-role-${role}`).click()
+    await ada.page.getByRole('checkbox', { name: role }).click()
     await ada.page.getByRole('button', { name: 'Close' }).click()
   }
   await bob.openMenuOf('Cleo')

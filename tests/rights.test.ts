@@ -16,11 +16,11 @@ test('a moderator creates and renames channels, gives access to them, sets timeo
   await ada.field('role-name').fill('Keepers')
   for (const name of ['kick', 'ban', 'manageRoles', 'manageChannels']) await ada.key(`permission-${name}`).click()
   await ada.key('role-save').click()
-  await ada.key('role-1').waitFor()
+  await ada.page.getByRole('dialog').getByText('Keepers').waitFor()
   await ada.page.getByRole('button', { name: 'Close' }).click()
   await ada.openMenuOf('Bob')
   await ada.key('roles').click()
-  await ada.key('member-role-1').click()
+  await ada.page.getByRole('checkbox', { name: 'Keepers' }).click()
   await ada.page.getByRole('button', { name: 'Close' }).click()
 
   await bob.key('new-channel').click()
