@@ -49,9 +49,9 @@ class RelaySocket {
 export class Relay {
   readonly #tickets = new Tickets<RelaySocket>()
   /** By seat. */
-  readonly #lines: Readonly<Record<Way, Map<number, RelaySocket>>> = { sound: new Map(), pictures: new Map() }
+  readonly #relaySockets: Readonly<Record<Way, Map<number, RelaySocket>>> = { sound: new Map(), pictures: new Map() }
   /** The calls as the relay knows them, by room. */
-  readonly #talks = new Map<string, CallState>()
+  readonly #calls = new Map<string, CallState>()
   /** Sockets that the process hasn't taken yet. If it dies they are sent to the next one. */
   readonly #leaving = new Map<number, { readonly socket: Socket; readonly message: ToRelay }>()
   #sockets = 0
@@ -77,10 +77,11 @@ export class Relay {
     relay.on('message', (said: FromRelay) => this.#hear(said))
     relay.on('error', console.error)
     relay.on('close', () => {
-      for (const lines of Object.values(this.#lines)) for (const line of lines.values()) line.follow('lost')
+      for (const bySeat of Object.values(this.#relaySockets))
+        for (const relaySocket of bySeat.values()) relaySocket.follow('lost')
       setTimeout(() => this.#start(), startedAt + betweenStartsMs - performance.now())
     })
-    for (const talk of this.#talks.values()) this.#tell({ does: 'talk', ...talk })
+    for (const call of this.#calls.values()) this.#tell({ does: 'talk', ...call })
     for (const { message, socket } of this.#leaving.values()) this.#tell(message, socket)
   }
 
@@ -90,17 +91,17 @@ export class Relay {
    */
   ticketFor(way: Way, seat: number, gone: () => void) {
     if (!this.#process) this.#start()
-    const line = this.#lines[way].get(seat) ?? new RelaySocket(seat, way, gone)
-    this.#lines[way].set(seat, line)
-    line.await()
-    return this.#tickets.give(line)
+    const relaySocket = this.#relaySockets[way].get(seat) ?? new RelaySocket(seat, way, gone)
+    this.#relaySockets[way].set(seat, relaySocket)
+    relaySocket.await()
+    return this.#tickets.give(relaySocket)
   }
 
   /** Gives the relay a socket that came with a ticket. */
   passSocket(socket: Socket, { method, url, headers }: IncomingMessage, ticket: string) {
-    const line = this.#tickets.take(ticket)
-    if (!line) return socket.destroy()
-    const { seat, way } = line
+    const relaySocket = this.#tickets.take(ticket)
+    if (!relaySocket) return socket.destroy()
+    const { seat, way } = relaySocket
     const number = ++this.#sockets
     const message: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
     this.#leaving.set(number, { socket, message })
@@ -108,13 +109,13 @@ export class Relay {
   }
 
   /** Tells the relay the present state of a call. */
-  tell(talk: CallState) {
-    const before = this.#talks.get(talk.room)
-    if (isDeepStrictEqual(before, talk)) return
-    if (talk.seats.length > 0) this.#talks.set(talk.room, talk)
-    else this.#talks.delete(talk.room)
-    for (const seat of before?.seats ?? []) if (!talk.seats.includes(seat)) this.#forget(seat)
-    this.#tell({ does: 'talk', ...talk })
+  tell(call: CallState) {
+    const before = this.#calls.get(call.room)
+    if (isDeepStrictEqual(before, call)) return
+    if (call.seats.length > 0) this.#calls.set(call.room, call)
+    else this.#calls.delete(call.room)
+    for (const seat of before?.seats ?? []) if (!call.seats.includes(seat)) this.#forget(seat)
+    this.#tell({ does: 'talk', ...call })
   }
 
   /** Somebody begins to watch a stream, or can't decode it any more. */
@@ -123,9 +124,9 @@ export class Relay {
   }
 
   #forget(seat: number) {
-    for (const lines of Object.values(this.#lines)) {
-      lines.get(seat)?.forget()
-      lines.delete(seat)
+    for (const bySeat of Object.values(this.#relaySockets)) {
+      bySeat.get(seat)?.forget()
+      bySeat.delete(seat)
     }
   }
 
@@ -134,7 +135,7 @@ export class Relay {
   }
 
   #hear(said: FromRelay) {
-    if (said.says === 'socket') return this.#lines[said.way].get(said.seat)?.follow(said.state)
+    if (said.says === 'socket') return this.#relaySockets[said.way].get(said.seat)?.follow(said.state)
     const { socket } = said
     this.#leaving.get(socket)?.socket.destroy()
     this.#leaving.delete(socket)

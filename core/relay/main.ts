@@ -19,10 +19,10 @@ const say = (said: FromRelay) => process.send?.(said, undefined, undefined, () =
 
 const portNumber = Number(process.argv[2])
 const voicePort = portNumber ? await VoicePort.open(portNumber) : undefined
-const audience = new Routes()
+const routes = new Routes()
 const relays = {
-  sound: new SoundRelay(audience, (seat, state) => say({ says: 'socket', way: 'sound', seat, state }), voicePort),
-  pictures: new PictureRelay(audience, (seat, state) => say({ says: 'socket', way: 'pictures', seat, state })),
+  sound: new SoundRelay(routes, (seat, state) => say({ says: 'socket', way: 'sound', seat, state }), voicePort),
+  pictures: new PictureRelay(routes, (seat, state) => say({ says: 'socket', way: 'pictures', seat, state })),
 }
 const server = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
 /** Sockets that the node has sent and still reads from: they are opened when it has released them. */
@@ -34,13 +34,13 @@ const open = (number: number) => {
   if (!one) return
   const { socket, request, seat, way } = one
   // the person may have left the call while the socket was on its way
-  if (!audience.has(seat)) return socket.destroy()
+  if (!routes.has(seat)) return socket.destroy()
   server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => relays[way].connect(opened, seat))
 }
 
 process.on('message', (message: ToRelay, socket: Socket | undefined) => {
   if (message.does === 'talk') {
-    const { left, ended } = audience.update(message)
+    const { left, ended } = routes.update(message)
     for (const relay of Object.values(relays)) for (const seat of left) relay.leave(seat)
     for (const flow of ended) relays.pictures.tellWatchers(flow)
   } else if (message.does === 'watch') {

@@ -6,7 +6,7 @@ import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '..
 import { PictureRelay } from './picture_relay'
 import { Routes } from './routes'
 
-let audience: Routes
+let routes: Routes
 let relay: PictureRelay
 let people: TestViewer[]
 let server: WebSocketServer
@@ -24,8 +24,8 @@ beforeAll(async () => {
 })
 beforeEach(() => {
   people = []
-  audience = new Routes()
-  relay = new PictureRelay(audience, () => {})
+  routes = new Routes()
+  relay = new PictureRelay(routes, () => {})
 })
 afterAll(() => {
   for (const socket of server.clients) socket.terminate()
@@ -54,7 +54,7 @@ class TestViewer {
   watch(from: TestViewer) {
     from.watchers.push(this.number)
     const flows = people.map(({ number, watchers }) => ({ from: number, stream: Stream.screen, to: watchers }))
-    audience.update({ room: 'kitchen', seats: people.map(({ number }) => number), flows })
+    routes.update({ room: 'kitchen', seats: people.map(({ number }) => number), flows })
     relay.watch(this.number, { from: from.number, stream: Stream.screen })
   }
 

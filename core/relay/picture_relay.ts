@@ -4,9 +4,9 @@
  */
 import type { RawData, WebSocket } from 'ws'
 import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
-import { StreamLimits } from './intake'
 import type { SocketState } from './messages'
 import { nameOf, type Routes, type Watched } from './routes'
+import { StreamLimits } from './stream_limits'
 
 /** If a page hasn't read everything for this long, it has fallen behind. */
 const behindMs = 1000
@@ -19,7 +19,7 @@ const pulseMs = 10_000
 const hasPictures = (stream: number) => stream === Stream.screen || stream === Stream.camera
 
 class Viewer {
-  readonly intakes = new StreamLimits()
+  readonly limits = new StreamLimits()
   /** Streams that wait for a key picture, with the time when one was last asked for. */
   readonly #waiting = new Map<string, number>()
   #caughtUpAt = performance.now()
@@ -62,18 +62,18 @@ class Viewer {
 
 export class PictureRelay {
   /** By seat. */
-  readonly #lines = new Map<number, Viewer>()
+  readonly #viewers = new Map<number, Viewer>()
 
   constructor(
-    private readonly audience: Routes,
+    private readonly routes: Routes,
     private readonly tell: (seat: number, state: SocketState) => void,
   ) {}
 
   /** Adds the socket of a seat, and closes its former one. */
   connect(socket: WebSocket, seat: number) {
-    const line = new Viewer(seat, socket, (watched) => this.tellWatchers(watched))
-    this.#lines.get(seat)?.socket.terminate()
-    this.#lines.set(seat, line)
+    const viewer = new Viewer(seat, socket, (watched) => this.tellWatchers(watched))
+    this.#viewers.get(seat)?.socket.terminate()
+    this.#viewers.set(seat, viewer)
     let answered = true
     // pages that only watch send nothing by themselves, so a dead connection is noticed only with pings
     const pulse = setInterval(() => {
@@ -85,42 +85,42 @@ export class PictureRelay {
     socket.on('pong', () => {
       answered = true
     })
-    socket.on('message', (message) => this.#receive(line, message))
+    socket.on('message', (message) => this.#receive(viewer, message))
     socket.on('close', () => {
       clearInterval(pulse)
-      if (this.#lines.get(seat) !== line) return
-      this.#lines.delete(seat)
+      if (this.#viewers.get(seat) !== viewer) return
+      this.#viewers.delete(seat)
       this.tell(seat, 'lost')
     })
     this.tell(seat, 'open')
     for (const stream of [Stream.camera, Stream.screen]) this.tellWatchers({ from: seat, stream })
-    for (const watched of this.audience.to(seat)) if (hasPictures(watched.stream)) line.begin(watched)
+    for (const watched of this.routes.to(seat)) if (hasPictures(watched.stream)) viewer.begin(watched)
   }
 
   /** Somebody begins to watch a stream, or can't decode it any more. */
   watch(watcher: number, watched: Watched) {
-    this.#lines.get(watcher)?.begin(watched)
+    this.#viewers.get(watcher)?.begin(watched)
   }
 
   /** Tells a page how many people watch its stream. The page then sends a key picture, or stops if nobody watches. */
   tellWatchers(watched: Watched) {
-    const number = this.audience.of(watched).length
+    const number = this.routes.of(watched).length
     const notice = { from: fromNode, stream: watched.stream, number, box: new Uint8Array() }
-    this.#lines.get(watched.from)?.socket.send(passedBytes(notice))
+    this.#viewers.get(watched.from)?.socket.send(passedBytes(notice))
   }
 
   leave(seat: number) {
-    this.#lines.get(seat)?.socket.terminate()
+    this.#viewers.get(seat)?.socket.terminate()
   }
 
-  #receive({ seat, intakes }: Viewer, message: RawData) {
+  #receive({ seat, limits }: Viewer, message: RawData) {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet: Packet = readPacket(message)
-    if (!intakes.takes(packet)) return
+    if (!limits.takes(packet)) return
     const passed = { ...packet, from: seat }
-    const watchers = this.audience.of(passed)
+    const watchers = this.routes.of(passed)
     if (watchers.length === 0) return
     const bytes = passedBytes(passed)
-    for (const watcher of watchers) this.#lines.get(watcher)?.pass(passed, bytes)
+    for (const watcher of watchers) this.#viewers.get(watcher)?.pass(passed, bytes)
   }
 }

@@ -8,19 +8,19 @@ export type Watched = Pick<Flow, 'from' | 'stream'>
 export const nameOf = ({ from, stream }: Watched) => `${from}.${stream}`
 
 export class Routes {
-  readonly #talks = new Map<string, CallState>()
+  readonly #calls = new Map<string, CallState>()
   readonly #seats = new Set<number>()
   readonly #flows = new Map<string, Flow>()
 
   /** Replaces what is known of a call. Returns the seats that have left it, and the streams that nobody receives any more. */
-  update(talk: CallState): { readonly left: readonly number[]; readonly ended: readonly Flow[] } {
-    const before = this.#talks.get(talk.room) ?? { seats: [], flows: [] }
+  update(call: CallState): { readonly left: readonly number[]; readonly ended: readonly Flow[] } {
+    const before = this.#calls.get(call.room) ?? { seats: [], flows: [] }
     for (const seat of before.seats) this.#seats.delete(seat)
     for (const flow of before.flows) this.#flows.delete(nameOf(flow))
-    for (const seat of talk.seats) this.#seats.add(seat)
-    for (const flow of talk.flows) this.#flows.set(nameOf(flow), flow)
-    if (talk.seats.length > 0) this.#talks.set(talk.room, talk)
-    else this.#talks.delete(talk.room)
+    for (const seat of call.seats) this.#seats.add(seat)
+    for (const flow of call.flows) this.#flows.set(nameOf(flow), flow)
+    if (call.seats.length > 0) this.#calls.set(call.room, call)
+    else this.#calls.delete(call.room)
     return {
       left: before.seats.filter((seat) => !this.#seats.has(seat)),
       ended: before.flows.filter((flow) => flow.to.length > 0 && this.of(flow).length === 0),

@@ -7,7 +7,7 @@ import type { SocketState } from './messages'
 import { Routes } from './routes'
 import { SoundRelay } from './sound_relay'
 
-let audience: Routes
+let routes: Routes
 let relay: SoundRelay
 let server: WebSocketServer
 let guests: TestHearer[]
@@ -19,8 +19,8 @@ beforeAll(async () => {
 })
 beforeEach(() => {
   guests = []
-  audience = new Routes()
-  relay = new SoundRelay(audience, (seat, state) => guests.find((guest) => guest.number === seat)?.states.push(state))
+  routes = new Routes()
+  relay = new SoundRelay(routes, (seat, state) => guests.find((guest) => guest.number === seat)?.states.push(state))
 })
 afterAll(() => {
   for (const socket of server.clients) socket.terminate()
@@ -34,7 +34,7 @@ const tell = (speakers: readonly TestHearer[] = guests, hearers: readonly TestHe
     stream: Stream.voice,
     to: hearers.flatMap(({ number }) => (number === from ? [] : number)),
   }))
-  return audience.update({ room: 'kitchen', seats: guests.map(({ number }) => number), flows })
+  return routes.update({ room: 'kitchen', seats: guests.map(({ number }) => number), flows })
 }
 
 class TestHearer {

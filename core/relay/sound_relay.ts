@@ -6,9 +6,9 @@
 import type { RawData, WebSocket } from 'ws'
 import { type Bytes, joined } from '../model/keys'
 import { fromNode, type Packet, passedBytes, readPacket, Stream } from '../protocol/media'
-import { StreamLimits } from './intake'
 import type { SocketState } from './messages'
 import type { Routes } from './routes'
+import { StreamLimits } from './stream_limits'
 import type { LineToPage, VoicePort } from './voice_port'
 
 /** The code with which a browser closes the socket when its page is closed. */
@@ -27,8 +27,8 @@ const timeoutMs = 15_000
 /** If more bytes than this are waiting for a page, it misses sound rather than hearing it late. */
 const mostUnread = 64 * 1024
 
-class Hearer {
-  readonly intakes = new StreamLimits()
+class Listener {
+  readonly limits = new StreamLimits()
   /** The data channel to the same page, if it has opened one. */
   #line: LineToPage | undefined
 
@@ -50,13 +50,13 @@ class Hearer {
 
 export class SoundRelay {
   /** By seat. */
-  readonly #listeners = new Map<number, Hearer>()
+  readonly #listeners = new Map<number, Listener>()
   #waiting: { readonly to: readonly number[]; readonly bytes: Bytes }[] = []
   #timer: NodeJS.Timeout | undefined
   #nextAt = 0
 
   constructor(
-    private readonly audience: Routes,
+    private readonly routes: Routes,
     private readonly tell: (seat: number, state: SocketState) => void,
     /** If the node has one, pages are told its number and may open a data channel there. */
     private readonly voicePort?: VoicePort,
@@ -64,7 +64,7 @@ export class SoundRelay {
 
   /** Adds the socket of a seat, and closes its former one. */
   connect(socket: WebSocket, seat: number) {
-    const listener = new Hearer(seat, socket)
+    const listener = new Listener(seat, socket)
     this.#listeners.get(seat)?.socket.terminate()
     this.#listeners.set(seat, listener)
     const patience = setTimeout(() => socket.terminate(), timeoutMs)
@@ -93,7 +93,7 @@ export class SoundRelay {
     this.#listeners.get(seat)?.socket.terminate()
   }
 
-  #receive(listener: Hearer, message: RawData) {
+  #receive(listener: Listener, message: RawData) {
     if (!(message instanceof Buffer) || message.length < 5) return
     const packet = readPacket(message)
     if (packet.stream === Stream.line) this.#openLine(listener, packet)
@@ -101,9 +101,9 @@ export class SoundRelay {
   }
 
   /** Opens a data channel that a page has asked for over its socket, unless the socket is closing. */
-  #openLine(listener: Hearer, offer: Packet) {
-    const { socket, intakes } = listener
-    if (!this.voicePort || socket.readyState !== socket.OPEN || !intakes.takes(offer)) return
+  #openLine(listener: Listener, offer: Packet) {
+    const { socket, limits } = listener
+    if (!this.voicePort || socket.readyState !== socket.OPEN || !limits.takes(offer)) return
     const accepted = this.voicePort.accept(offer.box, (packet) => this.#relay(listener, packet))
     if (!accepted) return
     listener.changeLine(accepted.line)
@@ -112,11 +112,11 @@ export class SoundRelay {
   }
 
   /** Passes a packet on. It counts once, whether it came over the socket, the data channel or both. */
-  #relay(listener: Hearer, packet: Packet) {
-    if (!listener.intakes.takes(packet)) return
+  #relay(listener: Listener, packet: Packet) {
+    if (!listener.limits.takes(packet)) return
     const passed = { ...packet, from: listener.seat }
     if (packet.stream === Stream.echo) return listener.send(passedBytes(passed))
-    const to = this.audience.of(passed)
+    const to = this.routes.of(passed)
     if (to.length > 0) this.#pass(to, passedBytes(passed))
   }
 

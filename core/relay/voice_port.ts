@@ -8,7 +8,7 @@ import type { Bytes } from '../model/keys'
 import { describeEnd, endOf, mostInMessage } from '../protocol/line_session'
 import { fromNode, type Packet, passedBytes, readPassed, Stream } from '../protocol/media'
 import { SentTwice } from '../protocol/sent_twice'
-import { StreamLimits } from './intake'
+import { StreamLimits } from './stream_limits'
 
 type Library = typeof import('node-datachannel')
 

@@ -25,12 +25,12 @@ class StreamLimit {
 }
 
 export class StreamLimits {
-  readonly #intakes = new Map<number, StreamLimit>()
+  readonly #byStream = new Map<number, StreamLimit>()
 
   takes(packet: Packet) {
     if (!boundsOf(packet.stream)) return false
-    const intake = this.#intakes.get(packet.stream) ?? new StreamLimit()
-    this.#intakes.set(packet.stream, intake)
-    return intake.takes(packet)
+    const limit = this.#byStream.get(packet.stream) ?? new StreamLimit()
+    this.#byStream.set(packet.stream, limit)
+    return limit.takes(packet)
   }
 }
