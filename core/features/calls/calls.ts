@@ -80,7 +80,7 @@ class Calls {
     const scope = channelScope(conversationId, voiceId)
     const isAlone = () =>
       roomsOf(this.session)
-        .guests(scope)
+        .participants(scope)
         .every(({ userId }) => userId === this.session.me)
     this.#writeMissed = () => isAlone() && send()
     this.session.after(ringMs, () => this.#endRinging(callId))

@@ -97,7 +97,7 @@ export class Pictures extends Owner {
       this.#endAtNode(stream, filming)
     }
     connection.onSilent = () => this.#link.renew()
-    connection.onShown = (guest, stream, content) => this.#show(guest, stream, content)
+    connection.onShown = (participant, stream, content) => this.#show(participant, stream, content)
     this.own(streamListOf(session).follow((scope) => scope === connection.scope && this.#follow()))
   }
 

@@ -3,7 +3,7 @@ import type { HotkeyView } from '../../../src/core_bridge/core'
 import type { Session } from '../../page/session'
 import type { StoredSetting } from '../../page/stored_setting'
 import { equipmentOf } from '../voice/equipment'
-import { demandFreeKey } from '../voice/keys'
+import { demandFreeKey } from '../voice/hotkeys'
 import { voiceOf } from '../voice/voice'
 import type { StudioKept } from './model'
 
@@ -42,7 +42,7 @@ export class Hotkeys {
 
   #listen() {
     const { hotkeys } = this.kept.present
-    voiceOf(this.session).moreKeys = {
+    voiceOf(this.session).moreHotkeys = {
       keys: hotkeys.map(({ key }) => key),
       press: (pressed) => {
         const action = hotkeys.find(({ key }) => key === pressed)?.action

@@ -17,7 +17,7 @@ const Participant = growing({
 })
 export type Participant = Value<typeof Participant>
 
-const VoiceRoom = growing({ guests: field(1, list(Participant)) })
+const VoiceRoom = growing({ participants: field(1, list(Participant)) })
 
 /** No member has a right of 0: only the node itself can send these signals. */
 const fromNode = { right: 0 }

@@ -46,7 +46,7 @@ export class Talker implements Present {
     return this.who.accountId
   }
 
-  get guest(): Participant {
+  get participant(): Participant {
     const { who, seat, muted, deafened } = this
     return { userId: who.accountId, device: who.deviceId, seat, muted, deafened }
   }
@@ -171,7 +171,7 @@ export class VoiceChannels {
   }
 
   #shown(room: string) {
-    return { guests: this.#in(room).map(({ guest }) => guest) }
+    return { participants: this.#in(room).map(({ participant }) => participant) }
   }
 
   #in(room: string) {

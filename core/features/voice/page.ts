@@ -7,7 +7,7 @@ import type { Session } from '../../page/session'
 import { picturesOf } from '../streams/in_call'
 import { voiceDevices } from './devices'
 import { equipmentOf } from './equipment'
-import { captureKey, demandOneUse, keysWorkEverywhere } from './keys'
+import { captureKey, demandOneUse, keysWorkEverywhere } from './hotkeys'
 import { microphoneTestOf } from './microphone_test'
 import { roomsOf } from './rooms'
 import { voiceOf } from './voice'
@@ -31,7 +31,7 @@ const serveOwnVoice = (table: OperationTable<Session>) => {
 const serveOthers = (table: OperationTable<Session>) => {
   table.serve(core.voiceRooms, async ({ communityId }, session) => {
     await equipmentOf(session).settings.loaded
-    return roomsOf(session).views(communityId, (scope, guest) => voiceOf(session).heard(scope, guest))
+    return roomsOf(session).views(communityId, (scope, participant) => voiceOf(session).heard(scope, participant))
   })
   table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
     await equipmentOf(session).settings.setVolume(userId, volume)
@@ -50,7 +50,7 @@ const serveSettings = (table: OperationTable<Session>) => {
   table.serve(core.setVoiceSettings, async ({ settings }, session) => {
     const equipment = equipmentOf(session)
     await equipment.settings.loaded
-    demandOneUse(settings, equipment.settings.present, voiceOf(session).moreKeys?.keys ?? [])
+    demandOneUse(settings, equipment.settings.present, voiceOf(session).moreHotkeys?.keys ?? [])
     await equipment.save(settings)
     await voiceOf(session).followSettings()
     await microphoneTestOf(session).talking?.use(equipment.settings.talkingWithoutKey)

@@ -9,7 +9,7 @@ import type { Session } from '../../page/session'
 import { type Participant, silenced, voiceRoom } from './model'
 
 /** What this page knows of a person in a voice channel, beside what the node lists. */
-interface GuestNow {
+interface LocalState {
   readonly volume: number
   readonly speaking: boolean
   readonly live: boolean
@@ -21,10 +21,10 @@ interface GuestNow {
 export const personView = (
   { me }: Session,
   community: Community,
-  guest: Participant,
-  heard: GuestNow,
+  participant: Participant,
+  heard: LocalState,
 ): VoicePersonView => {
-  const { userId, muted, deafened } = guest
+  const { userId, muted, deafened } = participant
   const { muted: serverMuted = false, deafened: serverDeafened = false } = community.get(silenced, userId) ?? {}
   return {
     userId,
@@ -42,7 +42,7 @@ export const personView = (
 }
 
 class Rooms {
-  readonly #guests = new Map<string, readonly Participant[]>()
+  readonly #participants = new Map<string, readonly Participant[]>()
   /** Called with the scope of a channel and who was there before. */
   onChange: (scope: string, before: readonly Participant[]) => void = () => {}
 
@@ -50,24 +50,26 @@ class Rooms {
     session.signals.on(voiceRoom, ({ node, scope, value }) => {
       const { communityId, channelId } = parseScope(scope)
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
-      const before = this.guests(scope)
-      if (value.guests.length > 0) this.#guests.set(scope, value.guests)
-      else this.#guests.delete(scope)
-      if (before.length + value.guests.length === 0) return
+      const before = this.participants(scope)
+      if (value.participants.length > 0) this.#participants.set(scope, value.participants)
+      else this.#participants.delete(scope)
+      if (before.length + value.participants.length === 0) return
       this.onChange(scope, before)
       session.events.emit(`voice:${communityId}`)
     })
   }
 
-  guests(scope: string) {
-    return this.#guests.get(scope) ?? []
+  participants(scope: string) {
+    return this.#participants.get(scope) ?? []
   }
 
-  views(communityId: string, heard: (scope: string, guest: Participant) => GuestNow): readonly VoiceRoomView[] {
+  views(communityId: string, heard: (scope: string, participant: Participant) => LocalState): readonly VoiceRoomView[] {
     const { community } = this.session.community(communityId)
     return [...community.all(channel).keys()].flatMap((channelId) => {
       const scope = channelScope(communityId, channelId)
-      const people = this.guests(scope).map((guest) => personView(this.session, community, guest, heard(scope, guest)))
+      const people = this.participants(scope).map((participant) =>
+        personView(this.session, community, participant, heard(scope, participant)),
+      )
       return people.length > 0 ? { channelId, people } : []
     })
   }

@@ -98,7 +98,9 @@ test('a flood of signals doesn’t keep a page from learning who is in a voice c
   await join(ben)
   page.listen().catch(() => {})
   const rooms = () => page.heard.filter(({ number }) => number === voiceRoom.number)
-  await expect.poll(() => rooms().map(({ content }) => decode(voiceRoom.codec, content).guests.length)).toEqual([2])
+  await expect
+    .poll(() => rooms().map(({ content }) => decode(voiceRoom.codec, content).participants.length))
+    .toEqual([2])
 })
 
 test('moderators mute, move and disconnect, and nobody else does', async () => {

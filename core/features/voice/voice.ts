@@ -16,7 +16,7 @@ import { tablesOf } from '../games/known_tables'
 import type { SharedStream } from '../streams/model'
 import { streamListOf } from '../streams/stream_list'
 import { equipmentOf } from './equipment'
-import { type MoreKeys, VoiceKeys } from './keys'
+import { type MoreHotkeys, VoiceHotkeys } from './hotkeys'
 import { enterVoice, leaveVoice, mayBeHeardIn, type Participant, showVoiceState, silenced, voiceEnded } from './model'
 import { personView, roomsOf } from './rooms'
 import { VoiceConnection } from './voice_connection'
@@ -27,7 +27,7 @@ interface Ended {
   readonly moderatorName: string
 }
 
-interface Present {
+interface Joined {
   readonly place: ChannelPlace
   readonly connection: VoiceConnection
   /** Set if the connection has ended though the person didn't leave: the application shows why. */
@@ -48,9 +48,9 @@ class VoiceState {
   #muted = false
   #deafened = false
   #mutedBefore = false
-  #present: Present | undefined
-  readonly #keys = new VoiceKeys(this)
-  #moreKeys: MoreKeys | undefined
+  #joined: Joined | undefined
+  readonly #hotkeys = new VoiceHotkeys(this)
+  #moreHotkeys: MoreHotkeys | undefined
   /**
    * Counts joins and leaves. If it has changed when a node answers, the person has done something else since, and the answer is
    * ignored.
@@ -64,7 +64,7 @@ class VoiceState {
     roomsOf(session).onChange = (scope, before) => this.#roomChanged(scope, before)
     streamListOf(session).follow((scope, before) => this.#streamsChanged(scope, before))
     session.signals.on(voiceEnded, ({ node, value }) => {
-      const { connection, place } = this.#present ?? {}
+      const { connection, place } = this.#joined ?? {}
       const { room, reason, movedTo, by } = value
       if (connection?.scope !== room || place?.node !== node) return
       const moderatorName = by && session.nameOf(place.community.id, by)
@@ -76,18 +76,18 @@ class VoiceState {
 
   /** Also undefined while the person waits for a community that is moving. */
   get connection() {
-    const { connection } = this.#present ?? {}
+    const { connection } = this.#joined ?? {}
     return connection?.ended ? undefined : connection
   }
 
   /** The voice channel that the person is in. */
   get place() {
-    return this.connection && this.#present?.place
+    return this.connection && this.#joined?.place
   }
 
   /** The latency of the sound connection; undefined until it has been measured. */
   latencyTo(node: NodeClient) {
-    const figures = this.#present?.place.node === node ? this.connection?.latency.figures : undefined
+    const figures = this.#joined?.place.node === node ? this.connection?.latency.figures : undefined
     return figures?.latestMs === undefined ? undefined : figures
   }
 
@@ -123,7 +123,7 @@ class VoiceState {
         settings: equipment.settings,
         speakers: equipment.speakers,
         enter,
-        guests: () => roomsOf(session).guests(scope),
+        participants: () => roomsOf(session).participants(scope),
         connectionChanged: () => equipment.cues.play('connection'),
         lost: (reason) => {
           const now = session.nodeOf(communityId)
@@ -134,30 +134,30 @@ class VoiceState {
       },
       ticket,
     )
-    connection.own(() => this.#keys.stop())
-    this.#present = { place, connection, ended: undefined }
+    connection.own(() => this.#hotkeys.stop())
+    this.#joined = { place, connection, ended: undefined }
     this.#apply()
     // rights change, and a timeout ends by itself
     connection.every(lookEveryMs, () => this.#apply())
-    this.#hearKeys()
+    this.#listenForHotkeys()
     equipment.cues.play('join_self')
   }
 
   /** Applies changed settings to the present connection. */
   async followSettings() {
     const { settings } = equipmentOf(this.session)
-    if (this.connection) this.#hearKeys()
+    if (this.connection) this.#listenForHotkeys()
     await this.connection?.talking?.use(settings.talking)
   }
 
-  get moreKeys(): MoreKeys | undefined {
-    return this.#moreKeys
+  get moreHotkeys(): MoreHotkeys | undefined {
+    return this.#moreHotkeys
   }
 
   /** Keys of another feature, which work in calls too. */
-  set moreKeys(keys: MoreKeys | undefined) {
-    this.#moreKeys = keys
-    if (this.connection) this.#hearKeys()
+  set moreHotkeys(keys: MoreHotkeys | undefined) {
+    this.#moreHotkeys = keys
+    if (this.connection) this.#listenForHotkeys()
   }
 
   leave() {
@@ -217,37 +217,39 @@ class VoiceState {
   }
 
   /** What to show beside a person in a voice channel: volume, whether they speak, their streams and games. */
-  heard(scope: string, guest: Participant) {
+  heard(scope: string, participant: Participant) {
     const { connection } = this
-    const volume = equipmentOf(this.session).settings.volumeOf(guest.userId)
-    const speaking = connection?.scope === scope && connection.levelOf(guest) > 0
-    const games = tablesOf(this.session, scope, guest.userId)
-    return { volume, speaking, games, ...streamListOf(this.session).marksOf(scope, guest.device) }
+    const volume = equipmentOf(this.session).settings.volumeOf(participant.userId)
+    const speaking = connection?.scope === scope && connection.levelOf(participant) > 0
+    const games = tablesOf(this.session, scope, participant.userId)
+    return { volume, speaking, games, ...streamListOf(this.session).marksOf(scope, participant.device) }
   }
 
   get levels() {
     const { connection } = this
     if (!connection) return []
     return roomsOf(this.session)
-      .guests(connection.scope)
-      .map((guest) => ({ userId: guest.userId, level: connection.levelOf(guest) }))
+      .participants(connection.scope)
+      .map((participant) => ({ userId: participant.userId, level: connection.levelOf(participant) }))
   }
 
   get status(): VoiceStatusView {
     const { session } = this
-    const { place, connection, ended } = this.#present ?? {}
+    const { place, connection, ended } = this.#joined ?? {}
     const own = { selfMuted: this.#muted, deafened: this.#deafened }
     const { pushToTalk } = equipmentOf(session).settings.present
     const community = place?.community
     const taken = community?.get(silenced, session.me)
-    const guests = connection ? roomsOf(session).guests(connection.scope) : []
+    const participants = connection ? roomsOf(session).participants(connection.scope) : []
     return {
       ...(place && community && connection
         ? {
             inVoice: true,
             communityId: community.id,
             channelId: place.channel.channelId,
-            people: guests.map((guest) => personView(session, community, guest, this.heard(connection.scope, guest))),
+            people: participants.map((participant) =>
+              personView(session, community, participant, this.heard(connection.scope, participant)),
+            ),
           }
         : nothing),
       ...own,
@@ -264,12 +266,12 @@ class VoiceState {
     }
   }
 
-  #hearKeys() {
-    void this.#keys.hear(equipmentOf(this.session).settings.present, this.#moreKeys)
+  #listenForHotkeys() {
+    void this.#hotkeys.listen(equipmentOf(this.session).settings.present, this.#moreHotkeys)
   }
 
   #apply() {
-    const { place, connection } = this.#present ?? {}
+    const { place, connection } = this.#joined ?? {}
     if (!place || !connection) return
     const { session } = this
     const { community, channel } = place
@@ -280,7 +282,7 @@ class VoiceState {
 
   #tellState() {
     this.#apply()
-    const place = this.#present?.place
+    const place = this.#joined?.place
     if (!place) return
     equipmentOf(this.session).cues.play('mute')
     // if this is lost with the connection, `enter` tells the state with the next one
@@ -291,9 +293,10 @@ class VoiceState {
     const { connection, session } = this
     if (connection?.scope !== scope) return
     connection.follow()
-    const ids = (guests: readonly Participant[]) => guests.map(({ userId }) => userId).filter((id) => id !== session.me)
+    const ids = (participants: readonly Participant[]) =>
+      participants.map(({ userId }) => userId).filter((id) => id !== session.me)
     const was = ids(before)
-    const now = ids(roomsOf(session).guests(scope))
+    const now = ids(roomsOf(session).participants(scope))
     const { cues } = equipmentOf(session)
     if (now.some((id) => !was.includes(id))) cues.play('join_other')
     else if (was.some((id) => !now.includes(id))) cues.play('leave_other')
@@ -319,7 +322,7 @@ class VoiceState {
     connection.dispose()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
       await session.wait(lookEveryMs)
-      if (this.#present?.connection !== connection) return
+      if (this.#joined?.connection !== connection) return
       const now = session.nodeOf(community.id)?.copy
       // the community may already be back at the old node
       const isOpen = now?.communities.get(community.id)?.about?.keptBy === ''
@@ -335,21 +338,21 @@ class VoiceState {
   }
 
   #end(ended: Ended, cue: 'moved' | 'connection') {
-    if (!this.#present) return
+    if (!this.#joined) return
     for (const film of [...this.films.values()]) {
       // people who were moved or removed already read that
       if (cue === 'moved') film.dispose()
       else film.onEnded('The stream connection was lost.')
     }
-    this.#present.connection.dispose()
-    this.#present.ended = ended
+    this.#joined.connection.dispose()
+    this.#joined.ended = ended
     equipmentOf(this.session).cues.play(cue)
   }
 
   #stop() {
     for (const film of [...this.films.values()]) film.dispose()
-    this.#present?.connection.dispose()
-    this.#present = undefined
+    this.#joined?.connection.dispose()
+    this.#joined = undefined
   }
 
   #leaveSilently() {

@@ -51,7 +51,7 @@ interface VoiceContext {
   readonly speakers: Speakers | undefined
   /** Enters the channel again after the connection was lost. Returns a new ticket. */
   enter(): Promise<string>
-  guests(): readonly Participant[]
+  participants(): readonly Participant[]
   /** The connection was lost, or is back. */
   connectionChanged(): void
   /** The connection has ended though the person didn't leave. */
@@ -121,7 +121,7 @@ export class VoiceConnection extends Owner {
   }
 
   /** Called with what the others send beside their voice, decrypted. */
-  onShown: (guest: Participant, stream: number, content: Bytes) => void = () => {}
+  onShown: (participant: Participant, stream: number, content: Bytes) => void = () => {}
 
   /** Called when the node no longer answers on the sound connection. */
   onSilent = () => {}
@@ -150,7 +150,7 @@ export class VoiceConnection extends Owner {
   }
 
   isThere(userId: string) {
-    return this.context.guests().some((guest) => guest.userId === userId)
+    return this.context.participants().some((participant) => participant.userId === userId)
   }
 
   /** How loud a person speaks now, from 0 to 1. */
@@ -161,11 +161,11 @@ export class VoiceConnection extends Owner {
 
   /** People have come or gone, or a volume has changed. */
   follow() {
-    const guests = new Map(this.context.guests().map((guest) => [guest.device, guest]))
+    const participants = new Map(this.context.participants().map((participant) => [participant.device, participant]))
     for (const [device, { voice }] of [...this.#heard]) {
-      const guest = guests.get(device)
-      if (!guest) this.#forget(device)
-      else if (voice) voice.volume = this.#volumeOf(guest)
+      const participant = participants.get(device)
+      if (!participant) this.#forget(device)
+      else if (voice) voice.volume = this.#volumeOf(participant)
     }
     this.#sendKey()
   }
@@ -179,10 +179,10 @@ export class VoiceConnection extends Owner {
    */
   get #hearers() {
     const { community, channel } = this.context.place
-    const guests = new Map(this.context.guests().map(({ device, userId }) => [device, userId]))
+    const participants = new Map(this.context.participants().map(({ device, userId }) => [device, userId]))
     const readers = community.readers(channel.channelId)
     return readers.flatMap(({ userId, device }) =>
-      guests.get(device.id) === userId && device.id !== this.#ownDevice ? device : [],
+      participants.get(device.id) === userId && device.id !== this.#ownDevice ? device : [],
     )
   }
 
@@ -257,28 +257,28 @@ export class VoiceConnection extends Owner {
     value: { secret, asks, from: numbers, tagKey, tagPlace },
   }: Received<Value<typeof voiceKey.codec>>) {
     if (node !== this.context.place.node || scope !== this.scope) return
-    const guest = this.context.guests().find((one) => one.device === device && one.userId === from)
-    if (!guest || device === this.#ownDevice) return
+    const participant = this.context.participants().find((one) => one.device === device && one.userId === from)
+    if (!participant || device === this.#ownDevice) return
     if (asks) this.#answers.ask(device, () => this.#tellKey(device))
     const { deviceId, receiver } = this.context.session.account.device
     const own = { id: deviceId, receiver }
     const opened = await openSealedTo(own, secret, purpose)
     const key = await openSealedTo(own, tagKey, tagPurpose)
     const check = key && { key, place: tagPlace }
-    if (opened?.length === 32 && !this.ended) this.#streamsFrom(guest).opened.takeKey(opened, numbers, check)
+    if (opened?.length === 32 && !this.ended) this.#streamsFrom(participant).opened.takeKey(opened, numbers, check)
   }
 
   #volumeOf({ device, userId }: Participant) {
     return this.#heardElsewhere.has(device) ? 0 : this.context.settings.volumeOf(userId)
   }
 
-  #streamsFrom(guest: Participant) {
-    const { device } = guest
+  #streamsFrom(participant: Participant) {
+    const { device } = participant
     const known = this.#heard.get(device)
     if (known) return known
     const { speakers } = this.context
     const voice = speakers && new Voice(speakers)
-    if (voice) voice.volume = this.#volumeOf(guest)
+    if (voice) voice.volume = this.#volumeOf(participant)
     const play = (stream: number, content: Bytes) => {
       if (stream !== Stream.voice) this.#show(device, stream, content)
       else if (!this.deafened) voice?.play(content)
@@ -299,13 +299,13 @@ export class VoiceConnection extends Owner {
 
   /** Decrypts a packet, from the sound or the picture connection. */
   handle(packet: PassedPacket) {
-    const guest = this.context.guests().find(({ seat }) => seat === packet.from)
-    if (guest) this.#streamsFrom(guest).opened.handle(packet)
+    const participant = this.context.participants().find(({ seat }) => seat === packet.from)
+    if (participant) this.#streamsFrom(participant).opened.handle(packet)
   }
 
   #show(device: string, stream: number, content: Bytes) {
-    const guest = this.context.guests().find((one) => one.device === device)
-    if (guest) this.onShown(guest, stream, content)
+    const participant = this.context.participants().find((one) => one.device === device)
+    if (participant) this.onShown(participant, stream, content)
   }
 
   #forget(device: string) {

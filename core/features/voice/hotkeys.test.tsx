@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { VoiceSettingsView } from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
-import { captureKey, VoiceKeys } from './keys'
+import { captureKey, VoiceHotkeys } from './hotkeys'
 
 test('a click ends the choice of a key, and typing works again', async () => {
   const field = document.createElement('input')
@@ -22,8 +22,8 @@ test('a click ends the choice of a key, and typing works again', async () => {
 
 const listen = (settings: Partial<VoiceSettingsView>) => {
   const voice = { muted: false, deafened: false, pressed: false }
-  const keys = new VoiceKeys(voice)
-  void keys.hear(make(VoiceSettingsView, settings))
+  const keys = new VoiceHotkeys(voice)
+  void keys.listen(make(VoiceSettingsView, settings))
   return { voice, keys }
 }
 

@@ -182,13 +182,13 @@ interface Controlled {
 }
 
 /** Keys of another feature that works in calls. */
-export interface MoreKeys {
+export interface MoreHotkeys {
   readonly keys: readonly string[]
   press(key: string): void
 }
 
 /** Listens to the keys that the person has chosen, while they are in a voice channel. */
-export class VoiceKeys {
+export class VoiceHotkeys {
   #end = () => {}
 
   constructor(private readonly voice: Controlled) {}
@@ -196,7 +196,7 @@ export class VoiceKeys {
   /**
    * Starts to listen to the keys of these settings: in all programs, or only in Velwyn's windows if the system allows no more.
    */
-  async hear({ pushToTalk, pttKey: talkKey, muteKey, deafenKey }: VoiceSettingsView, more?: MoreKeys) {
+  async listen({ pushToTalk, pttKey: talkKey, muteKey, deafenKey }: VoiceSettingsView, more?: MoreHotkeys) {
     this.stop()
     const pttKey = pushToTalk ? talkKey : ''
     const bound = [pttKey, muteKey, deafenKey, ...(more?.keys ?? [])].filter(Boolean)
