@@ -2,8 +2,8 @@
 import { computed, observableRef } from 'mobx'
 import { isChannelMuted } from '../../background/mutes'
 import * as core from '../../core_bridge/core'
-import { Feed } from './feed'
 import { HomePart } from './home_part'
+import { LastAnswer } from './last_answer'
 
 const nothing: readonly never[] = []
 
@@ -11,7 +11,7 @@ export class HomeData extends HomePart {
   @observableRef accessor communities: readonly core.CommunityView[] = nothing
   @observableRef accessor members: readonly core.MemberView[] = nothing
   @observableRef accessor blocked: ReadonlySet<string> = new Set()
-  readonly #feeds = { communities: new Feed(), members: new Feed() }
+  readonly #lastAnswers = { communities: new LastAnswer(), members: new LastAnswer() }
 
   /**
    * Reads everything that the screen shows from the core. Reloads may overlap. If the person opens something else during it,
@@ -57,9 +57,9 @@ export class HomeData extends HomePart {
   }
 
   async #readCommunities() {
-    const feed = this.#feeds.communities
-    const { token, communities } = await core.communitiesUpdate({ token: feed.tokenFor('account') })
-    feed.keep('account', token)
+    const lastAnswer = this.#lastAnswers.communities
+    const { token, communities } = await core.communitiesUpdate({ token: lastAnswer.tokenFor('account') })
+    lastAnswer.keep('account', token)
     if (communities) this.communities = communities
   }
 
@@ -72,16 +72,16 @@ export class HomeData extends HomePart {
 
   async #readMembers() {
     const communityId = this.home.place.community
-    const feed = this.#feeds.members
+    const lastAnswer = this.#lastAnswers.members
     if (communityId === undefined) {
       this.members = nothing
       // `members` is empty now, so the next answer has to contain all of them
-      feed.keep('', '')
+      lastAnswer.keep('', '')
       return
     }
-    const { token, members } = await core.membersUpdate({ communityId, token: feed.tokenFor(communityId) })
+    const { token, members } = await core.membersUpdate({ communityId, token: lastAnswer.tokenFor(communityId) })
     if (communityId !== this.home.place.community) return
-    feed.keep(communityId, token)
+    lastAnswer.keep(communityId, token)
     if (members) this.members = members
   }
 }

@@ -4,8 +4,8 @@ import * as core from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
 import { channelKey } from '../messages/message_ids'
 import { highlightMs, type MessageListState } from '../messages/message_list_state'
-import { Feed } from './feed'
 import { HomePart } from './home_part'
+import { LastAnswer } from './last_answer'
 
 /** How many messages are loaded at first. */
 const pageOfLines = 100
@@ -23,7 +23,7 @@ export class HomeHistory extends HomePart {
   /** The message that was jumped to. The list scrolls to it, and highlights it for a moment. */
   @observableRef accessor highlight: { readonly messageId: string } | undefined = undefined
   @observableRef private accessor recentLines: ReadonlyMap<string, readonly core.LineView[]> = new Map()
-  readonly #feed = new Feed()
+  readonly #lastAnswer = new LastAnswer()
   /** How many lines are asked for, and of which channel. */
   #page = { key: '', size: pageOfLines }
   @observableRef private accessor list: MessageListState | undefined = undefined
@@ -83,7 +83,7 @@ export class HomeHistory extends HomePart {
     const answer = await core.linesUpdate({
       ...channel,
       limit,
-      token: this.linesLoaded ? this.#feed.tokenFor(page) : '',
+      token: this.linesLoaded ? this.#lastAnswer.tokenFor(page) : '',
     })
     // stale: another channel was opened, or more messages were asked for since
     if (this.ended || here !== this.home.place.here || limit < this.#pageSize) return
@@ -94,7 +94,7 @@ export class HomeHistory extends HomePart {
     const isTooShort = older === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
     // the person has scrolled up since the request, and the answer lacks messages that are on the screen
     if (isTooShort) return this.read()
-    this.#feed.keep(page, answer.token)
+    this.#lastAnswer.keep(page, answer.token)
     if (lines) {
       runInAction(() => {
         this.#remember(key, lines.slice(older))

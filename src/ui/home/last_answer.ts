@@ -1,5 +1,5 @@
 /** Keeps the token of the core's last answer, so that the next answer contains only changes. Valid only for the same `key`. */
-export class Feed {
+export class LastAnswer {
   #key = ''
   #token = ''
 
