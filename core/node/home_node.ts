@@ -145,8 +145,8 @@ export class HomeNode {
     this.communities = new Communities(this.rows)
     this.groupedKeys = new GroupedKeys(this.rows)
     this.people = new People(this.rows, this.accounts, this.communities)
-    this.news = new News(this.rows, this.communities, this.groupedKeys, (reader, communityId) =>
-      this.#presence.openedCommunity(reader, communityId),
+    this.news = new News(this.rows, this.communities, this.groupedKeys, (feed, communityId) =>
+      this.#presence.openedCommunity(feed, communityId),
     )
     const listener = {
       written: (row: Written) => {

@@ -26,7 +26,7 @@ export class News {
     private readonly communities: Communities,
     private readonly groupedKeys: GroupedKeys,
     /** Called when a page opens a community or conversation. */
-    private readonly met: (feed: PageFeed, communityId: string) => void,
+    private readonly openedCommunity: (feed: PageFeed, communityId: string) => void,
   ) {}
 
   feed(who: SignedIn, memory: Share) {
@@ -115,7 +115,7 @@ export class News {
     if (open) {
       if (feeds) feeds.add(feed)
       else this.#openFeeds.set(scope, new Set([feed]))
-      if (scope !== feed.who.accountId && !scope.includes('/')) this.met(feed, scope)
+      if (scope !== feed.who.accountId && !scope.includes('/')) this.openedCommunity(feed, scope)
       for (const act of this.#openers) act(feed, scope)
     } else {
       feeds?.delete(feed)

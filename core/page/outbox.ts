@@ -64,20 +64,20 @@ export class Outbox {
   /** In the order in which they were written. */
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
-  /** Running uploads of files, by message. `first` resolves when later messages needn't wait any more. */
-  readonly #uploads = new Map<string, { readonly done: Promise<void>; readonly first: Promise<unknown> }>()
+  /** Running uploads of files, by message. `doneOrLate` also resolves if they take long. */
+  readonly #uploads = new Map<string, { readonly done: Promise<void>; readonly doneOrLate: Promise<unknown> }>()
   /** Messages whose files are all at the node. */
   readonly #uploaded = new Set<string>()
   /** By channel: since when the node hasn't answered to a message. */
   readonly #askedAt = new Map<string, number>()
   #stopPause = () => {}
-  /** Invites somebody again to the conversation of two that they have left. Set by the invitations feature. */
-  askBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
+  /** Invites somebody again to a conversation of two that they have left. Set by the invitations feature. */
+  inviteBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
   /**
-   * Conversations in which that was done since the person last sent something. A bot that refuses would otherwise be invited
-   * again with every attempt.
+   * Conversations to which somebody was invited back since the person last sent something. A bot that refuses would otherwise
+   * be invited again with every attempt.
    */
-  readonly #askedBack = new Set<string>()
+  readonly #invitedBack = new Set<string>()
 
   constructor(private readonly session: Session) {}
 
@@ -153,11 +153,11 @@ export class Outbox {
    * while.
    */
   async #inviteAgain(communityId: string) {
-    this.#askedBack.delete(communityId)
+    this.#invitedBack.delete(communityId)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
-    const [asked] = community?.about?.kind === 'direct' ? community.all(invited).keys() : []
+    const [invitedId] = community?.about?.kind === 'direct' ? community.all(invited).keys() : []
     // if this fails, the message waits all the same
-    if (asked !== undefined) await this.askBack(communityId, asked).catch(() => {})
+    if (invitedId !== undefined) await this.inviteBack(communityId, invitedId).catch(() => {})
   }
 
   /** Resolves when the message is delivered. Earlier ones of the same channel are sent first. */
@@ -168,8 +168,8 @@ export class Outbox {
     const earlier = this.queued.filter(
       (one) => isAutomatic(one) && scopeOf(one) === scope && one.queuedAt < entry.queuedAt,
     )
-    const filesBefore = earlier.map((one) => this.#bringFiles(one)?.first)
-    await this.#bringFiles(entry)?.done
+    const filesBefore = earlier.map((one) => this.#uploadFiles(one)?.doneOrLate)
+    await this.#uploadFiles(entry)?.done
     await Promise.all(filesBefore)
     const before = this.#sending.get(scope) ?? Promise.resolve()
     const sent = before.then(() => this.#sendUpTo(localId, scope))
@@ -260,11 +260,11 @@ export class Outbox {
   }
 
   /** Uploads the files of a message before it is its turn, so that later messages don't wait for a large file. */
-  #bringFiles(entry: Queued) {
+  #uploadFiles(entry: Queued) {
     const { localId, content } = entry
     const known = this.#uploads.get(localId)
     if (known || filesIn(content).length === 0) return known
-    const bring = async () => {
+    const upload = async () => {
       try {
         await this.session.keepers.retryWhileMoving(entry.communityId, entry.channelId, (place) =>
           this.#prepare(entry, place),
@@ -277,10 +277,10 @@ export class Outbox {
         this.#uploads.delete(localId)
       }
     }
-    const done = bring()
-    const bringing = { done, first: Promise.race([done.catch(() => {}), this.session.wait(filesFirstMs)]) }
-    this.#uploads.set(localId, bringing)
-    return bringing
+    const done = upload()
+    const uploading = { done, doneOrLate: Promise.race([done.catch(() => {}), this.session.wait(filesFirstMs)]) }
+    this.#uploads.set(localId, uploading)
+    return uploading
   }
 
   #lacksFiles({ localId, content }: Queued) {
@@ -321,13 +321,13 @@ export class Outbox {
     const { me } = this.session
     if (community.about?.kind === 'community') return
     if (community.readers(channelId).some(({ userId }) => userId !== me)) return
-    const asked = [...community.all(invited).keys()]
+    const invitedIds = [...community.all(invited).keys()]
     const partner = directPair(community).find((userId) => userId !== me)
-    const [first = partner] = asked
+    const [first = partner] = invitedIds
     if (first === undefined) return
-    if (asked.length === 0 && !this.#askedBack.has(community.id)) {
-      await this.askBack(community.id, first)
-      this.#askedBack.add(community.id)
+    if (invitedIds.length === 0 && !this.#invitedBack.has(community.id)) {
+      await this.inviteBack(community.id, first)
+      this.#invitedBack.add(community.id)
     }
     throw new NoReaderYet(
       community.about?.kind === 'direct'

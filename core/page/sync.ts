@@ -124,15 +124,15 @@ export class Sync {
   /** Resolves when the copy has all changes up to now, and what is `wanted` besides. Fails if the node can't be reached. */
   async caughtUp(wanted: readonly Wanted[] = []) {
     this.#resume()
-    const taken = this.expectAnswer()
-    await taken(await this.connections.call(this.copy.address, flush, { wanted }))
+    const arrived = this.expectAnswer()
+    await arrived(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /** Resolves when the copy has what is `wanted`, even if other news is still to come. */
   async fetch(wanted: readonly Wanted[]) {
     this.#resume()
-    const taken = this.expectAnswer(false)
-    await taken(await this.connections.call(this.copy.address, flush, { wanted }))
+    const arrived = this.expectAnswer(false)
+    await arrived(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /**

@@ -39,7 +39,7 @@ const mostMoves = 10
 
 export const listenForInvitations = (session: Session) => {
   queuedInvitations(session)
-  session.outbox.askBack = async (conversationId, userId) => {
+  session.outbox.inviteBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
     const person = acquaintance(session, userId)
     // send the invitation first: if the person has no account any more this fails, and the conversation doesn't wait for them

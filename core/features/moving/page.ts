@@ -23,9 +23,9 @@ const mostTold = 200
  * moved.
  */
 const offlineMembers = (session: Session, { node, community }: CommunityPlace) => {
-  const there = new Set([session.me, ...session.presence.statuses.map(({ userId }) => userId)])
+  const online = new Set([session.me, ...session.presence.statuses.map(({ userId }) => userId)])
   return [...community.all(member)]
-    .flatMap(([id, { botKind }]) => (there.has(id) || botKind !== '' ? [] : (findAcquaintance(session, id) ?? [])))
+    .flatMap(([id, { botKind }]) => (online.has(id) || botKind !== '' ? [] : (findAcquaintance(session, id) ?? [])))
     .filter(({ known }) => known.profile.homeServer !== node.copy.address)
     .slice(0, mostTold)
 }
@@ -39,10 +39,10 @@ export const serveMoving = (table: OperationTable<Session>) => {
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
     const packed = await Promise.all(goesAlong.map((pack) => pack(from, communityId)))
     const to = await session.addNode(address)
-    const away = offlineMembers(session, place)
+    const offline = offlineMembers(session, place)
     await move(from, to, community)
     await session.movedCommunities.follow(from, communityId)
     for (const unpack of packed) await unpack(to)
-    await sendNewNode(session, communityId, away)
+    await sendNewNode(session, communityId, offline)
   })
 }
