@@ -1,4 +1,4 @@
-/** Keeps the token of the core's last answer, so that the next answer contains only changes. Valid only for the same `key`. */
+/** Keeps the token of the core's last answer for a `key`: the next answer is empty if nothing has changed since. */
 export class LastAnswer {
   #key = ''
   #token = ''
