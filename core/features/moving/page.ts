@@ -41,7 +41,10 @@ export const serveMoving = (table: OperationTable<Session>) => {
     const to = await session.addNode(address)
     const offline = offlineMembers(session, place)
     await move(from, to, community)
-    await session.movedCommunities.follow(from, communityId)
+    await session.movedCommunities.follow(from, communityId).catch((error) => {
+      // the old node may be gone by now: what counts is that the community is read from the new one
+      if (session.nodeOf(communityId) !== to) throw error
+    })
     for (const unpack of packed) await unpack(to)
     await sendNewNode(session, communityId, offline)
   })
