@@ -142,6 +142,19 @@ test('a group that is started by somebody with a home node on their own computer
   await expect.poll(() => ben.ask(core.checkInvites)).toHaveLength(1)
 })
 
+test('a community on this computer takes invitations only for people who can reach it', async () => {
+  elsewhere.address = present.address
+  const [anna, cleo] = await Person.gather(former, 'Anna', 'Cleo')
+  const ben = await Person.create('Ben', present)
+  const { communityId } = await Room.create(anna, { name: 'Home' })
+  const invite = ({ id }: Person, { address }: TestNode) =>
+    anna.ask(core.invitePerson, { communityId, userId: id, serverAddress: address })
+  await expect(invite(ben, present)).rejects.toThrow('People elsewhere can join once it has moved')
+  expect(await ben.ask(core.checkInvites)).toEqual([])
+  await invite(cleo, former)
+  await expect.poll(() => cleo.ask(core.checkInvites)).toHaveLength(1)
+})
+
 test('an open account leaves a home node that is gone for good with its recovery words', async () => {
   const { anna, words } = await meet()
   await former.kill()

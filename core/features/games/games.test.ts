@@ -77,6 +77,21 @@ test('the starter of several tables sees them in the same order when the page is
   await expect.poll(() => shown(ada)).toEqual(ids)
 })
 
+test('a table is there again though the page takes long to read its copy of the node', async () => {
+  const [ada, ben] = await gather()
+  const table = await ada.start('chess')
+  await ben.sit(table)
+  ada.person.close()
+  const { range } = Store.prototype
+  const slow = vi.spyOn(Store.prototype, 'range').mockImplementation(async function (this: Store, keys, ...how) {
+    if (!keys.from.startsWith('games:')) await new Promise((resolve) => setTimeout(resolve, 100))
+    return range.call(this, keys, ...how)
+  } as typeof range)
+  await ada.person.open()
+  slow.mockRestore()
+  await expect.poll(async () => (await ada.view(table))?.seats.map((player) => player?.name)).toEqual(['Ada', 'Ben'])
+})
+
 test('a poker hand continues unchanged when the starter opens the page again', async () => {
   const [ada, ben, eve] = await gather()
   const table = await ada.start('holdem')

@@ -4,6 +4,7 @@ import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { isOnThisMachine } from '../../../src/platform/this_machine'
 import { directPair } from '../../model/community'
 import { isId, randomId } from '../../model/ids'
 import { shownName } from '../../model/names'
@@ -178,6 +179,11 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   table.serve(core.invitePerson, async ({ communityId, userId, serverAddress }, session) => {
     const { node, community } = session.community(communityId)
     const person = await personAt(session, userId, serverAddress)
+    if (isOnThisMachine(node.copy.address) && !isOnThisMachine(person.known.profile.homeServer)) {
+      throw new CoreError(
+        'The community is on this computer. People elsewhere can join once it has moved to another node.',
+      )
+    }
     await node.change(invite, { communityId, person: person.known })
     await sendInvitation(person, session, communityId, community.about?.kind ?? 'community', node.copy.address)
   })

@@ -112,7 +112,7 @@ export const InviteLinkSection = observer(({ community }: { readonly community: 
           </p>
           {isOnThisMachine(link) && (
             <>
-              <p className={dialog.note}>{l.inviteLinkOnlyHere}</p>
+              <p className={dialog.note}>{l.inviteOnlyHere}</p>
               {community.isOwner && (
                 <Button data-key="invite-move" variant="outlined" className={style.copy} onClick={() => state.move()}>
                   {l.communityMove}

@@ -5,7 +5,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import { HomePart } from '../home/home_part'
-import { mentionsEveryone } from '../messages/mentions'
+import { mentionsEveryone, nameMentions } from '../messages/mentions'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
 import type { Unsent } from '../messages/outgoing'
 import { confirm } from '../parts/confirmation'
@@ -59,12 +59,16 @@ export class HomeComposer extends HomePart {
     return reply
   }
 
-  /** All unsent texts of a channel with its threads, or of a whole community. */
+  /** All unsent texts of a channel with its threads, or of a whole community: drafts, and messages that are still waiting. */
   typedIn({ communityId, channelId }: Partial<ChannelIds>) {
     const place = `${communityId}/${channelId === undefined ? '' : `${channelId}/`}`
-    return [...this.#drafts, ...this.#replies].flatMap(([key, { text }]) =>
+    const waiting = this.home.outbox.outgoing.map(
+      ({ channel, line }) => [channelKey(channel), { text: nameMentions(line.text, line.mentions) }] as const,
+    )
+    const typed = [...waiting, ...this.#drafts, ...this.#replies].flatMap(([key, { text }]) =>
       `${key}/`.startsWith(place) && text.trim() !== '' ? text : [],
     )
+    return [...new Set(typed)]
   }
 
   /** Whether any draft has a text or an attachment. */

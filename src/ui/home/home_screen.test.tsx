@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { line, startChat } from '../../../tests/chat'
 import { channel, garden, homeProps, row, startHome } from '../../../tests/home'
-import { field, key } from '../../../tests/views'
+import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
 import { make } from '../../core_bridge/wire'
@@ -130,21 +130,32 @@ test.each([
   ['community', [], "You can't see this community anymore."],
   ['channel', [{ ...garden, channels: [channel('seeds')] }], "You can't see this channel anymore."],
 ])(
-  'if the person is removed from the open %s, their unsent text is kept, and further typing goes nowhere',
+  'if the person is removed from the open %s, their unsent texts are kept, and further typing goes nowhere',
   async (_what, left, said) => {
     const choir = make(core.CommunityView, { communityId: 'choir', name: 'Choir', channels: [channel('general')] })
     const before = [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }, choir]
     let communities = before
-    const { fake } = startHome({ answers: { ...typing, communitiesUpdate: () => ({ token: '', communities }) } })
+    const offline = { queueMessage: 'one', sendQueued: () => new Promise<void>(() => {}) }
+    const { fake } = startHome({
+      answers: { ...typing, ...offline, communitiesUpdate: () => ({ token: '', communities }) },
+    })
+    await key('composer').fill('Still waiting')
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => fake.asked('sendQueued')).toHaveLength(1)
     await key('composer').fill('I never told anybody')
     communities = [...left, choir]
     fake.post('eventStream', 'garden')
     await expect.element(page.getByText(said)).toBeVisible()
     await expect.element(page.getByText('No community yet')).not.toBeInTheDocument()
     await userEvent.keyboard(' that{Enter}')
-    await expect.element(field('place-gone')).toHaveValue('I never told anybody')
+    const texts = () =>
+      key('place-gone')
+        .getByRole('textbox')
+        .elements()
+        .map((one) => (one as HTMLTextAreaElement).value)
+    await expect.poll(texts).toEqual(['Still waiting', 'I never told anybody'])
     await expect.element(key('composer')).not.toBeInTheDocument()
-    expect(fake.asked('queueMessage')).toEqual([])
+    expect(fake.asked('queueMessage')).toHaveLength(1)
   },
 )
 
