@@ -16,7 +16,7 @@ export const OngoingCallBar = observer(({ home, community }: ChannelContext) => 
       <TalkingIcon />
       <span className={style.whom}>{people.map(({ name }) => name).join(', ')}</span>
       <Button data-key="ongoing-call-join" onClick={() => home.calls.placeCall(community)}>
-        {l.voiceJoinAction}
+        {l.communityJoin}
       </Button>
     </div>
   )

@@ -43,6 +43,17 @@ test('a chat stays at its newest message when others arrive and when its height 
   await expect.poll(fromEnd).toBe(0)
 })
 
+test('a chat stays at its newest message when a phone is turned', async () => {
+  await page.viewport(320, 568)
+  startChat(lines(8).map((message) => ({ ...message, text: 'many words '.repeat(12) })))
+  await expect.poll(fromEnd).toBe(0)
+  await standingStill()
+  await page.viewport(740, 360)
+  await standingStill()
+  expect(fromEnd()).toBe(0)
+  await page.viewport(1280, 800)
+})
+
 test('a list that is scrolled up keeps its position when messages arrive and when older ones are loaded', async () => {
   const { arrive, home } = startChat(lines(400))
   await expect.element(message('m399')).toBeVisible()

@@ -45,6 +45,7 @@ export class MessageListState extends ViewState {
   /** The list is scrolling to a message. It doesn't count as being at the newest one until it has stopped. */
   #jumping = false
   #offset = 0
+  #height = 0
   #focusing = false
   /** The focus is leaving the list through `edgeBelow`, which must not lead back into the list then. */
   #leavingBelow = false
@@ -76,7 +77,7 @@ export class MessageListState extends ViewState {
     if (this.#isAbove(scroller)) this.atNewest = false
     if (this.atNewest) {
       scroller.scrollTop = scroller.scrollHeight
-      this.#offset = scroller.scrollTop
+      this.#rememberPosition(scroller)
     }
     // makes the virtual list read its position now: the browser reports this movement too late, or not at all if a row was
     // removed above and one of the same height was added below
@@ -90,14 +91,24 @@ export class MessageListState extends ViewState {
     const { scrollTop, scrollHeight, clientHeight } = this.scroller
     if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.atNewest = !this.#jumping
     else if (this.#isAbove(this.scroller)) this.atNewest = false
-    this.#offset = scrollTop
+    else if (this.atNewest) this.scroller.scrollTop = scrollHeight
+    this.#rememberPosition(this.scroller)
     if (!this.atNewest && scrollTop < clientHeight) this.events.onOldest?.()
     if (this.atNewest && scrollHeight > 3 * clientHeight) this.events.onNewest?.()
   }
 
-  /** Whether the person has scrolled up from the list's last position. */
+  #rememberPosition({ scrollTop, scrollHeight }: Element) {
+    this.#offset = scrollTop
+    this.#height = scrollHeight
+  }
+
+  /**
+   * Whether the person has scrolled up from the list's last position. A list that gets lower, as on a phone that is turned, moves
+   * up by itself.
+   */
   #isAbove({ scrollTop, scrollHeight, clientHeight }: Element) {
-    return scrollTop < this.#offset && scrollTop + clientHeight < scrollHeight - nearEnd
+    const hasMoved = scrollTop < this.#offset && scrollHeight >= this.#height
+    return hasMoved && scrollTop + clientHeight < scrollHeight - nearEnd
   }
 
   /** Called when the list has stopped moving. This ends a jump. */

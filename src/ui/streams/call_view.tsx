@@ -31,6 +31,9 @@ const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): re
 
 const narrowestTile = 150
 
+/** So many tiles share one row on a phone that lies on its side. */
+const mostSideBySide = 4
+
 export const columnsFor = (tiles: number, width: number) =>
   tiles <= 1 ? 1 : Math.min(Math.ceil(Math.sqrt(tiles)), Math.max(1, Math.floor(width / narrowestTile)))
 
@@ -63,15 +66,16 @@ const CallView = observer(({ home }: CallViewProps) => {
   const tiles = callTiles(share)
   const columns = columnsFor(tiles.length, size?.width ?? layout.width)
   const chosen = state.largeOf(tiles)
-  // in the grid, a phone on its side would show only the upper part of it
-  const large = chosen ?? (layout.isOnSide && tiles.length === 1 ? tiles[0] : undefined)
+  // in the grid, a phone on its side would show only the upper part of them
+  const fitSideBySide = layout.isOnSide && tiles.length <= mostSideBySide
+  const large = chosen ? [chosen] : fitSideBySide ? tiles : []
   const draw = (tile: TileRef) => (
     <CallTile
       key={tile.id}
       tile={tile}
       share={share}
       person={people.find((person) => isOf(person, tile))}
-      big={tile === large}
+      big={large.includes(tile)}
       pinned={tile.id === state.pinned}
       onTap={() => {
         if (tile.live && tile.stream) watchStream(home, tile.stream.id)
@@ -82,7 +86,7 @@ const CallView = observer(({ home }: CallViewProps) => {
   )
   // a phone in landscape format has room for only one tile
   if (chosen && layout.isOnSide) return <main className={style.alone}>{draw(chosen)}</main>
-  const others = tiles.filter((tile) => tile !== large)
+  const others = tiles.filter((tile) => !large.includes(tile))
   return (
     <main className={style.view} data-key="call-view">
       <header className={style.header}>
@@ -98,11 +102,11 @@ const CallView = observer(({ home }: CallViewProps) => {
           {l.callBackToChat}
         </Button>
       </header>
-      {large && <div className={style.large}>{draw(large)}</div>}
-      {(!large || others.length > 0) && (
+      {large.length > 0 && <div className={style.large}>{large.map(draw)}</div>}
+      {others.length > 0 && (
         <div
           ref={measured}
-          className={large ? style.others : style.grid}
+          className={chosen ? style.others : style.grid}
           style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
         >
           {others.map(draw)}

@@ -121,10 +121,10 @@ const ShareSheet = observer(({ home, close }: SheetProps) => {
     cameras: onPhone ? [l.phoneShareBothCameras, l.phoneShareBothCamerasExplain] : [l.shareTwoCameras, ''],
     camera: [l.phoneShareOneCamera, onPhone && state.cameras > 1 ? l.phoneShareOneCameraExplain : ''],
   }
-  const name = (place?.community.kind === 'community' ? place.channel.name : place?.community.name) ?? ''
+  const title = place?.community.kind === 'community' ? l.phoneShareIn(place.channel.name) : l.phoneShareTitle
   return (
     <AppDialog
-      title={isLive ? l.phoneShareChangeTitle : l.phoneShareIn(name)}
+      title={isLive ? l.phoneShareChangeTitle : title}
       width={440}
       action={{ key: 'phone-go-live', label: isLive ? l.changeAction : l.liveGoLive, run: () => state.share() }}
       {...state.progress}

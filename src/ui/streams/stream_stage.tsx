@@ -1,4 +1,5 @@
 /** The stream that the person is watching, in the centre above the chat or a table. */
+import StopIcon from '@mui/icons-material/CloseRounded'
 import OwnWindowIcon from '@mui/icons-material/OpenInNewRounded'
 import SmallWindowIcon from '@mui/icons-material/PictureInPictureAltRounded'
 import Button from '@mui/material/Button'
@@ -59,9 +60,16 @@ export const StreamStage = observer(({ home, isAlone }: StageProps) => {
           <OwnWindowIcon />
         </IconAction>
       )}
-      <Button size="small" color="inherit" data-key="phone-stop-watching" onClick={() => share.stopWatching()}>
-        {l.streamStopWatching}
-      </Button>
+      {layout.isNarrow ? (
+        // a text would need a line of its own, which the chat below has no room for
+        <IconAction data-key="phone-stop-watching" label={l.streamStopWatching} onClick={() => share.stopWatching()}>
+          <StopIcon />
+        </IconAction>
+      ) : (
+        <Button size="small" color="inherit" data-key="phone-stop-watching" onClick={() => share.stopWatching()}>
+          {l.streamStopWatching}
+        </Button>
+      )}
     </StreamFrame>
   )
 })
