@@ -6,6 +6,7 @@ import { useL } from '../../l10n/use_l'
 import { showOnPages } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { motionOf } from '../../toolkit/motion'
+import { useSize } from '../../toolkit/use_size'
 import { useViewState } from '../../toolkit/view_state'
 import { HistoryBanner } from '../account/history_banner'
 import { NewDeviceStrip } from '../account/new_device_strip'
@@ -39,11 +40,18 @@ export const HomeScreen = observer((props: HomeScreenProps) => {
   const home = useViewState(() => new HomeScreenState(props))
   const { isNarrow } = layout
   const { panels } = home
+  const [columns, size] = useSize()
   useEffect(() => showOnPages(<PageHead home={home} />), [home])
+  // notices and banners appear at the headers, which are lower while strips are above them
+  useEffect(() => {
+    const { style } = document.documentElement
+    style.setProperty('--strips-height', `${size ? layout.height - size.height : 0}px`)
+    return () => void style.removeProperty('--strips-height')
+  }, [size])
   return (
     <div className={style.screen} data-key="home">
       <Strips home={home} />
-      <div className={style.columns}>
+      <div ref={columns} className={style.columns}>
         {!isNarrow && <CommunityRail home={home} />}
         {panels.channelsShown && <SidePanel home={home} />}
         <div className={style.middle}>
