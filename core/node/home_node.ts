@@ -67,9 +67,9 @@ const busyAMinute = 20_000
  * everything that the account may read.
  */
 const startsAMinute = 60
-/** A start counts once more for each time that the account has this many communities, or that it has taken this long. */
+/** A start counts once more for each time that the account has this many communities, or this many keys and channels. */
 const communitiesAStart = 500
-const startMs = 50
+const scopesAStart = 2000
 
 /** So many pages begin before their order is worked out again: after a restart thousands may wait. */
 const beginInOneOrder = 10
@@ -365,9 +365,8 @@ export class HomeNode {
         this.#stopReading(connection)
         const feed = this.news.feed(who, this.memory.share(who, connection.close))
         connection.feed = feed
-        const from = performance.now()
-        this.turns.spend(who, () => feed.begin(start))
-        this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor((performance.now() - from) / startMs))
+        const read = this.turns.spend(who, () => feed.begin(start))
+        this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor(read / scopesAStart))
         this.#presence.connected(feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')

@@ -108,7 +108,7 @@ export class PageFeed {
 
   /**
    * Continues from what the page has. If that is newer than this node's latest change, the page has copied from a node whose
-   * rows are lost, and gets everything in full.
+   * rows are lost, and gets everything in full. Returns how many keys and scopes the node had to go through.
    */
   begin({ after, copies, needsAll, skipped, membersLater = false }: Copied) {
     const { accountId } = this.who
@@ -116,12 +116,14 @@ export class PageFeed {
     const goesOn = !needsAll && after <= this.rows.latest
     const known = new Map(goesOn ? copies.map((copy) => [copy.scope, copy.from]) : [])
     for (const scope of skipped) known.delete(scope)
-    for (const row of this.rows.stored(accountId, sealedKey)) this.#holdKey(row)
+    const keys = this.rows.stored(accountId, sealedKey)
+    for (const row of keys) this.#holdKey(row)
     this.#open(accountId, after, known)
     for (const { id } of this.rows.stored(accountId, membership)) {
       for (const scope of this.#readable(this.#openCommunity(id))) this.#open(scope, after, known)
     }
     this.#closed = copies.flatMap(({ scope }) => (this.#copies.has(scope) ? [] : scope))
+    return keys.length + this.#copies.size
   }
 
   /** The person's rights in a community have changed: opens and closes scopes accordingly. */
