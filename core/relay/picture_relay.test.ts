@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect, createServer } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
@@ -13,13 +13,7 @@ let server: WebSocketServer
 
 beforeAll(async () => {
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  server.on('connection', (socket, { url }) => {
-    const seat = Number(url?.slice(1))
-    // the real amount differs from run to run, because the system buffers too
-    const unread = () => people.find(({ number }) => number === seat)?.unread ?? 0
-    Object.defineProperty(socket, 'bufferedAmount', { get: unread })
-    relay.connect(socket, seat)
-  })
+  server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')
 })
 beforeEach(() => {
@@ -32,19 +26,42 @@ afterAll(() => {
   server.close()
 })
 
+const portOf = (one: { address(): unknown }) => (one.address() as AddressInfo).port
+
+/** A line of 300 kbit/s behind a proxy that takes everything at once. Returns its port. */
+const slowLine = async () => {
+  const proxy = createServer((viewer) => {
+    const node = connect(portOf(server), '127.0.0.1')
+    let waiting = Buffer.alloc(0)
+    node.on('data', (data) => {
+      waiting = Buffer.concat([waiting, data])
+    })
+    const timer = setInterval(() => {
+      viewer.write(waiting.subarray(0, 750))
+      waiting = waiting.subarray(750)
+    }, 20)
+    viewer.pipe(node)
+    viewer.on('error', () => {})
+    viewer.on('close', () => {
+      clearInterval(timer)
+      node.destroy()
+      proxy.close()
+    })
+  })
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  return portOf(proxy)
+}
+
 class TestViewer {
   readonly watchers: number[] = []
   readonly got: PassedPacket[] = []
-  /** How many bytes wait to be sent to this viewer. */
-  unread = 0
   socket!: WebSocket
 
   constructor(readonly number: number) {
     people.push(this)
   }
 
-  async come() {
-    const { port } = server.address() as AddressInfo
+  async come(port = portOf(server)) {
     this.socket = new WebSocket(`ws://127.0.0.1:${port}/${this.number}`)
     this.socket.on('message', (message: Buffer) => this.got.push(...readPassed(message)))
     await once(this.socket, 'open')
@@ -58,8 +75,8 @@ class TestViewer {
     relay.watch(this.number, { from: from.number, stream: Stream.screen })
   }
 
-  show(number: number, isKey = false) {
-    this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(3) }))
+  show(number: number, isKey = false, size = 3) {
+    this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(size) }))
   }
 
   /** The numbers of the pictures that have arrived. */
@@ -97,30 +114,32 @@ test('a viewer who comes late begins with a key picture, for which the relay ask
   await expect.poll(() => ada.asked).toBe(3)
 })
 
-test('a viewer who reads slowly misses pictures, and the others don’t', async () => {
+test('a viewer on a slow line misses pictures rather than seeing them late, and the others see all', async () => {
   const [ada, ben, eve] = [
     await new TestViewer(1).come(),
-    await new TestViewer(2).come(),
+    await new TestViewer(2).come(await slowLine()),
     await new TestViewer(3).come(),
   ]
   ben.watch(ada)
   eve.watch(ada)
-  ada.show(1, true)
-  await expect.poll(() => ben.seen).toEqual([1])
-  ben.unread = 10 * 1024 ** 2
-  ada.show(2)
-  ada.show(3, true)
-  await expect.poll(() => eve.seen).toEqual([1, 2, 3])
-  ben.unread = 0
-  // once ben has caught up, the relay asks for a key picture and continues with that
-  const before = ada.asked
-  let next = 3
-  await expect
-    .poll(() => {
-      ada.show(++next)
-      return ada.asked
-    })
-    .toBeGreaterThan(before)
-  ada.show(++next, true)
-  await expect.poll(() => ben.seen).toEqual([1, next])
+  const shownAt = [0]
+  const lateMs: number[] = []
+  ben.socket.on('message', () => {
+    const number = ben.seen.at(-1)
+    if (number) lateMs.push(performance.now() - (shownAt[number] ?? 0))
+  })
+  await expect.poll(() => ada.asked).toBeGreaterThan(0)
+  let asked = 0
+  // 1.2 Mbit/s
+  while (shownAt.length <= 100) {
+    const isKey = ada.asked > asked
+    asked = ada.asked
+    ada.show(shownAt.length, isKey, isKey ? 20_000 : 6000)
+    shownAt.push(performance.now())
+    await new Promise((resolve) => setTimeout(resolve, 40))
+  }
+  await expect.poll(() => eve.seen).toEqual(shownAt.slice(1).map((_, i) => i + 1))
+  expect(lateMs.length).toBeGreaterThan(5)
+  expect(Math.max(...lateMs)).toBeLessThan(1500)
+  ben.socket.terminate()
 })

@@ -5,58 +5,72 @@
 import type { RawData, WebSocket } from 'ws'
 import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
 import type { SocketState } from './messages'
+import { PacedSocket } from './paced_socket'
 import { nameOf, type Routes, type Watched } from './routes'
 import { StreamLimits } from './stream_limits'
 
-/** If a page hasn't read everything for this long, it has fallen behind. */
-const behindMs = 1000
-const mostUnread = 8 * 1024 ** 2
-/** The page counts as having read everything if no more bytes than this are waiting. */
-const littleUnread = 64 * 1024
+/** What has waited for longer than this is left out. */
+const latestMs = 500
 const betweenAsksMs = 1000
 const pulseMs = 10_000
 
 const hasPictures = (stream: number) => stream === Stream.screen || stream === Stream.camera
 
+interface Waiting {
+  readonly packet: PassedPacket
+  readonly bytes: Uint8Array
+  readonly since: number
+}
+
 class Viewer {
   readonly limits = new StreamLimits()
+  readonly #line: PacedSocket
+  readonly #queue: Waiting[] = []
   /** Streams that wait for a key picture, with the time when one was last asked for. */
-  readonly #waiting = new Map<string, number>()
-  #caughtUpAt = performance.now()
+  readonly #keyless = new Map<string, number>()
 
   constructor(
     readonly seat: number,
     readonly socket: WebSocket,
     private readonly askForKey: (watched: Watched) => void,
-  ) {}
+  ) {
+    this.#line = new PacedSocket(socket, () => this.#continue())
+  }
 
   /** Begins a stream, or continues it, with the next key picture. */
   begin(watched: Watched) {
-    this.#waiting.set(nameOf(watched), performance.now())
+    this.#keyless.set(nameOf(watched), performance.now())
     this.askForKey(watched)
   }
 
-  pass(packet: PassedPacket, bytes: Uint8Array) {
-    const isBehind = this.#isBehind()
-    if (hasPictures(packet.stream)) {
-      const name = nameOf(packet)
-      const now = performance.now()
-      if (isBehind) return this.#waiting.set(name, this.#waiting.get(name) ?? 0)
-      const askedAt = this.#waiting.get(name)
-      if (askedAt !== undefined && !packet.isKey) {
-        if (now - askedAt >= betweenAsksMs) this.begin(packet)
-        return
-      }
-      this.#waiting.delete(name)
-    }
-    if (!isBehind) this.socket.send(bytes)
+  /** Sends what the node itself says, which is never left out. */
+  tell(bytes: Uint8Array) {
+    this.#line.send(bytes)
   }
 
-  #isBehind() {
-    const { bufferedAmount } = this.socket
+  pass(packet: PassedPacket, bytes: Uint8Array) {
+    this.#queue.push({ packet, bytes, since: performance.now() })
+    this.#continue()
+  }
+
+  #continue() {
     const now = performance.now()
-    if (bufferedAmount <= littleUnread) this.#caughtUpAt = now
-    return bufferedAmount > mostUnread || now - this.#caughtUpAt > behindMs
+    for (let [next] = this.#queue; next; [next] = this.#queue) {
+      const isLate = now - next.since > latestMs
+      if (!isLate && !this.#line.isFree) return
+      this.#queue.shift()
+      if (hasPictures(next.packet.stream) ? this.#canShow(next.packet, isLate) : !isLate) this.#line.send(next.bytes)
+    }
+  }
+
+  /** Whether a picture is in time, and the viewer has those that it builds on. */
+  #canShow(packet: PassedPacket, isLate: boolean) {
+    const name = nameOf(packet)
+    const askedAt = this.#keyless.get(name)
+    if (isLate) this.#keyless.set(name, askedAt ?? 0)
+    else if (packet.isKey) this.#keyless.delete(name)
+    else if (askedAt !== undefined && performance.now() - askedAt >= betweenAsksMs) this.begin(packet)
+    return !this.#keyless.has(name)
   }
 }
 
@@ -106,7 +120,7 @@ export class PictureRelay {
   tellWatchers(watched: Watched) {
     const number = this.routes.of(watched).length
     const notice = { from: fromNode, stream: watched.stream, number, box: new Uint8Array() }
-    this.#viewers.get(watched.from)?.socket.send(passedBytes(notice))
+    this.#viewers.get(watched.from)?.tell(passedBytes(notice))
   }
 
   leave(seat: number) {
