@@ -1,14 +1,14 @@
 /**
- * Sends no faster than the other side reads. A socket alone can't tell: a proxy and the system take megabytes, which then
- * wait in front of a slow line, and hold up the voices there. So messages go in pieces, each with a ping. Its pong shows that
- * the piece has arrived, and how long it took.
+ * Sends no faster than the other side reads. `bufferedAmount` can't tell that: a proxy and the system take megabytes, which
+ * then wait in front of a slow line and hold up the voices there. So messages are sent in pieces, each followed by a ping. Its
+ * pong tells that the piece has arrived, and how long it took.
  */
 import type { WebSocket } from 'ws'
 
-/** Pieces may take this much longer than the fastest one. It is how long a voice may have to wait for pictures. */
-const lateMs = 150
-const leastUnderWay = 8 * 1024
-const mostUnderWay = 512 * 1024
+/** If a piece takes this much longer than the fastest one, the line is full: a voice would have to wait as long. */
+const lateMs = 100
+const leastUnderWay = 4 * 1024
+const mostUnderWay = 256 * 1024
 
 interface Piece {
   /** The number of bytes sent up to its end. */
@@ -24,7 +24,8 @@ export class PacedSocket {
   #pieces: readonly Piece[] = []
   #sent = 0
   #arrived = 0
-  #most = 2 * leastUnderWay
+  /** How many bytes may be under way. */
+  #most = 4 * leastUnderWay
   #quickestMs = Number.POSITIVE_INFINITY
 
   constructor(
@@ -45,7 +46,7 @@ export class PacedSocket {
   }
 
   get #isFull() {
-    return this.#sent - this.#arrived >= this.#most
+    return this.#sent - this.#arrived > this.#most / 2
   }
 
   #continue() {
