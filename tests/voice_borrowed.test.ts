@@ -79,8 +79,8 @@ const alterRelay = ({ page }: WindowPerson, userId: string) =>
       const { session } = velwyn as unknown as { session: Session }
       const voiceRoom = { number: 10 }
       session.signals.on(voiceRoom, ({ value }) => {
-        const { guests }: { guests: { userId: string; seat: number }[] } = value
-        seat = guests.find((guest) => guest.userId === userId)?.seat ?? seat
+        const { participants }: { participants: { userId: string; seat: number }[] } = value
+        seat = participants.find((one) => one.userId === userId)?.seat ?? seat
       })
       window.WebSocket = class extends WebSocket {
         constructor(address: string | URL) {
