@@ -132,7 +132,6 @@ test('nobody can speak with the voice of another person, even if they run the no
   await eveBorrows()
   const altered = () => bob.page.evaluate(() => (globalThis as unknown as { altered: { count: number } }).altered.count)
   await expect.poll(altered).toBeGreaterThan(100)
-  // one packet of 20 ms in 16 may pass
   await expect.poll(heard).toEqual([])
   await eveBorrows()
   await adaMutes(false)

@@ -57,9 +57,9 @@ export const voiceKey = signalKind(
     from: field(3, list(u32)),
     secret: field(4, SealedTo),
     /** Known only to the sender and this receiver, who checks with it that packets really come from the sender. */
-    tagKey: field(7, SealedTo),
+    tagKey: field(9, SealedTo),
     /** The position of this receiver's tag in the packets. */
-    tagPlace: field(8, u32),
+    tagPlace: field(10, u32),
   }),
   { right: ChannelRight.connect, sealed: true },
 )

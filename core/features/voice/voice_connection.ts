@@ -41,7 +41,6 @@ interface HeardPerson {
   readonly opened: OpenedStreams
   /** Undefined if sound isn't available. */
   readonly voice: Voice | undefined
-  askedAt: number
 }
 
 interface VoiceContext {
@@ -71,6 +70,11 @@ export class VoiceConnection extends Owner {
   readonly #others = new Map<Stream, SealedStream>()
   /** The other people, by device. */
   readonly #heard = new Map<string, HeardPerson>()
+  /**
+   * When each device was last asked for its key. Kept when it has gone: each question also confirms this page's own key, and the
+   * node could show devices as gone and back all the time.
+   */
+  readonly #askedAt = new Map<string, number>()
   #heardElsewhere: ReadonlySet<string> = new Set()
   /** Its `hearers` are the devices that have been sent the key. */
   #key = newKey()
@@ -283,17 +287,16 @@ export class VoiceConnection extends Owner {
       if (stream !== Stream.voice) this.#show(device, stream, content)
       else if (!this.deafened) voice?.play(content)
     }
-    const heard: HeardPerson = { opened: new OpenedStreams(play, () => this.#ask(device)), voice, askedAt: 0 }
+    const heard: HeardPerson = { opened: new OpenedStreams(play, () => this.#ask(device)), voice }
     this.#heard.set(device, heard)
     return heard
   }
 
   /** Asks a device for its key, since its packets can't be decrypted. */
   #ask(device: string) {
-    const heard = this.#heard.get(device)
     const now = performance.now()
-    if (!heard || now - heard.askedAt < lookEveryMs) return
-    heard.askedAt = now
+    if (now - (this.#askedAt.get(device) ?? Number.NEGATIVE_INFINITY) < lookEveryMs) return
+    this.#askedAt.set(device, now)
     void this.#tellKey(device, true)
   }
 

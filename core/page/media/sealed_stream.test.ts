@@ -63,16 +63,16 @@ const benHears = () => {
 }
 
 test.each([
-  ['voice', Stream.voice, 4],
-  ['camera', Stream.camera, 0],
-])('a hearer can’t use the key of a %s to send in its owner’s name', async (_what, stream, guessed) => {
+  ['voice', Stream.voice],
+  ['camera', Stream.camera],
+])('a hearer can’t use the key of a %s to send in its owner’s name', async (_what, stream) => {
   const { heard, asks, opened, confirm } = benHears()
   const own = await send(stream, 101, byAda, eveFromAda, benFromAda)
   const forged = await Promise.all(
     [[], [eveFromAda], [eveFromAda, benFromEve]].map((tagKeys) => send(stream, 100, byEve, ...tagKeys)),
   )
   for (const packet of forged.flat()) opened.handle(packet)
-  await expect.poll(() => asks.mock.calls.length).toBe(300 - guessed)
+  await expect.poll(() => asks.mock.calls.length).toBe(300)
   expect([...heard]).toEqual([])
   confirm()
   for (const packet of own) opened.handle(packet)
@@ -84,4 +84,14 @@ test('a packet with more than 20 ms of sound isn’t played, though its tag is r
   for (const packet of await send(Stream.voice, 1, sixtyMs, eveFromAda, benFromAda)) opened.handle(packet)
   for (const packet of await send(Stream.voice, 2, byAda, eveFromAda, benFromAda)) opened.handle(packet)
   await expect.poll(() => [...heard]).toEqual([byAda])
+})
+
+test('a hearer doesn’t find out the tags for a word, though Ada confirms her key after each attempt', async () => {
+  const { heard, asks, opened, confirm } = benHears()
+  for (const [i, packet] of (await send(Stream.voice, 500, byEve, eveFromAda, benFromEve)).entries()) {
+    opened.handle(packet)
+    await expect.poll(() => asks.mock.calls.length + heard.size, { interval: 1 }).toBe(i + 1)
+    confirm()
+  }
+  expect([...heard]).toEqual([])
 })

@@ -4,7 +4,7 @@
  * Each device has a key of its own in each call. The stream and the number of a packet make its nonce, so no number may be used
  * twice with one key: a stream that stops and begins again continues its numbers.
  */
-import { type Bytes, fromHex, inHex, joined, tagFor } from '../../model/keys'
+import { type Bytes, joined, sameBytes, tagFor } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 
 /**
@@ -35,18 +35,16 @@ export interface TagCheck {
 const isSound = (stream: number) => stream === Stream.voice || stream === Stream.screenSound
 
 /**
- * The length of a tag, in digits of four bits. One digit is enough for the 20 ms of sound in a packet: after the first wrong
- * one, nothing more is played until the sender has confirmed the key, so nobody can guess the tags of a whole word. A single
- * picture can show everything, so its tags are too long to be guessed.
+ * In bytes. After a wrong tag nothing is played until the sender has confirmed the key, about once a second. So two bytes are
+ * enough for the 20 ms of sound in a packet. One that was guessed can be used again when the hearer's page begins anew, so shorter
+ * ones could be collected for a whole word. A single picture can show everything, so its tags are longer.
  */
-const digitsOf = (stream: number) => (isSound(stream) ? 1 : 8)
-
-const bytesOfTags = (stream: number, count: number) => Math.ceil((count * digitsOf(stream)) / 2)
+const tagLengthOf = (stream: number) => (isSound(stream) ? 2 : 4)
 
 /** The tag includes the stream and the number, so it isn't valid for any other packet. */
 const tagOf = async (key: Bytes, stream: number, number: number, content: Uint8Array) => {
   const { iv } = cipherFor(stream, number)
-  return inHex(await tagFor(key, joined(iv, content))).slice(0, digitsOf(stream))
+  return (await tagFor(key, joined(iv, content))).subarray(0, tagLengthOf(stream))
 }
 
 /**
@@ -66,20 +64,20 @@ const isShort = ([start = 0, frames]: Bytes) =>
 /** Adds the tags. The last byte is their number. Versions that don't know tags overlook them, in pictures too. */
 const tagged = async (hearers: StreamKey['hearers'], stream: Stream, number: number, content: Bytes) => {
   const keys = [...hearers.values()]
-  const length = bytesOfTags(stream, keys.length)
+  const length = keys.length * tagLengthOf(stream)
   const statement = isSound(stream) ? roomForTags(content, length + 1) : content
   const tags = await Promise.all(keys.map((key) => tagOf(key, stream, number, statement)))
-  return joined(statement, fromHex(tags.join('').padEnd(2 * length, '0')), new Uint8Array([keys.length]))
+  return joined(statement, ...tags, new Uint8Array([keys.length]))
 }
 
 /** Undefined if the packet has no tag for this hearer: it may have been sealed before they came. */
 const hasRightTag = async ({ key, place }: TagCheck, { stream, number }: Packet, content: Bytes) => {
   const count = content.at(-1) ?? 0
-  const end = content.length - 1 - bytesOfTags(stream, count)
+  const length = tagLengthOf(stream)
+  const end = content.length - 1 - count * length
   if (place >= count || end <= 0 || (isSound(stream) && !isShort(content))) return undefined
-  const digits = digitsOf(stream)
-  const tag = inHex(content.subarray(end)).slice(place * digits, (place + 1) * digits)
-  return tag === (await tagOf(key, stream, number, content.subarray(0, end)))
+  const at = end + place * length
+  return sameBytes(content.subarray(at, at + length), await tagOf(key, stream, number, content.subarray(0, end)))
 }
 
 const importKey = (secret: Bytes) => subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt'])
