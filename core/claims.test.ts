@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
+import { ConnectionLost } from '../src/core_bridge/link'
 import { emptyOf, encode, make } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
@@ -30,9 +31,10 @@ import {
 } from './model/rows'
 import { dayMs } from './model/times'
 import type { Rows } from './node/rows'
+import { Connections } from './page/connections'
 import { storePiece } from './protocol/file_operations'
 import { handOver, listBelongings, takeRows } from './protocol/moving_operations'
-import { findKeys, keepDecisions, leaveInvitation, news } from './protocol/node_operations'
+import { findKeys, joinInvited, keepDecisions, leaveInvitation, news } from './protocol/node_operations'
 
 let node: TestNode
 let far: TestNode
@@ -172,7 +174,17 @@ const claimTalk = async (anna: Person, ben: Person, isIn: boolean) => {
   return { talk, joinAddress: `${far.address}/join#${code}` }
 }
 
-test.each(['has them there', 'invites one of them', 'gives one of them a link'])(
+/** The node does what it is asked, but the connection ends before its answer. */
+const loseAnswers = (operation: number) => {
+  const { passOn } = Connections.prototype
+  vi.spyOn(Connections.prototype, 'passOn').mockImplementation(async function (this: Connections, ...asked) {
+    const answer = await passOn.apply(this, asked)
+    if (asked[1] === operation) throw new ConnectionLost('the connection is gone')
+    return answer
+  })
+}
+
+test.each(['has them there', 'invites one of them', 'invites one of them and breaks off', 'gives one of them a link'])(
   'no other node keeps two people from each other when it %s',
   async (way) => {
     const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -183,7 +195,11 @@ test.each(['has them there', 'invites one of them', 'gives one of them a link'])
       await eve.links.ask(node.address, leaveInvitation, { ...left, kind: 'community', serverReads: false })
       await anna.ask(core.sync)
       const [invitation] = await anna.ask(core.checkInvites)
-      await expect(anna.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })).rejects.toThrow('not an invite')
+      const breaksOff = way.endsWith('off')
+      if (breaksOff) loseAnswers(joinInvited.number)
+      const refusal = breaksOff ? 'the connection is gone' : 'not an invite'
+      await expect(anna.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })).rejects.toThrow(refusal)
+      vi.restoreAllMocks()
     }
     if (way.startsWith('gives')) await expect(anna.ask(core.joinLink, { joinAddress })).rejects.toThrow('not an invite')
     await anna.ask(core.messagePeer, { userId: ben.id })
@@ -194,6 +210,18 @@ test.each(['has them there', 'invites one of them', 'gives one of them a link'])
     expect(await real.texts(ben)).toEqual(['Hello Ben'])
   },
 )
+
+test('nobody hides somebody else’s invitation behind one of their own', async () => {
+  const anna = await Person.create('Anna', node)
+  // the same short hash: anybody can find an id with that of somebody's conversation
+  for (const communityId of ['gardenzwabaaaaaaaaaaaaaaaa', 'gardenqaqbaaaaaaaaaaaaaaaa']) {
+    const { links } = await Stranger.to(node.address)
+    const left = { accountId: anna.id, communityId, node: far.address, present: '' }
+    await links.ask(node.address, leaveInvitation, { ...left, kind: 'group', serverReads: false })
+  }
+  await anna.ask(core.sync)
+  expect(await anna.ask(core.checkInvites)).toHaveLength(2)
+})
 
 test('no other node is believed about a conversation while the one where it begins is silent', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')

@@ -3,7 +3,6 @@
  * conversation of two. What counts is the row `enteredAt`, which all devices of the account share. It is written when the
  * person joins a community, and when `moved_communities.ts` has found out where it has moved.
  */
-import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { type Community, directPair } from '../model/community'
 import { channelScope } from '../model/kind'
@@ -58,19 +57,20 @@ export class Keepers {
   }
 
   /**
-   * Joins or creates a community: from now on this node is its keeper, unless it refuses `join`. Fails if the account is in the
+   * Joins or creates a community: from now on this node is its keeper, unless `join` fails. Fails if the account is in the
    * community on another node.
    */
   async enter(node: NodeClient, communityId: string, join: () => Promise<unknown> = async () => {}) {
     const before = this.of(communityId)
     if (before && before !== node) throw new CoreError('community exists')
     const entered = this.#entered(communityId)
-    if (!before || !entered) await this.#note(node, communityId, [])
     try {
+      if (!before || !entered) await this.#note(node, communityId, [])
       await join()
     } catch (error) {
-      // otherwise the page would sign in there at every start
-      if (!before && !(error instanceof ConnectionLost)) await this.session.decide(enteredAt, communityId, entered)
+      // Also after a lost connection, although the node may have let the account in: it could break off before `join` has
+      // checked what it claims, and keep two people's conversation from them.
+      if (!before) await this.session.decide(enteredAt, communityId, entered)
       throw error
     }
   }

@@ -4,13 +4,13 @@ import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { part } from '../../../src/platform/part'
 import { isOnThisMachine } from '../../../src/platform/this_machine'
 import { directPair } from '../../model/community'
 import { isId, randomId } from '../../model/ids'
 import { shownName } from '../../model/names'
 import type { Invitation } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
-import { fingerprint } from '../../page/fingerprint'
 import { forwardToCommunity } from '../../page/forward'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
@@ -33,8 +33,14 @@ import { invitationsOf, queuedInvitations, sendInvitation } from './telling'
 
 const longestGroupName = 100
 
-/** The number by which the application names an invitation. It is made from the community's id, so it stays the same. */
-const numberOf = (communityId: string) => fingerprint(new TextEncoder().encode(communityId)) % 0x100000000
+/** The communities of invitations, in the order in which they were first listed. */
+const listedIn = part((_session: Session) => new Set<string>())
+
+/**
+ * The number by which the application names an invitation. It mustn't follow from the community's id: others could find an id
+ * with the same number, and hide the invitation behind theirs.
+ */
+const numberOf = (session: Session, communityId: string) => [...listedIn(session).add(communityId)].indexOf(communityId)
 
 const mostMoves = 10
 
@@ -125,7 +131,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
         return []
       }
       return {
-        id: numberOf(communityId),
+        id: numberOf(session, communityId),
         inviterId,
         inviterName,
         serverAddress: node,
@@ -140,7 +146,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.joinInvite, async ({ inviteId }, session) => {
-    const invitations = invitationsOf(session).filter(({ communityId }) => numberOf(communityId) === inviteId)
+    const invitations = invitationsOf(session).filter(({ communityId }) => numberOf(session, communityId) === inviteId)
     const [first] = invitations
     if (!first) throw new CoreError(`no invite ${inviteId}`)
     const { communityId, found } = first
