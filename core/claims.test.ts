@@ -340,6 +340,20 @@ test('a thousand decisions together are stored before the page gives up waiting'
   await eve.links.disconnect(eve.node)
 })
 
+test('an owner who pauses the changes of a community all the time keeps its members from nothing else', async () => {
+  const anna = await Person.create('Anna', node)
+  const eve = await Stranger.to(node.address)
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Trap' })
+  const joinAddress = await eve.links.ask(eve.node, core.createInvite, { communityId, validDays: 1 })
+  await anna.ask(core.joinLink, { joinAddress })
+  await anna.onNewDevice()
+  const [, lost] = await anna.ask(core.devices)
+  await eve.links.ask(eve.node, listBelongings, { communityId, pause: true })
+  await anna.ask(core.removeDevice, { deviceId: lost?.id ?? '' })
+  await anna.ask(core.deleteAccount, { dataDirectory: '' })
+  await eve.links.disconnect(eve.node)
+})
+
 test('nobody hands a community back and forth until its next owner can’t move it any more', async () => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const [eve, friend] = [await Stranger.to(paced.address), await Stranger.to(paced.address)]

@@ -2,13 +2,20 @@
 
 import { Community } from '../model/community'
 import { communityOf, movesScope, parseScope } from '../model/kind'
-import { about, goneTo } from '../model/rows'
+import { about, goneTo, keptTimeout, member, profile } from '../model/rows'
 import { communityMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
 import { demand } from './rules'
 
 /** How long changes are paused at most: enough to copy the last part of a community to its new node. */
 const heldMs = 10_000
+
+/**
+ * What somebody changes in all their communities together, with a new profile or when they delete their account. That is never
+ * refused: an owner who pauses changes all the time could otherwise keep members from removing a stolen device.
+ */
+const isOfPerson = ({ kind, value }: Written) =>
+  kind === profile.number || kind === keptTimeout.number || (kind === member.number && !value)
 
 export class Communities {
   readonly #loaded = new Map<string, Community>()
@@ -56,9 +63,10 @@ export class Communities {
     this.#held.delete(communityId)
   }
 
-  /** Updates the community in memory. Throws while changes are paused, because the row wouldn't be copied to the new node. */
-  written({ scope, kind, id, value }: Written) {
-    this.#demandFree(scope)
+  /** Updates the community in memory. Throws while changes are paused, so that the last of them can be copied to the new node. */
+  written(row: Written) {
+    const { scope, kind, id, value } = row
+    if (!isOfPerson(row)) this.#demandFree(scope)
     this.#loaded.get(parseScope(scope).communityId)?.apply(kind, id, value)
   }
 
