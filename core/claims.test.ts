@@ -30,6 +30,7 @@ import {
   textContent,
 } from './model/rows'
 import { dayMs } from './model/times'
+import { copiedFileId } from './node/files'
 import type { Rows } from './node/rows'
 import { Connections } from './page/connections'
 import { storePiece } from './protocol/file_operations'
@@ -62,13 +63,16 @@ test('deleting a message doesn’t delete the files of one with the same id in a
   expect(await anna.ask(core.communityStorage, room)).toMatchObject({ usedBytes: 1028 })
 })
 
-test('a file with the same id elsewhere doesn’t replace the picture of a message', async () => {
+test.each(['community', 'channel'])('a file in another %s doesn’t replace the picture of a message', async (where) => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const [room, elsewhere] = [await Room.create(anna), await Room.create(ben)]
+  const [room, other] = [await Room.create(anna), await Room.create(ben)]
+  const { communityId } = room
+  const channel = { communityId, name: 'other', encrypted: true, isPrivate: false, roleIds: [] }
+  const elsewhere = where === 'community' ? other : new Room(communityId, await anna.ask(core.createChannel, channel))
   await room.addMembers(anna, ben)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  await eve.join(await ben.ask(core.createInvite, { ...elsewhere, validDays: 1 }))
+  await eve.join(await ben.ask(core.createInvite, { ...other, validDays: 1 }))
   const [hers, forged] = [noisyPng(30, 20), noisyPng(20, 30)]
   await anna.ask(core.sync)
   const queued = { ...room, text: '', picture: hers, files: [], fallbackText: '' }
@@ -81,8 +85,9 @@ test('a file with the same id elsewhere doesn’t replace the picture of a messa
   if (!content?.picture) throw new Error('no picture')
   const { fileId, key } = content.picture
   const piece = await seal(joined(key), forged, fileId)
-  await eve.links.call(eve.node, storePiece, { ...elsewhere, fileId, size: piece.length, from: 0, piece })
-  await eve.write({ ...(await eve.seal(elsewhere, encode(Content, content), { id: messageId })), files: [fileId] })
+  const id = where === 'community' ? fileId : copiedFileId(messageId, fileId)
+  await eve.links.call(eve.node, storePiece, { ...elsewhere, fileId: id, size: piece.length, from: 0, piece })
+  await eve.write({ ...(await eve.seal(elsewhere, encode(Content, content), { id: messageId })), files: [id] })
 
   await ben.ask(core.sync)
   expect(await ben.ask(core.lineImage, { ...elsewhere, messageId })).toEqual(forged)

@@ -121,7 +121,7 @@ export class Portraits {
     const { me, account } = this.session
     const fileId = idIn(account.ownProfile, of)
     if (fileId === '') return false
-    const asked = { communityId: me, fileId, from: 0, messageId: '', most: 1 }
+    const asked = { communityId: me, fileId, from: 0, messageId: '', channelId: '', most: 1 }
     return node.ask(readPiece, asked).then(
       () => true,
       (error) => {
@@ -150,7 +150,7 @@ export class Portraits {
     const known = await fileCache.get(kind, id)
     if (known) return known
     const content = await download((from, most) =>
-      node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '', most }),
+      node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '', channelId: '', most }),
     )
     if ((await ownPictureId(of, userId, content)) !== id) throw new CoreError('no such picture')
     await fileCache.put(kind, id, content).catch(() => {})

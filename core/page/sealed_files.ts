@@ -113,8 +113,7 @@ export class SealedFiles {
     const name = await keptName(message, file)
     const known = await this.cache.get(kind, name)
     if (known) return known
-    const { communityId, messageId } = message
-    const sealed = await download((from, most) => node.ask(readPiece, { communityId, fileId, from, messageId, most }))
+    const sealed = await download((from, most) => node.ask(readPiece, { ...message, fileId, from, most }))
     if (key.length !== 32) throw new CoreError('bad file key')
     const content = await unseal(joined(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")

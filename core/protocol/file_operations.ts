@@ -48,6 +48,8 @@ export const readPiece = nodeOperation(
     from: field(3, u32),
     messageId: field(4, text),
     most: field(5, u32),
+    /** The message's channel; empty from earlier versions. Somebody could write one with the same id in another channel. */
+    channelId: field(6, text),
   },
   Piece,
 )

@@ -17,26 +17,30 @@ const largestFile = mostFileBytes + sealLength
 const filesAMinute = 60
 
 interface OfFile extends OfCommunity {
+  readonly channelId: string
   readonly fileId: string
   readonly messageId: string
 }
 
-/** Whether a file belongs to a message. An empty id stands for any message. */
-const isFileOf = (node: HomeNode, { communityId, channelId, belongsTo }: StoredFile, messageId: string) =>
-  messageId === '' ||
-  belongsTo === messageId ||
+/** Whether a file belongs to the message that is asked for. An empty id stands for any message. */
+const isMeant = (node: HomeNode, { communityId, channelId, belongsTo }: StoredFile, asked: OfFile) =>
+  asked.messageId === '' ||
+  (belongsTo === asked.messageId && ['', channelId].includes(asked.channelId)) ||
   // earlier versions stored a file of copied announcements once for all channels
   findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
 
-const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, { communityId, fileId, messageId }, who) => {
-  const { files } = node
-  const file = files.find(communityId, copiedFileId(messageId, fileId)) ?? files.find(communityId, fileId)
+const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, asked, who) => {
+  const { communityId, fileId, messageId } = asked
+  // people choose the ids of their files, so somebody may have stored another one under the first of these
+  const file = [copiedFileId(messageId, fileId), fileId]
+    .flatMap((id) => node.files.find(communityId, id) ?? [])
+    .find((found) => isMeant(node, found, asked))
   // portraits can be loaded by everybody who knows their ids
   if (file?.accountId === communityId) return file
   const { community } = members(node, { communityId }, who)
   const mayRead = !file?.channelId || mayInChannel(community, file.channelId, who.accountId, ChannelRight.view)
   demand(mayRead, 'images are for members')
-  return file && isFileOf(node, file, messageId) ? file : undefined
+  return file
 }
 
 export const serveFiles = (node: HomeNode) => {

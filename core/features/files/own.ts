@@ -8,7 +8,7 @@ export const fetchOwn = async ({ fileCache }: Session, { node, community }: Comm
   const known = await fileCache.get('icon', name)
   if (known) return known
   const content = await download((from, most) =>
-    node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '', most }),
+    node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '', channelId: '', most }),
   )
   await fileCache.put('icon', name, content).catch(() => {})
   return content

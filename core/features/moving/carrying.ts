@@ -50,7 +50,7 @@ const carryFile = async (
   try {
     const pace = new PieceSize()
     for (let at = 0; at < file.size; ) {
-      const asked = { communityId, fileId: file.id, from: at, messageId: '' }
+      const asked = { communityId, fileId: file.id, from: at, messageId: '', channelId: '' }
       at += await pace.measure(async (most) => {
         const { piece } = await from.ask(readPiece, { ...asked, most })
         await to.call(bringFile, { communityId, file, from: asked.from, piece })
