@@ -94,6 +94,22 @@ test.each(['community', 'channel'])('a file in another %s doesn’t replace the 
   expect(await ben.ask(core.lineImage, { ...room, messageId })).toEqual(hers)
 })
 
+test('a member’s file doesn’t replace the picture of their community', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  const { communityId } = room
+  const picture = noisyPng(20, 20)
+  await anna.ask(core.setCommunityIcon, { communityId, picture })
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await eve.resync()
+  const fileId = copiedFileId('', eve.copy.communities.get(communityId)?.about?.picture ?? '')
+  const piece = noisyPng(30, 30)
+  await eve.links.call(eve.node, storePiece, { ...room, fileId, size: piece.length, from: 0, piece })
+  await room.addMembers(anna, ben)
+  expect(await ben.ask(core.communityIcon, { communityId })).toEqual(picture)
+})
+
 test('whoever began a conversation reads nothing there after leaving', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const eve = await Stranger.to(node.address)

@@ -31,8 +31,8 @@ const isMeant = (node: HomeNode, { communityId, channelId, belongsTo }: StoredFi
 
 const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, asked, who) => {
   const { communityId, fileId, messageId } = asked
-  // people choose the ids of their files, so somebody may have stored another one under the first of these
-  const file = [copiedFileId(messageId, fileId), fileId]
+  // people choose the ids of their files, so somebody may have stored another one under that of a copy
+  const file = [fileId, copiedFileId(messageId, fileId)]
     .flatMap((id) => node.files.find(communityId, id) ?? [])
     .find((found) => isMeant(node, found, asked))
   // portraits can be loaded by everybody who knows their ids
