@@ -3,6 +3,7 @@
  * conversation of two. What counts is the row `enteredAt`, which all devices of the account share. It is written when the
  * person joins a community, and when `moved_communities.ts` has found out where it has moved.
  */
+import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { type Community, directPair } from '../model/community'
 import { channelScope } from '../model/kind'
@@ -57,10 +58,16 @@ export class Keepers {
   }
 
   /**
-   * Joins or creates a community: from now on this node is its keeper, unless `join` fails. Fails if the account is in the
-   * community on another node.
+   * Joins or creates a community: from now on this node is its keeper, unless it refuses `join`. Fails if the account is in the
+   * community on another node. `isClaimed` if somebody else has named the community: then a lost connection counts as a refusal.
+   * The node could otherwise break off before `join` has checked what it claims, and keep two people's conversation from them.
    */
-  async enter(node: NodeClient, communityId: string, join: () => Promise<unknown> = async () => {}) {
+  async enter(
+    node: NodeClient,
+    communityId: string,
+    join: () => Promise<unknown> = async () => {},
+    { isClaimed = false } = {},
+  ) {
     const before = this.of(communityId)
     if (before && before !== node) throw new CoreError('community exists')
     const entered = this.#entered(communityId)
@@ -68,9 +75,9 @@ export class Keepers {
       if (!before || !entered) await this.#note(node, communityId, [])
       await join()
     } catch (error) {
-      // Also after a lost connection, although the node may have let the account in: it could break off before `join` has
-      // checked what it claims, and keep two people's conversation from them.
-      if (!before) await this.session.decide(enteredAt, communityId, entered)
+      // otherwise the page would sign in there at every start
+      const isRefused = isClaimed || !(error instanceof ConnectionLost)
+      if (!before && isRefused) await this.session.decide(enteredAt, communityId, entered)
       throw error
     }
   }

@@ -154,10 +154,11 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const drop = () => Promise.allSettled(invitations.map(({ at }) => at.change(dropInvitation, { communityId })))
     const node = await session.addNode(found.node)
     try {
-      await session.keepers.enter(node, communityId, async () => {
+      const join = async () => {
         await node.change(joinInvited, { communityId })
         await checkIsInvited(node, communityId, found)
-      })
+      }
+      await session.keepers.enter(node, communityId, join, { isClaimed: true })
     } catch (error) {
       // the node has refused: the invitation is of no more use
       if (!(error instanceof ConnectionLost)) await drop()
@@ -176,9 +177,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const { address, code } = await readLink(joinAddress, session)
     const node = await followTo(session, address, code)
     const communityId = await node.change(joinByCode, { code })
-    await session.keepers.enter(node, communityId, () =>
-      checkIsInvited(node, communityId, { kind: 'community', inviterId: '' }),
-    )
+    const check = () => checkIsInvited(node, communityId, { kind: 'community', inviterId: '' })
+    await session.keepers.enter(node, communityId, check, { isClaimed: true })
     return communityId
   })
 
