@@ -21,7 +21,9 @@ const look = () => {
   Object.assign(globalThis, { seen })
   setInterval(() => {
     const rows = [...document.querySelectorAll('[data-key^="channel-"]')]
-    const marks = rows.filter((row) => /^(99\+|\d+)$/.test(row.lastElementChild?.textContent ?? '')).length
+    const marks = rows.filter((row) =>
+      /^(99\+|\d+)$/.test(row.lastElementChild?.firstElementChild?.textContent ?? ''),
+    ).length
     if (seen.line === 0 && document.querySelector('[data-key="message"]')) {
       seen.line = performance.now()
       performance.mark('first message')
