@@ -13,7 +13,7 @@ import { serveConversations } from './conversations/page'
 import { listenForDeletion, serveDeletion } from './deletion/page'
 import { historyOf } from './devices/history'
 import { serveDevices } from './devices/page'
-import { owedRemovals } from './devices/removing'
+import { queuedRemovals } from './devices/removing'
 import { serveDiscovery } from './discovery/page'
 import { serveEmoji } from './emoji/page'
 import { calendarOf } from './events/calendar'
@@ -117,7 +117,7 @@ const startedWithSession: readonly ((session: Session) => void)[] = [
   soundboardOf,
   callsOf,
   historyOf,
-  owedRemovals,
+  queuedRemovals,
   friendshipsOf,
   leavingOf,
   newestOf,

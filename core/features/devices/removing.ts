@@ -1,6 +1,6 @@
 /**
- * Tells nodes that a device was removed at which the account has nothing any more, and so doesn't sign in: whoever has the device
- * could go on there as its owner.
+ * Removes a device from the account. Nodes where the account has nothing any more have to learn it too, although the page
+ * doesn't sign in there: otherwise somebody who has the device could still use it there in its owner's name.
  */
 import { text, u64 } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
@@ -9,17 +9,17 @@ import { dayMs } from '../../model/times'
 import { DeliveryQueue, isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 
-/** A node that is away for so long is given up. */
+/** If a node can't be reached for this long, it isn't told any more. */
 const longestMs = 30 * dayMs
 
-const OwedRemoval = growing({ address: field(1, text), at: field(2, u64) })
+const QueuedRemoval = growing({ address: field(1, text), at: field(2, u64) })
 
-export const owedRemovals = part(
+export const queuedRemovals = part(
   (session: Session) =>
     new DeliveryQueue(
       session,
       'removals-owed/',
-      OwedRemoval,
+      QueuedRemoval,
       ({ address }) => address,
       async ({ address, at }) => {
         if (Date.now() > at + longestMs) return
@@ -34,5 +34,5 @@ export const owedRemovals = part(
 export const removeDevice = async (session: Session, deviceId: string) => {
   await session.account.removeDevice(deviceId)
   const others = session.usedNodes.filter((address) => !session.nodes.has(address))
-  await owedRemovals(session).add(...others.map((address) => ({ address, at: Date.now() })))
+  await queuedRemovals(session).add(...others.map((address) => ({ address, at: Date.now() })))
 }
