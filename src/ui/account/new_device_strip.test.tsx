@@ -26,5 +26,5 @@ test('a device that was added elsewhere is announced until the person has seen i
   await key('new-device-look').click()
   await expect.element(page.getByText('Windows')).toBeVisible()
   expect(known()).toContain('Windows')
-  expect(strip.query()).toBeNull()
+  await expect.element(strip).not.toBeInTheDocument()
 })

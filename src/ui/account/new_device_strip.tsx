@@ -42,6 +42,7 @@ class NewDeviceState extends ViewState {
 
   dismiss() {
     if (this.added) this.#known.add(this.added.id)
+    this.added = undefined
     this.#look()
   }
 }
