@@ -36,9 +36,13 @@ const slowLine = async () => {
     node.on('data', (data) => {
       waiting = Buffer.concat([waiting, data])
     })
+    let sentAt = performance.now()
     const timer = setInterval(() => {
-      viewer.write(waiting.subarray(0, 750))
-      waiting = waiting.subarray(750)
+      // by the clock: a busy machine skips intervals, which would make the line slower
+      const bytes = Math.round((performance.now() - sentAt) * 37.5)
+      sentAt = performance.now()
+      viewer.write(waiting.subarray(0, bytes))
+      waiting = waiting.subarray(bytes)
     }, 20)
     viewer.pipe(node)
     viewer.on('error', () => {})

@@ -94,12 +94,13 @@ test('without a key the node says so, and with a wrong one too', async () => {
 test('many requests for GIFs at once can’t use up the memory of the node, even if they ask only for the end of each GIF', async () => {
   const node = await TestNode.start()
   const eve = await Stranger.to(node.address)
-  let refused = 0
+  const refusals: string[] = []
   for (let i = 0; i < 20; i++) {
     const asked = { address: `${address}/endless${i}`, from: 1, most: 1 }
-    eve.links.ask(node.address, readGif, asked).catch(() => refused++)
+    eve.links.ask(node.address, readGif, asked).catch(({ message }) => refusals.push(message))
   }
-  // well before the node's requests to the service time out
-  await expect.poll(() => refused, { timeout: 5000 }).toBeGreaterThan(10)
+  // the others end later, because the service goes on and on
+  const tooMany = () => refusals.filter((message) => message === 'too many GIF requests; wait a minute')
+  await expect.poll(() => tooMany().length).toBeGreaterThan(10)
   await node.end()
 })

@@ -75,9 +75,11 @@ export const serveGifs = (node: HomeNode) => {
     rates.demand(`${who.accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
     const over = new AbortController()
     const memory = node.memory.share(who, () => over.abort())
-    const received = (bytes: number) => demand(memory.resize(bytes), tooMany)
+    const received = (bytes: number) => {
+      if (!memory.resize(bytes)) over.abort()
+    }
     const answer = await ask(address, largestGif, { received, signal: over.signal })
-      .catch(() => refuse('GIF unreachable'))
+      .catch(() => refuse(over.signal.aborted ? tooMany : 'GIF unreachable'))
       .finally(() => memory.resize(0))
     demand(answer.ok && isOfService(answer.address), 'GIF unreachable')
     demand(answer.isWhole, 'GIF too big')
