@@ -107,7 +107,12 @@ export class TestNode {
   async start() {
     const own = { VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
     const environment = { ...process.env, ...own, ...this.settings }
-    this.#process = spawn(process.execPath, [join(this.program, 'main.js')], { env: environment, stdio: 'inherit' })
+    // a pipe that the node shares with its relay: it closes when both have ended
+    this.#process = spawn(process.execPath, [join(this.program, 'main.js')], {
+      env: environment,
+      stdio: ['ignore', 'inherit', 'pipe'],
+    })
+    this.#process.stderr?.on('data', (text) => process.stderr.write(text))
     while (servingProcess(this.folder)?.pid !== this.#process.pid) {
       if (this.#process.exitCode !== null) throw new Error(`the node ended with ${this.#process.exitCode}`)
       await wait(5)
@@ -125,7 +130,8 @@ export class TestNode {
   async kill() {
     const running = this.#process
     if (!running || running.exitCode !== null || running.signalCode !== null) return
-    const gone = once(running, 'exit')
+    // the relay may still be starting, and needs the files of the program
+    const gone = once(running, 'close')
     running.kill('SIGKILL')
     await gone
   }

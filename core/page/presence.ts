@@ -11,6 +11,9 @@ export class PeopleOnline {
   /** By channel: who is typing, and until when that holds without a new signal. */
   readonly #typing = new Map<string, Map<string, number>>()
 
+  /** Called when somebody goes offline. */
+  onGone = (_userId: string) => {}
+
   constructor(private readonly me: string) {}
 
   /** Applies the statuses that a node has sent. True if any of them has changed. */
@@ -26,6 +29,7 @@ export class PeopleOnline {
       if (status === '') {
         known.delete(userId)
         for (const typing of this.#typing.values()) typing.delete(userId)
+        this.onGone(userId)
       } else known.set(userId, status)
       isNews = true
     }

@@ -16,7 +16,7 @@ const voiceIn = async (person: Person, conversationId: string) => {
 
 const callsHeard = ({ events }: Person) => events.filter((event) => event.startsWith('call:'))
 
-test('a call rings for all others in the conversation, and in a group it is refused only when all have refused', async () => {
+test('a call rings for all others in the conversation, and in a group it is refused only when all have refused, invisible people too', async () => {
   const [ada, ben, eve] = await Person.gather(node, 'Ada', 'Ben', 'Eve')
   const addresses = [ben, eve].map(({ id }) => `${id}::${node.address}`)
   const { conversationId } = await ada.ask(core.startConversation, { addresses, name: '' })
@@ -27,6 +27,7 @@ test('a call rings for all others in the conversation, and in a group it is refu
     await person.ask(core.joinInvite, { inviteId: invite?.id ?? 0 })
     await person.community(conversationId)
   }
+  await eve.ask(core.setStatus, { status: 'invisible' })
   const channelId = await voiceIn(ada, conversationId)
   expect(await ada.ask(core.callReadiness, { conversationId })).toBe('ready')
   const callId = await ada.ask(core.startCall, { conversationId, channelId })
@@ -37,11 +38,12 @@ test('a call rings for all others in the conversation, and in a group it is refu
 
   const answer = (person: Person, answer: string) =>
     person.ask(core.callAnswer, { conversationId, channelId, callId, answer })
-  await answer(ben, 'decline')
-  await expect.poll(() => callsHeard(eve)).toContain(told('decline', ben))
+  await answer(ben, 'busy')
+  await expect.poll(() => callsHeard(eve)).toContain(told('busy', ben))
+  // it still rings for Eve, whom nobody sees
   expect(callsHeard(ada)).toEqual([])
-  await answer(eve, 'busy')
-  await expect.poll(() => callsHeard(ada)).toEqual([told('busy', eve)])
+  await answer(eve, 'decline')
+  await expect.poll(() => callsHeard(ada)).toEqual([told('decline', eve)])
   await expect(answer(eve, 'perhaps')).rejects.toThrow('unknown call answer')
 })
 

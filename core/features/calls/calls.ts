@@ -25,7 +25,10 @@ const betweenRingsMs = 3000
 const betweenCallsMs = 3000
 
 class Calls {
-  /** The call that this page made last, with the people who were online then and haven't refused it. */
+  /**
+   * The call that this page made last, with the people who haven't refused it. Those who are offline count too: otherwise the
+   * call would end for somebody invisible, or its going on would show that they are there.
+   */
   #made: { readonly callId: string; readonly rung: Set<string> } | undefined
   /** Writes that the call was missed, if this page is closed while it rings. */
   #writeMissed: (() => void) | undefined
@@ -59,11 +62,10 @@ class Calls {
   }
 
   async start(conversationId: string, channelId: string) {
-    const present = new Set(this.session.presence.statuses.map(({ userId }) => userId))
     const others = this.#others(this.session.community(conversationId))
     const callId = randomId()
     this.#writeMissed = undefined
-    this.#made = { callId, rung: new Set(others.filter((userId) => present.has(userId))) }
+    this.#made = { callId, rung: new Set(others) }
     // without it, the call rings all the same
     await this.#prepareMissed(conversationId, channelId, callId).catch(() => {})
     await this.#send(conversationId, channelId, 'ring', callId)

@@ -134,7 +134,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     return (await Promise.all(copying)).reduce((all, count) => all + count, 0)
   })
 
-  // answers are always complete, so these operations have nothing to do
+  // this core's answers are always complete, so what other cores may have to do here is done
   table.serve(core.cleanUp, () => 0)
   table.serve(core.dataChanged, () => false)
   table.serve(core.lazyLines, () => false)

@@ -13,7 +13,7 @@ import { Signals } from '../../page/signals'
 import { Store } from '../../page/store'
 import { findProfile } from '../../protocol/node_operations'
 import { largestGame, PictureBounds } from './game_pictures'
-import { fromTable, longestSilenceMs, TableRequest, TableUpdate, tablesHere, toTable } from './model'
+import { fromTable, heartbeatMs, longestSilenceMs, TableRequest, TableUpdate, tablesHere, toTable } from './model'
 import { SavedTable } from './saved_table'
 import { TableLine } from './table_line'
 import { sendEveryMs } from './table_visitors'
@@ -90,6 +90,22 @@ test('a table is there again though the page takes long to read its copy of the 
   await ada.person.open()
   slow.mockRestore()
   await expect.poll(async () => (await ada.view(table))?.seats.map((player) => player?.name)).toEqual(['Ada', 'Ben'])
+})
+
+test('guests go on as soon as the starter’s page has read its tables, without waiting for its next heartbeat', async () => {
+  const [ada, ben] = await gather()
+  const table = await ada.start('chess')
+  await ben.sit(table)
+  ada.person.close()
+  await expect.poll(async () => (await ben.view(table))?.hostAway).toBe(true)
+  const { range } = Store.prototype
+  const slow = vi.spyOn(Store.prototype, 'range').mockImplementation(async function (this: Store, keys, ...how) {
+    if (keys.from.startsWith('games:')) await new Promise((resolve) => setTimeout(resolve, 1000))
+    return range.call(this, keys, ...how)
+  } as typeof range)
+  await ada.person.open()
+  await expect.poll(async () => (await ben.view(table))?.hostAway, { timeout: heartbeatMs / 2 }).toBe(false)
+  slow.mockRestore()
 })
 
 test('a poker hand continues unchanged when the starter opens the page again', async () => {

@@ -133,6 +133,11 @@ class GuestTable {
     this.showAway(false)
   }
 
+  /** Finds out whether the starter's page is still there, if this page is at the table. */
+  check() {
+    if (this.#line && !this.isAway) this.ask('look').catch(() => {})
+  }
+
   /** Shows whether the starter's page is there. */
   showAway(isAway: boolean) {
     if (isAway === this.isAway) return
@@ -309,6 +314,10 @@ class TableGuest {
       )
     })
     session.every(heartbeatMs / 2, () => this.#watchSilence())
+    // they may have become invisible, and still run their tables
+    session.presence.onGone = (userId) => {
+      for (const table of this.#tables.values()) if (table.account === userId) table.check()
+    }
   }
 
   find(scope: string, id: number) {

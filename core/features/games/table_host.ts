@@ -174,7 +174,9 @@ class TableHost {
     return this.in(scope).flatMap(({ isAlone, notice }) => (isAlone ? [] : notice))
   }
 
-  #sendListSoon(scope: string) {
+  /** Waits for the stored tables: a page that has just been opened is asked for its list before it has read them. */
+  async #sendListSoon(scope: string) {
+    await this.loaded
     this.#throttle.ask(scope, () => this.#sendList(scope))
   }
 

@@ -115,7 +115,7 @@ export class Filming extends Owner {
   get problem() {
     if (this.#problem || !this.isWatched || !this.#pace.isReduced) return this.#problem
     const { height, fps } = this.quality
-    return `Your processor can't keep up, so the stream is at ${height}p and ${fps} frames a second for now.`
+    return `Your processor can't keep up, so your video is at ${height}p and ${fps} frames a second for now.`
   }
 
   async #run(reader: ReadableStreamDefaultReader<VideoFrame>) {

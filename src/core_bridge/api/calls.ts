@@ -7,6 +7,10 @@ export const callAnswer = asyncOperation(
   { conversationId: text, channelId: text, callId: text, answer: text },
   nothing,
 )
+/**
+ * "ready", "alone" if there is nobody to call, or "old_app" and "old_node" if the others or the node need an update first. The
+ * core in this repository never answers the last two.
+ */
 export const callReadiness = asyncOperation(26, { conversationId: text }, text)
 export const postText = asyncOperation(209, { communityId: text, channelId: text, callId: text, text: text }, nothing)
 export const ringDurationMs = syncOperation(238, {}, u32)

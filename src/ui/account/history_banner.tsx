@@ -11,6 +11,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import { IconAction } from '../parts/icon_action'
+import { Strip } from '../parts/strip'
 import style from './history_banner.module.css'
 import { historyPercent, historyStatusText, isHistoryActive } from './history_text'
 
@@ -61,29 +62,32 @@ export const HistoryBanner = observer(({ onReceived }: HistoryBannerProps) => {
   const Icon = progress.direction === 'send' ? UploadIcon : DownloadIcon
   const isActive = isHistoryActive(progress)
   return (
-    <div role="status" className={`${style.banner} ${progress.state === 'failed' ? style.failed : ''}`}>
-      <Icon fontSize="small" />
-      <span data-key="history-banner" className={style.text}>
-        {historyStatusText(l, progress)}
-      </span>
-      {isActive && progress.total > 0 && (
-        <LinearProgress
-          className={style.bar}
-          color="inherit"
-          variant="determinate"
-          value={historyPercent(progress)}
-          aria-hidden
-        />
-      )}
-      {isActive ? (
-        <Button size="small" color="inherit" data-key="history-cancel" onClick={() => quietly(core.cancelHistory())}>
-          {l.actionCancel}
-        </Button>
-      ) : (
-        <IconAction data-key="history-dismiss" label={l.actionClose} onClick={() => state.dismiss()}>
-          <CloseIcon />
-        </IconAction>
-      )}
-    </div>
+    <Strip
+      tone={progress.state === 'failed' ? 'warning' : 'accent'}
+      icon={<Icon fontSize="small" />}
+      actions={
+        isActive ? (
+          <>
+            {progress.total > 0 && (
+              <LinearProgress
+                className={style.bar}
+                variant="determinate"
+                value={historyPercent(progress)}
+                aria-hidden
+              />
+            )}
+            <Button size="small" data-key="history-cancel" onClick={() => quietly(core.cancelHistory())}>
+              {l.actionCancel}
+            </Button>
+          </>
+        ) : (
+          <IconAction data-key="history-dismiss" label={l.actionClose} onClick={() => state.dismiss()}>
+            <CloseIcon />
+          </IconAction>
+        )
+      }
+    >
+      <span data-key="history-banner">{historyStatusText(l, progress)}</span>
+    </Strip>
   )
 })

@@ -13,9 +13,9 @@ import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { StoredIds } from '../parts/stored_ids'
+import { Strip } from '../parts/strip'
 import { openSettings } from '../settings/open_settings'
 import { AddDeviceState } from './add_device_state'
-import style from './own_home.module.css'
 
 /** How long after the person has agreed to a new device it may take to come. */
 const comesWithinMs = 60_000
@@ -56,17 +56,21 @@ export const NewDeviceStrip = observer(({ home }: { readonly home: HomeScreenSta
     openSettings(home, 'devices')
   }
   return (
-    <div role="status" data-key="new-device" className={style.offer}>
-      <DeviceIcon fontSize="small" />
-      <span className={style.text}>{l.deviceAddedElsewhere(state.added.name)}</span>
-      <span className={style.answers}>
-        <Button size="small" data-key="new-device-close" onClick={() => state.dismiss()}>
-          {l.actionClose}
-        </Button>
-        <Button size="small" variant="contained" data-key="new-device-look" onClick={look}>
-          {l.devicesTitle}
-        </Button>
-      </span>
-    </div>
+    <Strip
+      data-key="new-device"
+      icon={<DeviceIcon fontSize="small" />}
+      actions={
+        <>
+          <Button size="small" data-key="new-device-close" onClick={() => state.dismiss()}>
+            {l.actionClose}
+          </Button>
+          <Button size="small" variant="contained" data-key="new-device-look" onClick={look}>
+            {l.devicesTitle}
+          </Button>
+        </>
+      }
+    >
+      {l.deviceAddedElsewhere(state.added.name)}
+    </Strip>
   )
 })

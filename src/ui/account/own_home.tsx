@@ -18,8 +18,8 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { BusyButton } from '../parts/busy_button'
 import { serverName } from '../parts/server_name'
 import { StoredIds } from '../parts/stored_ids'
+import { Strip } from '../parts/strip'
 import { moveAccount } from './move_account'
-import style from './own_home.module.css'
 
 export class OwnHome extends HomePart {
   /** The home node's address. */
@@ -68,23 +68,27 @@ export const HomeOffer = observer(({ home }: { readonly home: HomeScreenState })
   if (offered === undefined) return null
   const { busy, error } = state
   return (
-    <div role="status" data-key="home-offer" className={style.offer}>
-      <HomeIcon fontSize="small" />
-      <span className={style.text}>{error ?? `${l.accountOnlyHere} ${l.accountMoveThere(serverName(offered))}`}</span>
-      <span className={style.answers}>
-        <BusyButton size="small" data-key="home-offer-no" busy={busy} onClick={() => home.ownHome.decline()}>
-          {l.batteryAskNotNow}
-        </BusyButton>
-        <BusyButton
-          size="small"
-          variant="contained"
-          data-key="home-offer-yes"
-          busy={busy}
-          onClick={() => state.move(offered)}
-        >
-          {l.accountMoveYes}
-        </BusyButton>
-      </span>
-    </div>
+    <Strip
+      data-key="home-offer"
+      icon={<HomeIcon fontSize="small" />}
+      actions={
+        <>
+          <BusyButton size="small" data-key="home-offer-no" busy={busy} onClick={() => home.ownHome.decline()}>
+            {l.batteryAskNotNow}
+          </BusyButton>
+          <BusyButton
+            size="small"
+            variant="contained"
+            data-key="home-offer-yes"
+            busy={busy}
+            onClick={() => state.move(offered)}
+          >
+            {l.accountMoveYes}
+          </BusyButton>
+        </>
+      }
+    >
+      {error ?? `${l.accountOnlyHere} ${l.accountMoveThere(serverName(offered))}`}
+    </Strip>
   )
 })

@@ -13,7 +13,7 @@ import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { BusyButton } from '../parts/busy_button'
-import style from './join_surge_banner.module.css'
+import { Strip } from '../parts/strip'
 import { protectAction } from './protect_action'
 
 /**
@@ -88,35 +88,47 @@ const Surge = observer(({ home, communityId }: SurgeProps) => {
     }
     const label = protection.raid ? l.raidModeTitle : l.protectionPauseInvites
     return (
-      <div role="status" data-key="nobody-joins" className={style.banner}>
-        <WarningIcon fontSize="small" />
-        <span className={style.text}>{l.labelValue({ label, value: l.protectionPauseInvitesExplain })}</span>
-        {protect && (
-          <Button size="small" data-key="nobody-joins-change" onClick={change}>
-            {protect.label}
-          </Button>
-        )}
-      </div>
+      <Strip
+        tone="warning"
+        data-key="nobody-joins"
+        icon={<WarningIcon fontSize="small" />}
+        actions={
+          protect && (
+            <Button size="small" data-key="nobody-joins-change" onClick={change}>
+              {protect.label}
+            </Button>
+          )
+        }
+      >
+        {l.labelValue({ label, value: l.protectionPauseInvitesExplain })}
+      </Strip>
     )
   }
   if (!surge) return null
   return (
-    <div role="status" data-key="join-surge" className={style.banner}>
-      <WarningIcon fontSize="small" />
-      <span className={style.text}>{error ?? l.raidAsk({ count: surge.joinCount, minutes: surge.minutes })}</span>
-      <BusyButton size="small" data-key="surge-dismiss" busy={busy} onClick={() => state.dismiss()}>
-        {l.actionClose}
-      </BusyButton>
-      <BusyButton
-        size="small"
-        variant="contained"
-        data-key="surge-raid"
-        busy={busy}
-        onClick={() => state.turnOnRaidMode()}
-      >
-        {l.raidModeTurnOn}
-      </BusyButton>
-    </div>
+    <Strip
+      tone="warning"
+      data-key="join-surge"
+      icon={<WarningIcon fontSize="small" />}
+      actions={
+        <>
+          <BusyButton size="small" data-key="surge-dismiss" busy={busy} onClick={() => state.dismiss()}>
+            {l.actionClose}
+          </BusyButton>
+          <BusyButton
+            size="small"
+            variant="contained"
+            data-key="surge-raid"
+            busy={busy}
+            onClick={() => state.turnOnRaidMode()}
+          >
+            {l.raidModeTurnOn}
+          </BusyButton>
+        </>
+      }
+    >
+      {error ?? l.raidAsk({ count: surge.joinCount, minutes: surge.minutes })}
+    </Strip>
   )
 })
 

@@ -69,6 +69,9 @@ test('a table is started in a voice channel, left for the chat and found again',
   await expect.element(key('composer')).toBeVisible()
   await key('table-open-4096').click()
   await expect.element(key('composer')).not.toBeInTheDocument()
+  // once more leads there
+  await key('table-open-4096').click()
+  await expect.element(page.getByRole('region', { name: 'Table' })).toHaveFocus()
 
   // a phone, which hides the channel list, shows the table above the messages
   await key('channel-parlour').click()

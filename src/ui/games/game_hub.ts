@@ -3,7 +3,14 @@ import { observableRef, observableShallow, runInAction } from 'mobx'
 import { quietly } from '../../core_bridge/quietly'
 import type { GameController } from '../../games/model/controller'
 import type { BuilderDoc } from '../../games/model/documents'
-import { type RoomKey, type RoomView, roomText, type TableKey, type TableSummary } from '../../games/model/games'
+import {
+  type RoomKey,
+  type RoomView,
+  roomText,
+  type TableKey,
+  type TableSummary,
+  tableText,
+} from '../../games/model/games'
 import { environmentValue } from '../../platform/start_data'
 import { attempt } from '../../toolkit/attempt'
 import { dismissLayers, showNotice } from '../../toolkit/launchers'
@@ -72,9 +79,10 @@ export class GameHub extends HomePart {
     return this.rooms.get(roomText(room))?.tables.filter(({ kind }) => kind !== 'dnd') ?? []
   }
 
+  /** Opens a table. If it is open already, its screen takes the keyboard focus. */
   show(table: TableKey) {
     runInAction(() => {
-      this.shownTable = table
+      this.shownTable = { ...table }
       this.builder = undefined
       this.home.panels.closeDrawers()
       this.home.share.giveWay()
@@ -112,7 +120,7 @@ export class GameHub extends HomePart {
     // closes what belongs to the table, such as its log or its list of watchers
     dismissLayers()
     this.closeTable()
-    if (table && table === this.#tried?.table) this.builder = this.#tried.builder
+    if (table && this.#tried && tableText(table) === tableText(this.#tried.table)) this.builder = this.#tried.builder
     if (table) await attempt(async () => this.controller?.leave(table))
   }
 

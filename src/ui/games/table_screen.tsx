@@ -2,7 +2,7 @@
 import Button from '@mui/material/Button'
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { type ComponentType, lazy, Suspense } from 'react'
+import { type ComponentType, lazy, Suspense, useEffect, useRef } from 'react'
 import type { GameKind, TableKey } from '../../games/model/games'
 import type { TableView } from '../../games/model/table_view'
 import { errorText } from '../../l10n/errors'
@@ -51,8 +51,18 @@ class TableScreenState extends ViewState {
   }
 }
 
+/** The person has pressed "Open" beside a table that is open already: shows them where it is. */
+const pointOut = (area: HTMLElement | null | undefined) => {
+  if (!area || area.contains(area.ownerDocument.activeElement)) return
+  area.focus()
+  area.animate({ outline: ['3px solid var(--accent)', '3px solid transparent'], outlineOffset: ['-3px', '-3px'] }, 1000)
+}
+
 interface TableScreenProps {
-  /** The state belongs to one table, so give each its own screen with `key={tableText(table)}`. */
+  /**
+   * The state belongs to one table, so give each its own screen with `key={tableText(table)}`. With a new object for the same
+   * table, the screen takes the keyboard focus.
+   */
   readonly table: TableKey
   readonly actions: TableActions
 }
@@ -60,11 +70,13 @@ interface TableScreenProps {
 export const TableScreen = observer(({ table, actions }: TableScreenProps) => {
   const { view } = useViewState(() => new TableScreenState(table, actions))
   const l = useL()
+  const screen = useRef<HTMLElement>(null)
+  useEffect(() => pointOut(table && screen.current?.querySelector('section')), [table])
   const waiting = <p className={style.waiting}>{l.gameWaitingForTable}</p>
   const View = view && views[view.kind]
   if (view && !View) return <NotAvailable leave={actions.leave} />
   return (
-    <main className={style.screen}>
+    <main ref={screen} className={style.screen}>
       <Suspense fallback={waiting}>{view && View ? <View view={view} actions={actions} /> : waiting}</Suspense>
     </main>
   )

@@ -14,9 +14,9 @@ import { isAnythingOpen, showDialog } from '../../toolkit/launchers'
 import { FormattedText } from '../messages/formatted_text'
 import { AppDialog } from '../parts/app_dialog'
 import { confirm } from '../parts/confirmation'
+import { Strip } from '../parts/strip'
 import { HomePart } from './home_part'
 import type { HomeScreenState } from './home_screen_state'
-import style from './home_update.module.css'
 
 const firstCheckAfterMs = 15_000
 const checkEveryMs = 4 * 3_600_000
@@ -79,10 +79,9 @@ export const UpdateStrip = observer(({ home }: { readonly home: HomeScreenState 
   if (!available) return null
   const { version, downloadPlace } = available
   return (
-    <div role="status" className={style.strip}>
-      <UpdateIcon fontSize="small" />
+    <Strip icon={<UpdateIcon fontSize="small" />}>
       <FormattedText text={l.updateAvailableDetail({ version, detail: downloadPlace })} ownId="" />
-    </div>
+    </Strip>
   )
 })
 

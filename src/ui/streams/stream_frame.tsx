@@ -91,46 +91,51 @@ interface FrameProps {
   readonly className?: string
   /** Nothing else is visible, though the stream isn't in full screen. */
   readonly isAlone?: boolean
+  /** The picture is small, with its name and buttons beside it. */
+  readonly isSmall?: boolean
   readonly onFull?: (isFull: boolean) => void
   /** More controls. */
   readonly children?: ReactNode
 }
 
-export const StreamFrame = observer(({ stream, share, className, isAlone, onFull, children, ...rest }: FrameProps) => {
-  const state = useViewState(() => new FrameState(onFull ?? (() => {})))
-  const l = useL()
-  const { isFull } = state
-  const floats = isFull || isAlone
-  return (
-    <section
-      {...rest}
-      ref={(element) => {
-        state.element = element
-      }}
-      aria-label={stream.name}
-      className={[style.frame, floats && style.alone, className].filter(Boolean).join(' ')}
-      onPointerMove={() => floats && state.showControls()}
-    >
-      <StreamPicture stream={stream} texture={share.textures.get(stream.id)} onPress={state.press} />
-      {(!floats || state.controlsShown) && (
-        <div className={style.controls}>
-          <LiveMark />
-          <span className={style.name}>{l.streamOf(stream.name)}</span>
-          <Viewers count={stream.viewers} />
-          <StreamVolume stream={stream} share={share} />
-          <IconAction
-            data-key="stream-full-screen"
-            label={isFull ? l.streamLeaveFullScreen : l.streamFullScreen}
-            onClick={() => state.toggleFull()}
-          >
-            {isFull ? <LeaveFullIcon /> : <FullIcon />}
-          </IconAction>
-          {children}
-        </div>
-      )}
-    </section>
-  )
-})
+export const StreamFrame = observer(
+  ({ stream, share, className, isAlone, isSmall, onFull, children, ...rest }: FrameProps) => {
+    const state = useViewState(() => new FrameState(onFull ?? (() => {})))
+    const l = useL()
+    const { isFull } = state
+    const floats = isFull || isAlone
+    const isSlim = isSmall === true && !floats
+    return (
+      <section
+        {...rest}
+        ref={(element) => {
+          state.element = element
+        }}
+        aria-label={stream.name}
+        className={[style.frame, floats && style.alone, isSlim && style.small, className].filter(Boolean).join(' ')}
+        onPointerMove={() => floats && state.showControls()}
+      >
+        <StreamPicture stream={stream} texture={share.textures.get(stream.id)} onPress={state.press} />
+        {(!floats || state.controlsShown) && (
+          <div className={style.controls}>
+            {!isSlim && <LiveMark />}
+            <span className={style.name}>{l.streamOf(stream.name)}</span>
+            {!isSlim && <Viewers count={stream.viewers} />}
+            <StreamVolume stream={stream} share={share} isSmall={isSlim} />
+            <IconAction
+              data-key="stream-full-screen"
+              label={isFull ? l.streamLeaveFullScreen : l.streamFullScreen}
+              onClick={() => state.toggleFull()}
+            >
+              {isFull ? <LeaveFullIcon /> : <FullIcon />}
+            </IconAction>
+            {children}
+          </div>
+        )}
+      </section>
+    )
+  },
+)
 
 interface PictureProps {
   readonly stream: StreamView

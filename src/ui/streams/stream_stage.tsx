@@ -31,13 +31,15 @@ export const StreamStage = observer(({ home, isAlone }: StageProps) => {
   const { share, panels } = home
   const stream = share.streamById(share.watching)
   if (!stream) return null
+  const isAboveTable = panels.centre?.alone === true
   return (
     <StreamFrame
       stream={stream}
       share={share}
       data-key="stream-stage"
-      className={isAlone ? undefined : panels.centre?.alone ? style.aboveTable : style.aboveChat}
+      className={isAlone ? undefined : isAboveTable ? style.aboveTable : style.aboveChat}
       isAlone={isAlone}
+      isSmall={isAboveTable && layout.isNarrow}
       onFull={(isFull) => {
         share.isFull = isFull
       }}

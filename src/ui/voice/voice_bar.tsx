@@ -49,7 +49,8 @@ export const VoiceBar = observer(({ home }: BarProps) =>
 export const VoiceStrip = observer(({ home }: BarProps) =>
   home.voice.status && !home.panels.channelsShown ? (
     <div className={style.strip}>
-      <Bar home={home} status={home.voice.status} />
+      {/* on phones a table needs the room, and shows who plays */}
+      <Bar home={home} status={home.voice.status} isSlim={layout.isNarrow && home.games.shownTable !== undefined} />
       <StreamsNow home={home} />
     </div>
   ) : null,
@@ -105,7 +106,7 @@ const Place = observer(({ home, status: { connecting, people } }: StatusProps) =
   )
 })
 
-const Bar = observer(({ home, status }: StatusProps) => {
+const Bar = observer(({ home, status, isSlim = false }: StatusProps & { readonly isSlim?: boolean }) => {
   const l = useL()
   const { communityId, problem, people, pushToTalk, afk, serverMuted, serverDeafened } = status
   const place = voicePlace(home)
@@ -114,12 +115,15 @@ const Bar = observer(({ home, status }: StatusProps) => {
   return (
     <section aria-label={l.settingsVoiceVideo} data-key="voice-bar" className={style.bar}>
       <Place home={home} status={status} />
-      {place && place.community.kind !== 'community' && (people.length > 1 || home.games.tablesIn(room).length > 0) && (
-        <div role="tree" aria-label={l.membersTitle} className={style.callers} {...listKeys}>
-          <VoicePeople home={home} people={people} isOwn />
-          <ChannelTables home={home} channel={room} />
-        </div>
-      )}
+      {place &&
+        place.community.kind !== 'community' &&
+        (people.length > 1 || home.games.tablesIn(room).length > 0) &&
+        !isSlim && (
+          <div role="tree" aria-label={l.membersTitle} className={style.callers} {...listKeys}>
+            <VoicePeople home={home} people={people} isOwn />
+            <ChannelTables home={home} channel={room} />
+          </div>
+        )}
       <Buttons home={home} status={status} actions={callBarActions(home)} />
       {afk && (
         <p role="status" data-key="afk-note" className={style.note}>

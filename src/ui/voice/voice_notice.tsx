@@ -7,18 +7,24 @@ import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
-import style from './voice_notice.module.css'
+import { Strip } from '../parts/strip'
 
 export const VoiceNotice = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const { notice } = home.voice
   if (notice === undefined) return null
   return (
-    <div role="alert" data-key="voice-notice" className={style.notice}>
-      <span className={style.text}>{notice}</span>
-      <IconAction data-key="voice-notice-close" label={l.actionClose} onClick={() => home.voice.closeNotice()}>
-        <CloseIcon />
-      </IconAction>
-    </div>
+    <Strip
+      role="alert"
+      tone="warning"
+      data-key="voice-notice"
+      actions={
+        <IconAction data-key="voice-notice-close" label={l.actionClose} onClick={() => home.voice.closeNotice()}>
+          <CloseIcon />
+        </IconAction>
+      }
+    >
+      {notice}
+    </Strip>
   )
 })
