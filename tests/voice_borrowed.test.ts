@@ -20,7 +20,7 @@ interface Session {
 }
 
 /** Added to the number of each packet that is encrypted with another person's key, so that it comes after theirs. */
-const ahead = 1000
+const ahead = 3000
 /** The first byte of these packets, to recognise them: a voice, marked as a key picture. */
 const borrowed = 0x81
 

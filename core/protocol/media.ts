@@ -30,8 +30,8 @@ interface StreamBounds {
 }
 
 const question: StreamBounds = { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }
-/** A voice has 50 packets a second, of 220 bytes on average among 50 people. Single packets may need twice as much. */
-const sound: StreamBounds = { mostBytes: 500, mostASecond: 150, mostBytesASecond: 150 * 220 }
+/** A voice has 50 packets a second, of 180 bytes on average among 50 people. Single packets may need twice as much. */
+const sound: StreamBounds = { mostBytes: 500, mostASecond: 150, mostBytesASecond: 150 * 180 }
 /** Far more than the sharpest screen needs. There is a limit because each byte is sent to everybody who watches. */
 const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150, mostBytesASecond: 20_000_000 }
 /** Less than for a screen, because everybody in the call gets it without asking. */

@@ -3,7 +3,7 @@ import { Stream } from '../protocol/media'
 import { StreamLimits } from './stream_limits'
 
 test.each([
-  ['a voice', Stream.voice, 500, 66],
+  ['a voice', Stream.voice, 500, 54],
   ['a shared screen', Stream.screen, 2_000_000, 10],
 ])('the relay accepts only a certain number of bytes per second of %s', (_what, stream, size, most) => {
   vi.useFakeTimers({ toFake: ['performance'] })

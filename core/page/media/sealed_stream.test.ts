@@ -1,7 +1,11 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { type Bytes, randomBytes } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 import { OpenedStreams, SealedStream } from './sealed_stream'
+
+afterEach(() => {
+  vi.useRealTimers()
+})
 
 test('packets from before the key was sent are dropped, and all packets once the sender has stopped confirming it', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
@@ -28,7 +32,6 @@ test('packets from before the key was sent are dropped, and all packets once the
   opened.takeKey(secret)
   pass(6)
   await expect.poll(() => heard).toEqual([3, 4, 6])
-  vi.useRealTimers()
 })
 
 /** What Ben and Eve hear of Ada is sealed with this key. Beside that, any two of them share a key for tags. */
@@ -37,7 +40,7 @@ const secret = randomBytes(32)
 const [benFromAda, eveFromAda, benFromEve] = [
   new Uint8Array(32),
   new Uint8Array(32).fill(1),
-  new Uint8Array(32).fill(2),
+  new Uint8Array(32).fill(3),
 ]
 
 /** The first byte of an Opus packet of 20 ms. Pictures may begin with anything. */
@@ -52,46 +55,67 @@ const send = async (stream: Stream, count: number, start: number, ...tagKeys: re
   return packets
 }
 
-/** What Ben has received, by its first byte. */
 const benHears = () => {
-  const heard = new Set<number>()
+  /** The first byte of each packet that Ben has received. */
+  const heard: number[] = []
   const asks = vi.fn()
-  const opened = new OpenedStreams((_stream, [start = 0]) => heard.add(start & 0xfc), asks)
-  const confirm = () => opened.takeKey(secret, [], { key: benFromAda, place: 1 })
+  const opened = new OpenedStreams((_stream, [start = 0]) => heard.push(start & 0xfc), asks)
+  const confirm = (voiceNumber = 0) => opened.takeKey(secret, [0, voiceNumber], { key: benFromAda, place: 1 })
   confirm()
   return { heard, asks, opened, confirm }
 }
 
 test.each([
-  ['voice', Stream.voice],
-  ['camera', Stream.camera],
-])('a hearer can’t use the key of a %s to send in its owner’s name', async (_what, stream) => {
-  const { heard, asks, opened, confirm } = benHears()
-  const own = await send(stream, 101, byAda, eveFromAda, benFromAda)
-  const forged = await Promise.all(
-    [[], [eveFromAda], [eveFromAda, benFromEve]].map((tagKeys) => send(stream, 100, byEve, ...tagKeys)),
-  )
-  for (const packet of forged.flat()) opened.handle(packet)
-  await expect.poll(() => asks.mock.calls.length).toBe(300)
-  expect([...heard]).toEqual([])
-  confirm()
-  for (const packet of own) opened.handle(packet)
-  await expect.poll(() => [...heard]).toEqual([byAda])
-})
+  ['voice', 'three', Stream.voice, 0],
+  ['voice', 'fifty', Stream.voice, 47],
+  ['camera', 'three', Stream.camera, 0],
+  ['camera', 'fifty', Stream.camera, 47],
+])(
+  'a hearer can’t use the key of a %s among %s people to send in its owner’s name',
+  async (_what, _who, stream, more) => {
+    const { heard, asks, opened, confirm } = benHears()
+    const others = Array.from({ length: more }, () => randomBytes(32))
+    const own = await send(stream, 101, byAda, eveFromAda, benFromAda, ...others)
+    const forged = await Promise.all(
+      [[], [eveFromAda], [eveFromAda, benFromEve, ...others]].map((tagKeys) => send(stream, 100, byEve, ...tagKeys)),
+    )
+    for (const packet of forged.flat()) opened.handle(packet)
+    await expect.poll(() => asks.mock.calls.length).toBe(300)
+    expect(heard).toEqual([])
+    confirm()
+    for (const packet of own) opened.handle(packet)
+    await expect.poll(() => heard).toEqual(own.map(() => byAda))
+  },
+)
 
 test('a packet with more than 20 ms of sound isn’t played, though its tag is right', async () => {
   const { heard, opened } = benHears()
   for (const packet of await send(Stream.voice, 1, sixtyMs, eveFromAda, benFromAda)) opened.handle(packet)
   for (const packet of await send(Stream.voice, 2, byAda, eveFromAda, benFromAda)) opened.handle(packet)
-  await expect.poll(() => [...heard]).toEqual([byAda])
+  await expect.poll(() => heard).toEqual([byAda, byAda])
 })
 
-test('a hearer doesn’t find out the tags for a word, though Ada confirms her key after each attempt', async () => {
-  const { heard, asks, opened, confirm } = benHears()
-  for (const [i, packet] of (await send(Stream.voice, 500, byEve, eveFromAda, benFromEve)).entries()) {
-    opened.handle(packet)
-    await expect.poll(() => asks.mock.calls.length + heard.size, { interval: 1 }).toBe(i + 1)
-    confirm()
+test('a tag that a hearer has guessed is soon useless, though Ada is silent', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  const guessed: Packet[] = []
+  const hearers = new Map([eveFromAda, benFromAda].map((key, i) => [`${i}`, key]))
+  const byEveAsAda = new SealedStream(Stream.voice, { secret, hearers }, (packet) => guessed.push(packet))
+  // the higher the numbers are, the longer they stay ahead of Ada's
+  for (const laterMs of [80_000, 20_000]) {
+    vi.advanceTimersByTime(laterMs)
+    byEveAsAda.pass(new Uint8Array([byEve]))
   }
-  expect([...heard]).toEqual([])
+  await expect.poll(() => guessed).toHaveLength(2)
+  const ada = new SealedStream(Stream.voice, { secret, hearers }, () => {})
+  const { heard, asks, opened } = benHears()
+  for (const packet of guessed) opened.handle(packet)
+  await expect.poll(() => asks.mock.calls.length).toBe(1)
+  expect(heard).toEqual([byEve])
+
+  vi.advanceTimersByTime(90_000)
+  const anew = benHears()
+  anew.confirm(ada.number)
+  for (const packet of guessed.slice(0, 1)) anew.opened.handle(packet)
+  for (const packet of await send(Stream.screenSound, 1, byAda, eveFromAda, benFromAda)) anew.opened.handle(packet)
+  await expect.poll(() => anew.heard).toEqual([byAda])
 })

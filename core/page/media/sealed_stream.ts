@@ -4,7 +4,7 @@
  * Each device has a key of its own in each call. The stream and the number of a packet make its nonce, so no number may be used
  * twice with one key: a stream that stops and begins again continues its numbers.
  */
-import { type Bytes, joined, sameBytes, tagFor } from '../../model/keys'
+import { type Bytes, digest, joined, sameBytes, tagFor } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 
 /**
@@ -13,6 +13,14 @@ import { type Packet, Stream } from '../../protocol/media'
  */
 const askedAfterMs = 20_000
 const believedMs = 60_000
+
+/**
+ * Packet numbers also grow while nothing is sent, by one in 20 ms as in speech. Those that are further ahead than a sender gets
+ * within `believedMs` are refused. Otherwise a hearer could guess the tags (see below) of a silent person's next packets one by
+ * one, and play them as a word when another hearer's page begins anew.
+ */
+const numberMs = 20
+const furthestAhead = 4500
 
 const { subtle } = crypto
 
@@ -35,17 +43,20 @@ export interface TagCheck {
 const isSound = (stream: number) => stream === Stream.voice || stream === Stream.screenSound
 
 /**
- * In bytes. After a wrong tag nothing is played until the sender has confirmed the key, about once a second. So two bytes are
- * enough for the 20 ms of sound in a packet. One that was guessed can be used again when the hearer's page begins anew, so shorter
- * ones could be collected for a whole word. A single picture can show everything, so its tags are longer.
+ * In bytes. After a wrong tag nothing is played until the sender has confirmed the key, about once a second. So one byte is
+ * enough for the 20 ms of sound in a packet. A single picture can show everything, so its tags are longer.
  */
-const tagLengthOf = (stream: number) => (isSound(stream) ? 2 : 4)
+const tagLengthOf = (stream: number) => (isSound(stream) ? 1 : 4)
 
-/** The tag includes the stream and the number, so it isn't valid for any other packet. */
-const tagOf = async (key: Bytes, stream: number, number: number, content: Uint8Array) => {
-  const { iv } = cipherFor(stream, number)
-  return (await tagFor(key, joined(iv, content))).subarray(0, tagLengthOf(stream))
-}
+/**
+ * The tags are made from this, since a picture is too large to be read once for each hearer. It includes the stream and the
+ * number, so that they aren't valid for any other packet.
+ */
+const digestOf = (stream: number, number: number, content: Uint8Array) =>
+  digest(joined(cipherFor(stream, number).iv, content))
+
+const tagOf = async (key: Bytes, stream: number, contentDigest: Bytes) =>
+  (await tagFor(key, contentDigest)).subarray(0, tagLengthOf(stream))
 
 /**
  * The tags of sound lie in the padding of the Opus packet (RFC 6716, 3.2.5), which decoders skip. This is its second byte: one
@@ -66,7 +77,8 @@ const tagged = async (hearers: StreamKey['hearers'], stream: Stream, number: num
   const keys = [...hearers.values()]
   const length = keys.length * tagLengthOf(stream)
   const statement = isSound(stream) ? roomForTags(content, length + 1) : content
-  const tags = await Promise.all(keys.map((key) => tagOf(key, stream, number, statement)))
+  const statementDigest = await digestOf(stream, number, statement)
+  const tags = await Promise.all(keys.map((key) => tagOf(key, stream, statementDigest)))
   return joined(statement, ...tags, new Uint8Array([keys.length]))
 }
 
@@ -77,7 +89,8 @@ const hasRightTag = async ({ key, place }: TagCheck, { stream, number }: Packet,
   const end = content.length - 1 - count * length
   if (place >= count || end <= 0 || (isSound(stream) && !isShort(content))) return undefined
   const at = end + place * length
-  return sameBytes(content.subarray(at, at + length), await tagOf(key, stream, number, content.subarray(0, end)))
+  const right = await tagOf(key, stream, await digestOf(stream, number, content.subarray(0, end)))
+  return sameBytes(content.subarray(at, at + length), right)
 }
 
 const importKey = (secret: Bytes) => subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt'])
@@ -95,6 +108,7 @@ export class SealedStream {
   #key: Promise<CryptoKey>
   #hearers: StreamKey['hearers']
   #number = 0
+  readonly #startedAt = performance.now()
   /** Packets are sent in order, however long each takes to seal. */
   #last: Promise<unknown> = Promise.resolve()
 
@@ -107,9 +121,9 @@ export class SealedStream {
     this.#hearers = hearers
   }
 
-  /** The number of the latest packet. */
+  /** The number that the stream has reached. */
   get number() {
-    return this.#number
+    return Math.max(this.#number, Math.floor((performance.now() - this.#startedAt) / numberMs))
   }
 
   /** Uses another key from the next packet on. */
@@ -120,7 +134,8 @@ export class SealedStream {
 
   pass(content: Bytes, isKey = false) {
     const { stream } = this
-    const number = ++this.#number
+    const number = this.number + 1
+    this.#number = number
     const sealing = this.#seal(number, content)
     this.#last = this.#last.then(async () => this.send({ stream, number, isKey, box: new Uint8Array(await sealing) }))
   }
@@ -144,6 +159,8 @@ export class OpenedStreams {
   #keys: readonly KnownKey[] = []
   /** The number of each stream's latest packet. */
   readonly #latest = new Map<number, number>()
+  /** The numbers that came with the last confirmation. */
+  #confirmed: readonly number[] = []
   #last: Promise<unknown> = Promise.resolve()
   #toldAt = Number.NEGATIVE_INFINITY
 
@@ -160,6 +177,7 @@ export class OpenedStreams {
   takeKey(secret: Bytes, from: readonly number[] = [], check?: TagCheck) {
     this.#keys = [{ key: importKey(secret), check }, ...this.#keys.slice(0, 1)]
     this.#toldAt = performance.now()
+    this.#confirmed = from
     for (const [stream, number] of from.entries()) {
       this.#latest.set(stream, Math.max(number, this.#latest.get(stream) ?? 0))
     }
@@ -186,6 +204,7 @@ export class OpenedStreams {
 
   async #open(packet: Packet) {
     const { stream, number, box } = packet
+    if (number > (this.#confirmed[stream] ?? 0) + furthestAhead) return undefined
     for (const { key, check } of this.#keys) {
       try {
         const content = new Uint8Array(await subtle.decrypt(cipherFor(stream, number), await key, new Uint8Array(box)))

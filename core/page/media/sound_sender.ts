@@ -10,7 +10,7 @@ const packetsBefore = 3
  * In a call of eight, packets have 120 bytes with their tags (`sealed_stream.ts`), so that they fit through a line of 100
  * kbit/s.
  */
-const bitsASecond = 41_000
+const bitsASecond = 43_500
 
 export const soundFormat = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 1 } as const
 
