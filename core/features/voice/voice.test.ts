@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
@@ -81,6 +81,27 @@ test('somebody who asks for keys all the time gets few answers', async () => {
   for (let i = 0; i < 100; i++) await eve.signal(place, voiceKey, question)
   await expect.poll(told).toBeGreaterThan(2)
   expect(told()).toBeLessThan(50)
+})
+
+test('a page confirms the key of its voice each minute, though nobody speaks', async () => {
+  const { people, communityId, lounge } = await gather()
+  const [ada] = people
+  const place = { communityId, channelId: lounge }
+  const eve = await Stranger.to(node.address)
+  await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
+  await eve.resync()
+  eve.listen().catch(() => {})
+  const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
+  await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  try {
+    await ada.ask(core.voiceJoin, place)
+    await expect.poll(told).toBe(1)
+    vi.advanceTimersByTime(120_000)
+    await expect.poll(told).toBeGreaterThan(3)
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('a flood of signals doesn’t keep a page from learning who is in a voice channel', async () => {

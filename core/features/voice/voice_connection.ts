@@ -25,6 +25,11 @@ import type { VoiceSettings } from './settings'
 /** Least time between two answers to a device that asks for the key. */
 const betweenAnswersMs = 1000
 const lookEveryMs = 1000
+/**
+ * One of the others is sent the key again at each check, and each of them once in so many checks. Otherwise they couldn't play
+ * the first syllable after a minute of silence (`sealed_stream.ts`). All at once would hold up speech on a slow line.
+ */
+const checksARound = 50
 /** Packets that were sent more than this many checks ago are refused. */
 const longestOnItsWay = 10
 const purpose = 'velwyn voice'
@@ -80,6 +85,7 @@ export class VoiceConnection extends Owner {
   #key = newKey()
   /** The packet numbers of the person's streams at each of the last checks. */
   #counts: readonly (readonly number[])[] = Array.from({ length: longestOnItsWay }, () => [])
+  #checks = 0
   #lookedAt = Date.now()
   #connectedAt = Date.now()
   #wasConnected: boolean | undefined
@@ -218,6 +224,8 @@ export class VoiceConnection extends Owner {
     const present = new Set(this.#hearers.map(({ id }) => id))
     if ([...this.#key.hearers.keys()].some((device) => !present.has(device))) this.#changeKey()
     this.#sendKey()
+    const next = this.#hearers[this.#checks++ % checksARound]
+    if (next) void this.#tellKey(next.id)
   }
 
   /**
