@@ -95,6 +95,15 @@ test('a packet with more than 20 ms of sound isn’t played, though its tag is r
   await expect.poll(() => heard).toEqual([byAda, byAda])
 })
 
+test('nothing is lost while the key changes, though the new one is confirmed before it is used', async () => {
+  const { heard, opened } = benHears()
+  const own = await send(Stream.voice, 1, byAda, eveFromAda, benFromAda)
+  const next = randomBytes(32)
+  for (let i = 0; i < 2; i++) opened.takeKey(next, [], { key: benFromAda, place: 0 })
+  for (const packet of own) opened.handle(packet)
+  await expect.poll(() => heard).toEqual([byAda])
+})
+
 test('a tag that a hearer has guessed is soon useless, though Ada is silent', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const guessed: Packet[] = []

@@ -148,6 +148,7 @@ export class SealedStream {
 }
 
 interface KnownKey {
+  readonly secret: Bytes
   readonly key: Promise<CryptoKey>
   /** Undefined if the sender's version doesn't know tags. */
   readonly check: TagCheck | undefined
@@ -175,7 +176,8 @@ export class OpenedStreams {
    * dropped because they were sent before.
    */
   takeKey(secret: Bytes, from: readonly number[] = [], check?: TagCheck) {
-    this.#keys = [{ key: importKey(secret), check }, ...this.#keys.slice(0, 1)]
+    const others = this.#keys.filter((known) => !sameBytes(known.secret, secret))
+    this.#keys = [{ secret, key: importKey(secret), check }, ...others.slice(0, 1)]
     this.#toldAt = performance.now()
     this.#confirmed = from
     for (const [stream, number] of from.entries()) {
