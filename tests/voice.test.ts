@@ -136,7 +136,7 @@ test('voice and sounds are heard, also after a lost connection and a timeout, un
   await ada.page.evaluate((muted) => velwyn.core.voiceSetServerState(muted), { communityId, userId, serverMuted: true })
   await expect.poll(heard.ada).not.toContain(1500)
   expect(await playSound()).toContain('permission')
-  expect(await heard.bob()).toContain(600)
+  await expect.poll(heard.bob).toContain(600)
   await ada.page.evaluate(() => velwyn.core.voiceLeave())
   await expect.poll(heard.bob).not.toContain(600)
   // closing the page leaves the voice channel
