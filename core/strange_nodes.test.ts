@@ -2,8 +2,10 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
-import { enteredAt } from './model/rows'
+import { randomId } from './model/ids'
+import { enteredAt, membership } from './model/rows'
 import { Connections } from './page/connections'
+import { joinInvited, startDirect } from './protocol/node_operations'
 
 let home: TestNode
 let strange: TestNode
@@ -16,10 +18,20 @@ afterAll(async () => {
   await home.end()
 })
 
-/** Collects the addresses at which pages of this process sign in. */
-const watchSignIns = () => {
+const ofAccount = 'SELECT value FROM rows JOIN scopes ON number = scope WHERE kind = ? AND scopes.id = ?'
+
+/** The rows that name the keepers of an account's communities, as its home node has them. */
+const keepersOf = ({ id }: Person) => home.select(ofAccount, enteredAt.number, id).join()
+
+/** Closes a page and opens it again. Returns the addresses at which it then signs in. */
+const signInsOfStart = async (person: Person) => {
+  person.close()
   const to = vi.spyOn(Connections.prototype, 'to')
-  return () => to.mock.calls.map(([address]) => address)
+  await person.open()
+  await person.ask(core.sync)
+  const addresses = to.mock.calls.map(([address]) => address)
+  to.mockRestore()
+  return new Set(addresses)
 }
 
 test('a page signs in only where the person has something, but a removed device and a deleted account end everywhere', async () => {
@@ -28,14 +40,7 @@ test('a page signs in only where the person has something, but a removed device 
   const joinAddress = await dora.ask(core.createInvite, { ...room, validDays: 1 })
   await dora.ask(core.deleteCommunity, room)
   await expect(anna.ask(core.joinLink, { joinAddress })).rejects.toThrow("doesn't exist or has expired")
-  const signedIn = watchSignIns()
-  const reopen = async () => {
-    anna.close()
-    vi.mocked(Connections.prototype.to).mockClear()
-    await anna.open()
-    await anna.ask(core.sync)
-    return new Set(signedIn())
-  }
+  const reopen = () => signInsOfStart(anna)
   expect(await reopen()).toEqual(new Set([home.address]))
 
   const garden = await Room.create(dora)
@@ -55,7 +60,6 @@ test('a page signs in only where the person has something, but a removed device 
   await expect.poll(profileThere).not.toBe(before)
   await anna.ask(core.deleteAccount, { dataDirectory: '' })
   expect(profileThere()).toBe('')
-  vi.restoreAllMocks()
 })
 
 test('whoever was removed from the last community at a node no longer signs in there', async () => {
@@ -64,12 +68,50 @@ test('whoever was removed from the last community at a node no longer signs in t
   await room.addMembers(dora, anna)
   await dora.ask(core.sync)
   await dora.ask(core.removeMember, { ...room, userId: anna.id, banned: true })
-  const ofAnna = 'SELECT value FROM rows JOIN scopes ON number = scope WHERE kind = ? AND scopes.id = ?'
-  await expect.poll(() => home.select(ofAnna, enteredAt.number, anna.id).join()).not.toContain(strange.address)
+  await expect.poll(() => keepersOf(anna)).not.toContain(strange.address)
+  expect(await signInsOfStart(anna)).toEqual(new Set([home.address]))
+})
+
+test('a page that ends before a node’s late answer has no unchecked keeper, and loses no conversation', async () => {
+  const late = await TestNode.startAltered((source) =>
+    source.replace(
+      'return { reply, answer: this.flush(connection) }',
+      `if ([${joinInvited.number}, ${startDirect.number}].includes(operation)) await new Promise((go) => setTimeout(go, 2000))
+      $&`,
+    ),
+  )
+  // the home of the person whose id comes first keeps a conversation
+  const people = await Person.gather(home, 'Anna', 'Anna')
+  const [anna, ben] = people.sort((one, other) => (one.id < other.id ? 1 : -1)) as [Person, Person]
+  let dora = await Person.create('Dora', late)
+  while (dora.id > anna.id) dora = await Person.create('Dora', late)
+  const isIn = ({ id }: Person) => late.select(ofAccount, membership.number, id).some((value) => value !== null)
+  const endEarly = async (person: Person, entering: Promise<unknown>) => {
+    entering.catch(() => {})
+    await expect.poll(() => isIn(person)).toBe(true)
+    return signInsOfStart(person)
+  }
+
+  // Ben was invited: nothing says that the node is right, but the invitation is still there
+  const room = await Room.create(dora)
+  await dora.ask(core.invitePerson, { ...room, userId: ben.id, serverAddress: home.address })
+  const invitation = async () => (await ben.ask(core.checkInvites))[0]?.id ?? -1
+  await expect.poll(invitation).not.toBe(-1)
+  const joining = ben.ask(core.joinInvite, { inviteId: await invitation() })
+  expect(await endEarly(ben, joining)).toEqual(new Set([home.address]))
+  await ben.ask(core.joinInvite, { inviteId: await invitation() })
+  expect(await ben.communities()).toHaveLength(1)
+
+  // Anna began it herself, and Dora may write there already
+  await endEarly(anna, anna.ask(core.messagePeer, { userId: `${dora.id}::${late.address}` }))
+  await expect.poll(() => anna.communities()).toHaveLength(1)
+  await late.end()
+})
+
+test('a conversation that its node has never created is forgotten at the next start', async () => {
+  const anna = await Person.create('Anna', home)
   anna.close()
-  const signedIn = watchSignIns()
+  await home.alter((rows) => rows.put(anna.id, enteredAt, randomId(), { node: strange.address, former: [] }))
   await anna.open()
-  await anna.ask(core.sync)
-  expect(signedIn()).not.toContain(strange.address)
-  vi.restoreAllMocks()
+  await expect.poll(() => keepersOf(anna)).not.toContain(strange.address)
 })

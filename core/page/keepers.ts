@@ -1,7 +1,14 @@
 /**
  * Which node keeps each community: its keeper. Nodes aren't believed about that, since anybody can work out the id of a
- * conversation of two. What counts is the row `enteredAt`, which all devices of the account share. It is written when the
- * person joins a community, and when `moved_communities.ts` has found out where it has moved.
+ * conversation of two. What counts is the row `enteredAt`, which all devices of the account share. It is written by
+ *
+ * - `join`, after the node has let the account in. If the page ends before that, or no answer comes, nothing is noted: the
+ *   person still has the invitation or link.
+ * - `begin`, before the node has answered, because others may write in a conversation as soon as it is there. If the node has
+ *   refused it after the page ended, `missingAt` finds the row at the next start.
+ * - `moveTo`, before the account is in at the new node. Until then the row leads to the former keeper too, and
+ *   `moved_communities.ts` tries again from there.
+ * - `forget` and `features/members/leaving.ts`, when the account is out of the community.
  */
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
@@ -17,6 +24,9 @@ const retryForMs = 10_000
 const retryMs = 300
 
 export class Keepers {
+  /** Communities that this page is joining or creating at the moment. */
+  readonly #entering = new Map<string, { readonly address: string; readonly ended: Promise<void> }>()
+
   constructor(private readonly session: Session) {}
 
   /** The address of the keeper. Empty if the person left while it was offline, undefined if the account never entered. */
@@ -58,28 +68,56 @@ export class Keepers {
   }
 
   /**
-   * Joins or creates a community: from now on this node is its keeper, unless it refuses `join`. Fails if the account is in the
-   * community on another node. `isClaimed` if somebody else has named the community: then a lost connection counts as a refusal.
-   * The node could otherwise break off before `join` has checked what it claims, and keep two people's conversation from them.
+   * Joins a community or conversation that somebody else has named. `join` also checks what the node claims. Until it has, the
+   * node isn't the keeper: by not answering it could otherwise keep two people's conversation from them.
    */
-  async enter(
-    node: NodeClient,
-    communityId: string,
-    join: () => Promise<unknown> = async () => {},
-    { isClaimed = false } = {},
-  ) {
-    const before = this.of(communityId)
-    if (before && before !== node) throw new CoreError('community exists')
-    const entered = this.#entered(communityId)
-    try {
-      if (!before || !entered) await this.#note(node, communityId, [])
+  async join(node: NodeClient, communityId: string, join: () => Promise<unknown>) {
+    if (this.#isIn(node, communityId)) return join()
+    await this.#enter(node, communityId, async () => {
+      await node.fetchSkipped(communityId)
       await join()
-    } catch (error) {
-      // otherwise the page would sign in there at every start
-      const isRefused = isClaimed || !(error instanceof ConnectionLost)
-      if (!before && isRefused) await this.session.decide(enteredAt, communityId, entered)
-      throw error
+      // fails if the account has joined at another node since, because the answer came late
+      if (!this.#isIn(node, communityId)) await this.#note(node, communityId, [])
+    })
+  }
+
+  /** Creates or opens a community or conversation of this person's own. The node is its keeper unless it refuses. */
+  async begin(node: NodeClient, communityId: string, create: () => Promise<unknown> = async () => {}) {
+    if (this.#isIn(node, communityId)) return create()
+    await this.#enter(node, communityId, async () => {
+      const before = this.#entered(communityId)
+      await this.#note(node, communityId, [])
+      try {
+        await create()
+      } catch (error) {
+        if (!(error instanceof ConnectionLost)) await this.session.decide(enteredAt, communityId, before)
+        throw error
+      }
+      // race: another device may have found that the node doesn't have the community yet
+      if (!this.#entered(communityId)) await this.#note(node, communityId, [])
+    })
+  }
+
+  /** Whether the account is in a community at this node. Fails if it is in it at another one. */
+  #isIn(node: NodeClient, communityId: string) {
+    const present = this.of(communityId)
+    if (present && present !== node) throw new CoreError('community exists')
+    return present !== undefined && this.#entered(communityId) !== undefined
+  }
+
+  async #enter(node: NodeClient, communityId: string, enter: () => Promise<void>) {
+    const entering = { address: node.copy.address, ended: enter() }
+    this.#entering.set(communityId, entering)
+    try {
+      await entering.ended
+    } finally {
+      if (this.#entering.get(communityId) === entering) this.#entering.delete(communityId)
     }
+  }
+
+  /** Resolves when this page is no longer joining or creating the community, whether that has succeeded or not. */
+  async settled(communityId: string) {
+    await this.#entering.get(communityId)?.ended.catch(() => {})
   }
 
   /** Notes conversations that a bot has begun, so that their node stays the only one that is believed about them. */
@@ -98,12 +136,24 @@ export class Keepers {
   }
 
   /**
-   * The account is out of a community. If that has moved before and its keeper doesn't know it, one of them may have come back
-   * from a backup, and the community isn't over.
+   * The account is out of a community, as its keeper says. If that has moved before and the keeper doesn't know it, one of them
+   * may have come back from a backup, and the community isn't over.
    */
-  async forget(communityId: string, isThere: boolean) {
-    const { former = [] } = this.#entered(communityId) ?? {}
-    if (isThere || former.length === 0) await this.session.decide(enteredAt, communityId, undefined)
+  async forget(address: string, communityId: string, isThere: boolean) {
+    const { node, former = [] } = this.#entered(communityId) ?? {}
+    if (node === address && (isThere || former.length === 0))
+      await this.session.decide(enteredAt, communityId, undefined)
+  }
+
+  /**
+   * Communities that a node should keep, although its complete copy lacks them: it has refused to create them after the page
+   * had ended, or the account was removed while this device had no copy. If a community has moved there, the account may still
+   * be on its way.
+   */
+  missingAt({ copy }: NodeClient) {
+    return [...this.session.home.copy.accountRows.all(enteredAt)].flatMap(([id, { node, former }]) =>
+      node === copy.address && former.length === 0 && !copy.communities.has(id) && !copy.hasSkipped(id) ? id : [],
+    )
   }
 
   /** Also fetches what this device skipped there until now. */
@@ -116,7 +166,8 @@ export class Keepers {
 
   /** Whether news of a community counts if it comes from this node. News from any other node is skipped. */
   isKeeper(address: string, communityId: string) {
-    return (this.addressOf(communityId) ?? this.of(communityId)?.copy.address ?? address) === address
+    const joining = this.#entering.get(communityId)?.address
+    return (joining ?? this.addressOf(communityId) ?? this.of(communityId)?.copy.address ?? address) === address
   }
 
   /** Whether the keeper itself has closed the community for this account. */

@@ -129,6 +129,9 @@ export class Session extends Owner {
       for (const node of this.nodes.values())
         if (this.keepers.isKeeper(node.copy.address, id)) node.fetchSkipped(id).catch(() => {})
     })
+    this.onReturned((node) => {
+      for (const id of this.keepers.missingAt(node)) this.#followOrDiscard(node, id).catch(() => {})
+    })
     // the account's list of devices or its home node may have changed
     this.onChanged(profile, (changed) => {
       if (changed.id === this.me && changed.value) account.takeProfile(changed.value).catch(() => {})
@@ -455,9 +458,11 @@ export class Session extends Owner {
     const entered = this.keepers.addressOf(communityId)
     const { address, isHere } = entered ? await node.ask(findKeeper, { communityId }) : { address: '', isHere: false }
     if (address !== '') await this.movedCommunities.follow(node, communityId)
+    // the person may be joining again
+    await this.keepers.settled(communityId)
     if (this.nodeOf(communityId)) return
     await this.outbox.end(communityId)
-    if (entered) await this.keepers.forget(communityId, isHere)
+    await this.keepers.forget(node.copy.address, communityId, isHere)
   }
 
   #tellChanged(node: NodeClient, changed: readonly ChangedRow[]) {

@@ -11,7 +11,7 @@ export const serveChannels = (table: OperationTable<Session>) => {
 
   table.serve(core.createCommunity, async (args, session) => {
     const communityId = await session.home.change(core.createCommunity, args)
-    await session.keepers.enter(session.home, communityId)
+    await session.keepers.begin(session.home, communityId)
     return communityId
   })
   forwardToCommunity(

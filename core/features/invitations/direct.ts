@@ -51,7 +51,7 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   const conversationId = await communityIdOf({ kind: 'direct', seed: directSeed(session.me, person.id) })
   const node = await nodeOfTwo(session, person, conversationId)
   let waits = false
-  await session.keepers.enter(node, conversationId, async () => {
+  await session.keepers.begin(node, conversationId, async () => {
     const community = node.copy.communities.get(conversationId)
     const isThere = community?.get(member, session.me) !== undefined
     // Nothing to do if both are members. If the other person has left, they are invited again when something is written to

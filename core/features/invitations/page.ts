@@ -154,11 +154,10 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const drop = () => Promise.allSettled(invitations.map(({ at }) => at.change(dropInvitation, { communityId })))
     const node = await session.addNode(found.node)
     try {
-      const join = async () => {
+      await session.keepers.join(node, communityId, async () => {
         await node.change(joinInvited, { communityId })
         await checkIsInvited(node, communityId, found)
-      }
-      await session.keepers.enter(node, communityId, join, { isClaimed: true })
+      })
     } catch (error) {
       // the node has refused: the invitation is of no more use
       if (!(error instanceof ConnectionLost)) await drop()
@@ -177,8 +176,9 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const { address, code } = await readLink(joinAddress, session)
     const node = await followTo(session, address, code)
     const communityId = await node.change(joinByCode, { code })
-    const check = () => checkIsInvited(node, communityId, { kind: 'community', inviterId: '' })
-    await session.keepers.enter(node, communityId, check, { isClaimed: true })
+    await session.keepers.join(node, communityId, () =>
+      checkIsInvited(node, communityId, { kind: 'community', inviterId: '' }),
+    )
     return communityId
   })
 
@@ -209,7 +209,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     const home = await nodeForNew(session, people)
     const asked = { attempt: randomId(), people: people.map(({ known }) => known) }
     const conversationId = await home.change(startGroup, asked)
-    await session.keepers.enter(home, conversationId)
+    await session.keepers.begin(home, conversationId)
     if (name.trim() !== '')
       await groupNames(session).begin(home, conversationId, name.trim().slice(0, longestGroupName))
     await Promise.all(

@@ -48,7 +48,8 @@ class Leaving {
 
   async #leaveLate({ address, communityId }: QueuedLeaving) {
     const { session } = this
-    // the person may have joined again since
+    // the person may have joined again since, or be joining just now
+    await session.keepers.settled(communityId)
     if (session.keepers.addressOf(communityId) !== '') return
     try {
       await this.#leaveItsKeeper(address, communityId)
