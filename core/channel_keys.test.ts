@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
-import { encode } from '../src/core_bridge/wire'
+import { emptyOf, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
+import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
 import { Content, groupedKey, sealedKey, textContent } from './model/rows'
 import { openDatabase } from './node/database'
@@ -174,4 +175,17 @@ test('keys that open nothing any more are dropped, and a device that is linked t
   for (const person of [anna, laptop]) {
     await expect.poll(() => room.texts(person)).toEqual(['alone', 'for two', 'for two again', 'welcome'])
   }
+})
+
+test('a page gets any number of keys in parts that a slow line takes', async () => {
+  const { eve, room, next } = await joinedByEve()
+  await next()
+  await node.alter((rows) => {
+    const key = { ...emptyOf(sealedKey.codec), communityId: room.communityId, signature: new Uint8Array(100_000) }
+    for (let i = 0; i < 60; i++) rows.put(eve.id, sealedKey, randomId(), key)
+  })
+  await eve.links.disconnect(node.address)
+  await eve.resync()
+  expect(eve.copy.accountRows.all(sealedKey).size).toBeGreaterThan(60)
+  expect(eve.largestAnswer).toBeLessThan(1024 ** 2)
 })

@@ -24,6 +24,8 @@ const mostMissing = 10_000
 /** About how many bytes go into one answer. A page applies that much without a visible pause. */
 const mostAtOnce = 128 * 1024
 const leastAtOnce = 8 * 1024
+/** If an account's rows take more bytes than this, the keys among them follow in parts. */
+const mostOfAccount = 4 * 1024 ** 2
 const firstAtOnce = 32 * 1024
 /** If an answer takes longer than this to arrive, the next ones are shorter: other replies wait behind it on the same line. */
 const onItsWayMs = 1500
@@ -387,14 +389,23 @@ export class PageFeed {
       copy.from = latest + 1
       copy.wanted = this.#countBack(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
-    // Deleted rows too: after a restore, pages compare them with their own to see what was changed since
-    // (`NodeCopy.#mergeDecisions`).
-    if (scope === this.who.accountId) return this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY).rows
+    if (scope === this.who.accountId) return this.#beginAccount(scope, copy)
     const community = channelId === undefined && this.#membersLater ? this.communities.find(scope) : undefined
     if (!community || !hasCrowd(community)) return this.rows.settings(scope)
     const crowd = new Crowd(scope, this.communities, this.rows)
     this.#crowds.set(scope, crowd)
     return [...this.rows.settingsWithoutPeople(scope), ...crowd.first(this.who.accountId)]
+  }
+
+  /**
+   * Sends the account's rows, deleted ones too: after a restore, pages compare them with their own to see what was changed since
+   * (`NodeCopy.#mergeDecisions`). Only keys may follow later, of which other people can cause any number.
+   */
+  #beginAccount(scope: string, copy: Copy) {
+    const { rows } = this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY)
+    if (rows.reduce((size, row) => size + sizeOf(row), 0) <= mostOfAccount) return rows
+    copy.sentUpTo = 0
+    return rows.filter(({ kind }) => kind !== sealedKey.number)
   }
 
   /** What changed since the last answer, as far as the page has copied the channel. */

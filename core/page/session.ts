@@ -525,7 +525,7 @@ export class Session extends Owner {
   async #replaceBrokenKey(node: NodeClient, keyId: string, key: SealedKey | undefined) {
     const { copy } = node
     // the profile of the key's maker may come with the next news: without it no key can be checked
-    await node.sync.caughtUp().catch(() => {})
+    await node.sync.caughtUpTogether().catch(() => {})
     const community = copy.communities.get(key?.communityId ?? '')
     if (community) await node.sync.allMembers(community).catch(() => {})
     if (!community || !(await copy.sealing.isBroken(community, keyId))) return

@@ -44,6 +44,7 @@ export class Sync {
   #pause = firstRetryMs
   /** Disconnected by `rest`, until somebody needs the node again. */
   #isResting = false
+  #together: Promise<void> | undefined
   /** Ends the pause before the next attempt. */
   #wake = () => {}
   /** Resolves when the connection is lost and everything that came on it is applied. */
@@ -126,6 +127,15 @@ export class Sync {
     this.#resume()
     const arrived = this.expectAnswer()
     await arrived(await this.connections.call(this.copy.address, flush, { wanted }))
+  }
+
+  /** The same for many at once: all who call this at the same moment share one question to the node. */
+  caughtUpTogether() {
+    this.#together ??= Promise.resolve().then(() => {
+      this.#together = undefined
+      return this.caughtUp()
+    })
+    return this.#together
   }
 
   /** Resolves when the copy has what is `wanted`, even if other news is still to come. */
