@@ -57,10 +57,13 @@ test('a community whose node is away can be left, for good', async () => {
   await far.kill()
   await anna.ask(core.leaveCommunity, room)
   for (const device of [anna, laptop]) await expect.poll(() => device.communities()).toEqual([])
+  // her other device tells the node
+  anna.close()
   await far.start()
   const names = async () => (await dora.ask(core.memberNames, room)).map(({ name }) => name)
   await expect.poll(names).toEqual(['Dora'])
-  await room.addMembers(dora, anna)
+  await room.addMembers(dora, laptop)
+  await anna.open()
   for (const device of [anna, laptop]) await expect.poll(() => device.communities()).toHaveLength(1)
 })
 

@@ -46,6 +46,7 @@ export class Keepers {
     const nodes = [...this.session.nodes.values()]
     const entered = this.#entered(communityId)
     if (!entered) return nodes.find(({ copy }) => this.#isWithOneOf(copy.address, copy.communities.get(communityId)))
+    if (entered.node === '') return undefined
     return [entered.node, ...entered.former]
       .flatMap((address) => this.session.nodes.get(address) ?? [])
       .find(({ copy }) => copy.communities.has(communityId))

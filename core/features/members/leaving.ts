@@ -24,15 +24,25 @@ class Leaving {
   constructor(private readonly session: Session) {
     const nameOf = ({ communityId }: QueuedLeaving) => communityId
     this.#queue = new DeliveryQueue(session, 'leaving-owed/', QueuedLeaving, nameOf, (owed) => this.#leaveLate(owed))
+    // all devices take part, since the one on which the person has left may never be opened again
+    session.onChanged(enteredAt, ({ id }) => this.#queueLeaving(id))
+    session.onHomeReturned(() => {
+      for (const id of session.home.copy.accountRows.all(enteredAt).keys()) this.#queueLeaving(id)
+    })
+  }
+
+  #queueLeaving(communityId: string) {
+    const { node, former: [address] = [] } = this.session.home.copy.accountRows.get(enteredAt, communityId) ?? {}
+    // if this fails, the next connection to the home node tries again
+    if (node === '' && address) this.#queue.add({ address, communityId }).catch(() => {})
   }
 
   async leave(communityId: string) {
     const { session } = this
     const { node } = session.community(communityId)
     if (await this.#leaveNow(node, communityId)) return session.decide(enteredAt, communityId, undefined)
-    // an empty address hides the community on all devices
-    await session.decide(enteredAt, communityId, { node: '', former: [] })
-    await this.#queue.add({ address: node.copy.address, communityId })
+    // an empty address hides the community on all devices, and has them tell the node when it is back
+    await session.decide(enteredAt, communityId, { node: '', former: [node.copy.address] })
   }
 
   async #leaveNow(node: NodeClient, communityId: string) {
@@ -48,9 +58,9 @@ class Leaving {
 
   async #leaveLate({ address, communityId }: QueuedLeaving) {
     const { session } = this
-    // the person may have joined again since, or be joining just now
-    await session.keepers.settled(communityId)
-    if (session.keepers.addressOf(communityId) !== '') return
+    // another device may have told the node already, and the person may have joined again
+    await session.home.sync.caughtUp().catch(() => {})
+    if (!(await this.#isOut(communityId))) return
     try {
       await this.#leaveItsKeeper(address, communityId)
       await session.nodes.get(address)?.sync.caughtUp()
@@ -61,7 +71,13 @@ class Leaving {
       if (!isRefusal(error, 'unknown community'))
         return session.decide(enteredAt, communityId, { node: address, former: [] })
     }
-    await session.decide(enteredAt, communityId, undefined)
+    if (await this.#isOut(communityId)) await session.decide(enteredAt, communityId, undefined)
+  }
+
+  /** Whether the person has left, and isn't joining again just now. */
+  async #isOut(communityId: string) {
+    await this.session.keepers.settled(communityId)
+    return this.session.keepers.addressOf(communityId) === ''
   }
 
   /** Leaves the community at its present keeper, since it may have moved. */
