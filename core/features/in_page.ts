@@ -33,6 +33,7 @@ import { leavingOf } from './members/leaving'
 import { serveMembers } from './members/page'
 import { serveDrafts, serveSending } from './messages/page'
 import { serveModeration } from './moderation/page'
+import { listenForNames } from './moving/away'
 import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
 import { newestOf } from './people/newest'
@@ -122,6 +123,7 @@ const startedWithSession: readonly ((session: Session) => void)[] = [
   leavingOf,
   newestOf,
   listenForInvitations,
+  listenForNames,
   calendarOf,
   listenForGames,
 ]
