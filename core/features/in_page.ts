@@ -52,7 +52,7 @@ import { streamListOf } from './streams/stream_list'
 import { serveStudio } from './studio/page'
 import { studioOf } from './studio/studio'
 import { serveThreads } from './threads/page'
-import { serveVerification } from './verification/page'
+import { listenForMarks, serveVerification } from './verification/page'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
 import { serveVoiceNotes } from './voice_notes/page'
@@ -124,6 +124,7 @@ const startedWithSession: readonly ((session: Session) => void)[] = [
   newestOf,
   listenForInvitations,
   listenForNames,
+  listenForMarks,
   calendarOf,
   listenForGames,
 ]
