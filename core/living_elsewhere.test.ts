@@ -142,6 +142,46 @@ test('a group that is started by somebody with a home node on their own computer
   await expect.poll(() => ben.ask(core.checkInvites)).toHaveLength(1)
 })
 
+test.for(['here', 'on another device', 'by its words on another computer'])(
+  'a group that nobody could join at its founder’s computer moves with the account: %s',
+  async (way) => {
+    elsewhere.address = present.address
+    const own = await former.other()
+    const anna = await Person.create('Anna', former)
+    const [ben, cleo] = await Person.gather(own, 'Ben', 'Cleo')
+    const addresses = [ben, cleo].map(({ id }) => `${id}::${own.address}`)
+    const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Plans' })
+    const roomOf = async (person: Person) => {
+      const [channel] = (await person.community(conversationId))?.channels ?? []
+      return new Room(conversationId, channel?.channelId ?? '')
+    }
+    await (await roomOf(anna)).queue(anna, 'Who comes?')
+    if (way === 'by its words on another computer') {
+      const dora = await Person.create('Dora', present)
+      await (await Room.create(dora)).addMembers(dora, anna)
+      await anna.withNewDevice(present).open((await anna.ask(core.recoveryWords)).join(' '))
+      await expect.poll(() => livesAt(anna)).toBe(present.address)
+      anna.close()
+      await anna.open()
+    } else {
+      const device = way === 'here' ? anna : await anna.onNewDevice()
+      await device.ask(core.moveAccount, { serverAddress: present.address })
+    }
+    await expect.poll(async () => (await anna.community(conversationId))?.serverAddress).toBe(present.address)
+    await expect
+      .poll(() => ben.ask(core.checkInvites))
+      .toMatchObject([{ serverAddress: present.address, kind: 'group' }])
+    const [{ id: inviteId } = { id: 0 }] = await ben.ask(core.checkInvites)
+    await former.kill()
+    await ben.ask(core.joinInvite, { inviteId })
+    await expect.poll(async () => (await roomOf(ben)).texts(ben)).toEqual(['Who comes?'])
+    // a new device may not have had the group's name yet: then another one shares it
+    await expect.poll(() => ben.community(conversationId)).toMatchObject({ name: 'Plans', pendingNames: [] })
+    expect(await anna.community(conversationId)).toMatchObject({ name: 'Plans', pendingNames: ['Cleo'] })
+    await own.end()
+  },
+)
+
 test('a community on this computer takes invitations only for people who can reach it', async () => {
   elsewhere.address = present.address
   const [anna, cleo] = await Person.gather(former, 'Anna', 'Cleo')

@@ -327,15 +327,14 @@ export class Person {
     this.start()
     const start = { dataDirectory: '', serverAddress }
     if (recoveryWords) {
-      const { account, warnings } = await this.ask(core.restoreAccount, { ...start, recoveryWords })
-      Object.assign(this, { account, warnings })
+      Object.assign(this, await this.ask(core.restoreAccount, { ...start, recoveryWords }))
     } else this.account = await this.ask(core.startAccount, { ...start, name: this.name })
   }
 
   /** Opens the page of a new device with a code from another device. */
   async link(code: string) {
     this.start()
-    this.account = (await this.ask(core.linkAccount, { dataDirectory: '', serverAddress: this.node, code })).account
+    Object.assign(this, await this.ask(core.linkAccount, { dataDirectory: '', serverAddress: this.node, code }))
   }
 
   private start() {

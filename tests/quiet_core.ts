@@ -1,5 +1,5 @@
 /** A fake core for tests of the home screen. It answers everything that the screen asks by itself, and nothing ever happens. */
-import { DraftView, HistoryProgressView } from '../src/core_bridge/core'
+import { DraftView, HistoryProgressView, VerifyView } from '../src/core_bridge/core'
 import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
 import { make } from '../src/core_bridge/wire'
 
@@ -45,6 +45,7 @@ export const connectQuietCore = (answers: Answers) => {
     voiceLeave: undefined,
     avatar: undefined,
     historyProgress: noHistory,
+    verifyInfo: make(VerifyView, {}),
     joinSurge: undefined,
     communityIcon: undefined,
     keptDraft: make(DraftView, {}),

@@ -33,6 +33,7 @@ import { leavingOf } from './members/leaving'
 import { serveMembers } from './members/page'
 import { serveDrafts, serveSending } from './messages/page'
 import { serveModeration } from './moderation/page'
+import { listenForNames } from './moving/away'
 import { serveMoving } from './moving/page'
 import { serveNotifications } from './notifications/page'
 import { newestOf } from './people/newest'
@@ -51,7 +52,7 @@ import { streamListOf } from './streams/stream_list'
 import { serveStudio } from './studio/page'
 import { studioOf } from './studio/studio'
 import { serveThreads } from './threads/page'
-import { serveVerification } from './verification/page'
+import { listenForMarks, serveVerification } from './verification/page'
 import { serveVoice } from './voice/page'
 import { voiceOf } from './voice/voice'
 import { serveVoiceNotes } from './voice_notes/page'
@@ -122,6 +123,8 @@ const startedWithSession: readonly ((session: Session) => void)[] = [
   leavingOf,
   newestOf,
   listenForInvitations,
+  listenForNames,
+  listenForMarks,
   calendarOf,
   listenForGames,
 ]

@@ -6,7 +6,7 @@ import { bool, bytes, make, text, type Value } from '../../src/core_bridge/wire'
 import { isImpostor } from '../../src/platform/host_operations'
 import { deletionOf, deletionPurpose } from '../model/deletion'
 import { field, growing } from '../model/growing'
-import { type Bytes, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
+import { type Bytes, derive, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
 import {
   accountIdOf,
   activeDevices,
@@ -271,6 +271,12 @@ export class Account {
   async noteSettingsCopied() {
     const { homeServer, secretAt } = this.stored
     await this.#save({ homeServer: this.profile.homeServer, secretAt: secretAt || homeServer })
+  }
+
+  /** A secret for one purpose, which all devices of the account have and no node. Some old devices lack it. */
+  async sharedSecret(purpose: string) {
+    const { copySecret } = this.stored
+    return copySecret.length > 0 ? derive(joined(copySecret), purpose) : undefined
   }
 
   /** Whether the account has removed this device. */

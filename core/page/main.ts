@@ -12,7 +12,8 @@ import { readLinkText } from '../features/devices/link_code'
 import { linkingOf } from '../features/devices/linking'
 import { hintsOf } from '../features/games/hints'
 import { sessionOperations, startFeatures } from '../features/in_page'
-import { awayNodes, knownNodes, nodesTimed } from '../features/moving/known_nodes'
+import { awayCommunities } from '../features/moving/away'
+import { knownNodes, nodesTimed } from '../features/moving/known_nodes'
 import { findUpdate } from '../features/updates/page'
 import { checkSignaturesBy } from '../model/keys'
 import { Account, findHome } from './account'
@@ -171,10 +172,10 @@ class PageCore {
     return this.#view(account)
   }
 
-  /** Opens an account that existed before. The warnings name the nodes whose communities can't be shown yet. */
+  /** Opens an account that existed before. The warnings name the communities that can't be shown yet. */
   async #openExisting(open: (store: Store) => Promise<Account>) {
     const account = await this.#enter(open)
-    return { account, warnings: this.#session ? await awayNodes(this.#session) : [] }
+    return { account, warnings: this.#session ? await awayCommunities(this.#session) : [] }
   }
 
   async #view({ view }: Account) {

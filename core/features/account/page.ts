@@ -1,16 +1,25 @@
 /** The page's operations for the account: its recovery words, and moving to another home node. */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
+import { isOnThisMachine } from '../../../src/platform/this_machine'
 import { wordsOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
 import { moveUnjoined } from '../invitations/direct'
 
 /**
- * Seals the recovery words if that wasn't possible earlier, because a node was away. After a move, the former home node may be
- * needed for it.
+ * Does what wasn't possible earlier, because a node was away: seals the recovery words, for which the former home node may be
+ * needed. Also takes conversations along that nobody can join, if the account has left this computer on another device, which
+ * doesn't reach the node here.
  */
 export const listenForAccount = (session: Session) =>
-  session.onReturned(() => session.account.sealRecoveryWords().catch(() => {}))
+  session.onReturned((node) => {
+    const { home, homes } = session
+    session.account.sealRecoveryWords().catch(() => {})
+    const wasHomeHere =
+      homes.includes(node) && isOnThisMachine(node.copy.address) && !isOnThisMachine(home.copy.address)
+    // the invited people would see that an invisible person is there
+    if (wasHomeHere && !session.isInvisible) moveUnjoined(session, node, home)
+  })
 
 export const serveAccount = (table: OperationTable<Session>) => {
   table.serve(core.recoveryWords, async (_args, { account }) => wordsOf(await account.entropy()))
@@ -23,7 +32,7 @@ export const serveAccount = (table: OperationTable<Session>) => {
       () => true,
       () => false,
     )
-    if (isHomeThere) await moveUnjoined(session, next)
+    if (isHomeThere) await moveUnjoined(session, home, next)
     await session.account.moveTo(next.copy.address, isHomeThere)
   })
   table.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())

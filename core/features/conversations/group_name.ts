@@ -30,8 +30,7 @@ class GroupNames {
   readonly #tried = new Map<string, GroupName>()
 
   constructor(private readonly session: Session) {
-    const shareLater = ({ node, scope }: { readonly node: NodeClient; readonly scope: string }) =>
-      this.#shareLater(node, scope)
+    const shareLater = ({ scope }: { readonly scope: string }) => this.#shareLater(scope)
     session.onChanged(groupName, ({ node, scope }) => {
       const community = node.copy.communities.get(scope)
       // open the name early, so that the first notification can show it
@@ -41,7 +40,7 @@ class GroupNames {
     session.onChanged(invited, shareLater)
     session.onChanged(profile, shareLater)
     session.onChanged(chosenStatus, () => {
-      for (const { node, community } of session.communities) this.#shareLater(node, community.id)
+      for (const { community } of session.communities) this.#shareLater(community.id)
     })
   }
 
@@ -53,6 +52,13 @@ class GroupNames {
       this.#open(community, sealed)
     }
     return this.#names.get(community.id)?.name ?? ''
+  }
+
+  /** The same, but waits until the name was opened. */
+  async opened(community: Community) {
+    const sealed = community.get(groupName, this.session.me)
+    if (sealed && !this.#names.has(community.id)) await this.#open(community, sealed)
+    return this.of(community)
   }
 
   /** Names a new group. */
@@ -74,18 +80,19 @@ class GroupNames {
     if (!key || !(await isSigned(key, purpose, statement(conversationId, name), signature))) return
     this.#names.set(conversationId, { name, signed })
     this.session.events.emit(conversationId)
-    const node = this.session.nodeOf(conversationId)
-    if (node) this.#shareLater(node, conversationId)
+    this.#shareLater(conversationId)
   }
 
   /** Shares the name with people whose devices don't all have it, after a random time. */
-  #shareLater(node: NodeClient, conversationId: string) {
+  #shareLater(conversationId: string) {
     if (!this.#names.has(conversationId) || this.#sharing.has(conversationId)) return
     this.#sharing.add(conversationId)
     this.session.after(Math.random() * longestWaitMs, () => {
       this.#sharing.delete(conversationId)
+      // not earlier: the group may have moved meanwhile
+      const node = this.session.nodeOf(conversationId)
       // the others would see that an invisible person is there: until that is over, somebody else has to share the name
-      this.#share(node, conversationId, this.session.isInvisible).catch(() => {})
+      if (node) this.#share(node, conversationId, this.session.isInvisible).catch(() => {})
     })
   }
 

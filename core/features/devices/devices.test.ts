@@ -11,6 +11,7 @@ import { officeScope } from '../../model/kind'
 import { sealedKey, wordsSecret } from '../../model/rows'
 import { openLink } from '../../page/connections'
 import { entropyOf } from '../../page/recovery_words'
+import { sealedName } from '../moving/model'
 import { newCode, secretsOf } from './link_code'
 import { findNewcomer, leaveInLinkBox, openLinkBox, welcomeNewcomer } from './model'
 
@@ -213,15 +214,21 @@ test('a removed device reads nothing new and has no recovery words; typing them 
   await elsewhere.end()
 })
 
-test('a new device names the node whose communities it can’t show yet', async () => {
+test('a new device names the communities that it can’t show yet, however it is added; their home node knows no names', async () => {
   const elsewhere = await node.other()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
-  const room = await Room.create(ben)
+  await anna.ask(core.confirmRecoveryWords)
+  const room = await Room.create(ben, { name: 'Garden' })
   await room.addMembers(ben, anna)
-  const { address } = elsewhere
+  const kept = () =>
+    node.select('SELECT value FROM rows WHERE id = ? AND kind = ?', room.communityId, sealedName.number)
+  await expect.poll(kept).toHaveLength(1)
+  expect(String(kept())).not.toContain('Garden')
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
   await elsewhere.kill()
-  const laptop = await anna.onNewDevice()
-  expect(laptop.warnings).toEqual([new URL(address).host])
+  const [laptop, phone] = [await anna.onAddedDevice(), anna.withNewDevice()]
+  await phone.open(words)
+  expect([laptop.warnings, phone.warnings]).toEqual([['Garden'], ['Garden']])
   await elsewhere.start()
   await expect.poll(() => laptop.community(room.communityId)).toBeDefined()
   await elsewhere.end()

@@ -1,14 +1,18 @@
-/** Opens conversations of two people. The home node of one of them keeps the conversation. */
+/**
+ * Opens conversations of two people, which the home node of one of them keeps. Takes conversations along when the account moves.
+ */
 import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { isOnThisMachine } from '../../../src/platform/this_machine'
 import { channelsInOrder } from '../../model/community'
-import { communityIdOf, directSeed, type Invitation, invited, member } from '../../model/rows'
+import { parseScope } from '../../model/kind'
+import { channel, communityIdOf, directSeed, type Invitation, invited, member, noAbout } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
 import type { NodeClient } from '../../page/node_client'
 import type { CommunityPlace, Session } from '../../page/session'
-import { joinInvited, startDirect } from '../../protocol/node_operations'
+import { joinInvited, startDirect, startGroup } from '../../protocol/node_operations'
+import { groupNames } from '../conversations/group_name'
 import { acquaintance, type Person } from '../people/finding'
 import { invitationsOf, sendInvitation } from './telling'
 
@@ -81,6 +85,24 @@ export const joinFirstOfTwo = async (
   await moveConversation(session, from, await session.addNode(node))
 }
 
+/** Sends what is queued for the conversation's former channel: at another node the channel has another id. */
+const goOnThere = async (session: Session, conversationId: string) => {
+  const { community } = session.community(conversationId)
+  const [channelId] = channelsInOrder(community).find(([, { isVoice }]) => !isVoice) ?? []
+  const isLeftBehind = session.outbox.queued.some(
+    (entry) => entry.communityId === conversationId && !community.get(channel, entry.channelId),
+  )
+  if (channelId && isLeftBehind) await session.outbox.goOnIn(conversationId, channelId)
+}
+
+/** Another device of the account may have moved a conversation in which messages of this device wait. */
+export const listenForMovedConversations = (session: Session) =>
+  session.onChanged(channel, ({ node, scope }) => {
+    const { communityId } = parseScope(scope)
+    const isConversation = node.copy.communities.get(communityId)?.about?.kind !== 'community'
+    if (isConversation && session.nodeOf(communityId) === node) goOnThere(session, communityId).catch(() => {})
+  })
+
 /** Moves this account to the same conversation at another node, with its queued messages. */
 const moveConversation = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
   const conversationId = community.id
@@ -89,29 +111,38 @@ const moveConversation = async (session: Session, { node: own, community }: Comm
   await there.change(joinInvited, { communityId: conversationId })
   // the copy of a node that has just come online may lack the channels
   await there.sync.caughtUp()
-  const joined = session.community(conversationId).community
-  const [channelId] = channelsInOrder(joined).find(([, { isVoice }]) => !isVoice) ?? []
-  if (channelId) await session.outbox.goOnIn(conversationId, channelId)
+  await goOnThere(session, conversationId)
   await own.change(core.leaveCommunity, { communityId: conversationId })
 }
 
-const bring = async (session: Session, there: NodeClient, from: CommunityPlace, userId: string) => {
-  const person = acquaintance(session, userId)
-  await there.change(startDirect, { person: person.known })
-  await moveConversation(session, from, there)
-  await sendInvitation(person, session, from.community.id, 'direct', there.copy.address)
+/** Begins a conversation again at another node, under the same id, and invites its people there. */
+const beginAgain = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
+  const { kind, seed } = community.about ?? noAbout
+  const people = [...community.all(invited).keys()].map((userId) => acquaintance(session, userId))
+  const [first] = people
+  const [founder, attempt = ''] = seed.split(' ')
+  if (!first || (kind === 'group' && founder !== session.me)) return
+  const name = await groupNames(session).opened(community)
+  if (kind === 'direct') await there.change(startDirect, { person: first.known })
+  else await there.change(startGroup, { attempt, people: people.map(({ known }) => known) })
+  await moveConversation(session, { node: own, community }, there)
+  if (name !== '') await groupNames(session).begin(there, community.id, name)
+  for (const person of people) await sendInvitation(person, session, community.id, kind, there.copy.address)
 }
 
 /**
  * When the account moves, takes along conversations that nobody else has joined yet: the invited people may not reach the
- * former home node.
+ * former home node. Nothing was written there, since messages wait until somebody can read them. If others have been there and
+ * left again, the conversation stays with what they wrote.
  */
-export const moveUnjoined = async (session: Session, there: NodeClient) => {
+export const moveUnjoined = async (session: Session, former: NodeClient, there: NodeClient) => {
   for (const from of session.communities) {
     const { node, community } = from
-    const [userId] = community.all(invited).keys()
-    const isAlone = community.about?.kind === 'direct' && community.all(member).size === 1
+    const isAlone = community.about?.kind !== 'community' && community.all(member).size === 1
+    const isEmpty = [...node.copy.channels.values()].every(
+      (copy) => copy.community !== community || copy.copiedRange.newest === 0,
+    )
     // the account moves even if this fails for one of them
-    if (node === session.home && isAlone && userId) await bring(session, there, from, userId).catch(() => {})
+    if (node === former && isAlone && isEmpty) await beginAgain(session, from, there).catch(() => {})
   }
 }

@@ -27,7 +27,7 @@ import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, personAt } from '../people/finding'
 import { newestOf } from '../people/newest'
-import { joinFirstOfTwo, nodeForNew, openDirect } from './direct'
+import { joinFirstOfTwo, listenForMovedConversations, nodeForNew, openDirect } from './direct'
 import { communityDeleted } from './model'
 import { invitationsOf, queuedInvitations, sendInvitation } from './telling'
 
@@ -46,6 +46,7 @@ const mostMoves = 10
 
 export const listenForInvitations = (session: Session) => {
   queuedInvitations(session)
+  listenForMovedConversations(session)
   session.outbox.inviteBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
     const person = acquaintance(session, userId)

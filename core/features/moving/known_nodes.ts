@@ -1,6 +1,6 @@
 /** Lists the nodes that the account knows, and how fast they answer. */
 import type { NodeLatencyView } from '../../../src/core_bridge/core'
-import { enteredAt, profile } from '../../model/rows'
+import { profile } from '../../model/rows'
 import { openLink } from '../../page/connections'
 import type { Session } from '../../page/session'
 import { hello, protocolVersion } from '../../protocol/node_operations'
@@ -26,13 +26,6 @@ export const nodesTimed = async (addresses: Iterable<string>) => {
   const nodes = await Promise.all([...new Set(addresses)].slice(0, mostNodes).map(timed))
   const slowness = ({ latencyMs = Number.MAX_VALUE }: NodeLatencyView) => latencyMs
   return nodes.sort((a, b) => slowness(a) - slowness(b))
-}
-
-/** Nodes with communities of the account that don't answer now: a new device gets these communities later. */
-export const awayNodes = async ({ home }: Session) => {
-  await home.sync.caughtUp().catch(() => {})
-  const nodes = await nodesTimed([...home.copy.accountRows.all(enteredAt).values()].flatMap(({ node }) => node || []))
-  return nodes.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? new URL(address).host : []))
 }
 
 /** The account's nodes, and the home nodes of people in the communities that it owns. */

@@ -60,6 +60,7 @@ import {
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
 import { findMessage } from '../messages/writing'
+import { longestSealedName, sealedName } from './model'
 
 const bytesAtOnce = 512 * 1024
 /** Reading a scope counts as at least this many bytes, since it takes time even if nothing is found. */
@@ -70,6 +71,7 @@ const mostRows = 6000
 const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
+const mostNames = 10_000
 const mostHandovers = 500
 const movesAnHour = 60
 /**
@@ -189,6 +191,10 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.answer(takeLinks, whoMoves, (_args, { communityId }) => linksTo(communityId))
+
+  node.decisions.take(sealedName, mostNames, (communityId, name) =>
+    demand(isId(communityId) && (name?.box.length ?? 0) <= longestSealedName, 'bad community'),
+  )
 
   node.answer(followLink, anybody, ({ code }) => rows.read(linksScope, inviteLink, code)?.movedTo ?? '')
 

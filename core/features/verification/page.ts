@@ -41,6 +41,10 @@ export const verificationOf = async (
   return (await isSigned(device.signKey, markPurpose, accountKey, mark.signature)) ? 'verified' : 'changed'
 }
 
+/** The open conversation with the person shows the mark, whichever device has set it. */
+export const listenForMarks = (session: Session) =>
+  session.onChanged(verifiedMark, () => session.events.emit('profile'))
+
 export const serveVerification = (table: OperationTable<Session>) => {
   table.serve(core.verifyInfo, async ({ userId }, session) => {
     const person = acquaintance(session, userId)

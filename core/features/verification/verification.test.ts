@@ -24,7 +24,9 @@ test('two people see one safety code; the mark is there on all devices, and no n
   expect(await anna.ask(core.verifyCompare, { scannedText: qr, safetyCode: ofBen.safetyCode })).toBe(false)
   expect(safetyCode).not.toBe(ofBen.safetyCode)
 
+  anna.events.length = 0
   await anna.ask(core.setVerified, { userId: ben.id, verified: true })
+  await expect.poll(() => anna.events).toContain('profile')
   const laptop = await anna.onNewDevice()
   await laptop.ask(core.sync)
   const seen = async (userId: string) => (await laptop.ask(core.profile, { userId })).verification

@@ -11,14 +11,14 @@ interface VerifiedProps {
   readonly state: Verification
 }
 
-const shown = {
+export const verificationMarks = {
   verified: { Icon: VerifiedIcon, word: (l: L) => l.verifyVerified },
   changed: { Icon: ChangedIcon, word: (l: L) => l.verifyKeyChanged },
   no: { Icon: ShieldIcon, word: (l: L) => l.verifyNotVerified },
 }
 
 export const VerifyState = ({ state }: VerifiedProps) => {
-  const { Icon, word } = shown[state]
+  const { Icon, word } = verificationMarks[state]
   return (
     <p data-key="verify-state" className={`${style.state} ${style[state]}`}>
       <Icon fontSize="small" />

@@ -11,6 +11,7 @@ import type { ChannelView } from '../../core_bridge/core'
 import { durationText } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { showMenu } from '../../toolkit/menu'
+import { PartnerVerified } from '../account/partner_verified'
 import { CallButton } from '../calls/call_button'
 import { PinsButton } from '../chat/pins'
 import { openSearch } from '../chat/search_messages'
@@ -37,8 +38,10 @@ const Marks = ({ community, channel }: ChannelContext) => {
   const interval = durationText(slowModeSeconds, l)
   const slow = slowModeText(l, channel)
   const readers = encryptionText(l, community, channel)
+  const [partner] = community.kind === 'direct' ? community.userIds : []
   return (
     <span className={style.marks}>
+      {partner && <PartnerVerified key={partner} userId={partner} />}
       {!encrypted && (
         <span className={style.chip} data-tip={readers}>
           {l.channelMarkOpen}

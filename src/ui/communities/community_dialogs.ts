@@ -4,7 +4,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { tr } from '../../l10n/locales'
 import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { block } from '../people/block_member'
+import { block, blockAll } from '../people/block_member'
 import { openProfile } from '../people/open_profile'
 
 export const newCommunity = async (home: HomeScreenState) => {
@@ -50,8 +50,10 @@ export const openInvites = async (home: HomeScreenState) => {
   if (!choice) return
   if ('inviter' in choice) return openProfile(home, choice.inviter)
   if ('blocked' in choice) {
-    const { inviterId: userId, inviterName: name } = choice.blocked
-    await block(home, { userId, name }, true)
+    const people = choice.blocked.map(({ inviterId: userId, inviterName: name }) => ({ userId, name }))
+    const [only] = people
+    if (only && people.length === 1) await block(home, only, true)
+    else await blockAll(home, people)
     return home.sync.refreshInvites()
   }
   const inviteId = choice.accepted

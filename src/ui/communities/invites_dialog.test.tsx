@@ -28,5 +28,11 @@ test('each invitation says what it is for; the dialog returns the accepted one',
   const refusal = showInvitesDialog({ invites, knownPeople: new Set() })
   await key('invite-7').getByRole('button', { name: 'More for Ada' }).click()
   await key('block').click()
-  expect(await refusal).toEqual({ blocked: invites[0] })
+  expect(await refusal).toEqual({ blocked: [invites[0]] })
+
+  const requests = [invites[1], { ...invites[1], id: 10, inviterId: 'ben', inviterName: 'Ben' }]
+  const flood = showInvitesDialog({ invites: [invites[0], ...requests], knownPeople: new Set() })
+  await key('invite-10').getByRole('button', { name: 'More for Ben' }).click()
+  await key('block-all').click()
+  expect(await flood).toEqual({ blocked: requests })
 })

@@ -38,8 +38,8 @@ const wordsFor = (l: L, { kind, inviterName, serverAddress, serverReads }: Invit
   }
 }
 
-/** What the person has chosen: to accept an invitation, to see the inviter's profile, or to block the inviter. */
-type Choice = { readonly accepted: number } | { readonly inviter: string } | { readonly blocked: InviteView }
+/** What the person has chosen: to accept an invitation, to see the inviter's profile, or to block inviters. */
+type Choice = { readonly accepted: number } | { readonly inviter: string } | { readonly blocked: readonly InviteView[] }
 
 interface InvitesProps {
   readonly invites: readonly InviteView[]
@@ -57,9 +57,21 @@ const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
     key: 'block',
     label: l.memberBlock,
     icon: <BlockIcon />,
-    run: () => close({ blocked: invite }),
+    run: () => close({ blocked: [invite] }),
     danger: true,
   })
+  const requests = invites.filter(({ kind }) => kind === 'direct')
+  const blockAll = {
+    key: 'block-all',
+    label: l.inviteBlockAll,
+    icon: <BlockIcon />,
+    run: () => close({ blocked: requests }),
+    danger: true,
+  }
+  const actionsFor = (invite: InviteView) => [
+    blockInviter(invite),
+    ...(invite.kind === 'direct' && requests.length > 1 ? [blockAll] : []),
+  ]
   return (
     <AppDialog title={l.invitesTitle} width={460}>
       {invites.length === 0 ? (
@@ -105,7 +117,7 @@ const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
                     data-key="invite-more"
                     label={l.personMoreActions(inviterName)}
                     aria-haspopup="menu"
-                    onClick={({ currentTarget }) => showMenu(currentTarget, [blockInviter(invite)], inviterName)}
+                    onClick={({ currentTarget }) => showMenu(currentTarget, actionsFor(invite), inviterName)}
                   >
                     <MoreIcon />
                   </IconAction>

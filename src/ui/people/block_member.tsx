@@ -24,6 +24,17 @@ export const block = async (home: HomeScreenState, person: Blocked, blocked: boo
   })
 }
 
+/** Blocks several people at once, for example all who were sent to bother somebody. */
+export const blockAll = async (home: HomeScreenState, people: readonly Blocked[]) => {
+  const setAll = (blocked: boolean) =>
+    home.change(
+      () => Promise.all(people.map(({ userId }) => core.setBlocked({ userId, blocked }))),
+      (error) => tr.memberChangeFailed({ name: people.map(({ name }) => name).join(', '), error }),
+    )
+  if (await setAll(true))
+    showNotice(tr.inviteAllBlocked, { key: 'undo-block', label: tr.memberUnblock, run: () => setAll(false) })
+}
+
 export const blockAction = (home: HomeScreenState, member: Blocked): Action => {
   const blocked = home.data.blocked.has(member.userId)
   return {

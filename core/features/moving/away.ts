@@ -1,0 +1,47 @@
+/** Tells a new device which communities it can't show yet, because their nodes can't be reached. */
+import { seal, unseal } from '../../model/keys'
+import { about, enteredAt } from '../../model/rows'
+import type { Session } from '../../page/session'
+import { communityName } from '../feeds/communities'
+import { nodesTimed } from './known_nodes'
+import { longestSealedName, sealedName } from './model'
+
+const secretOf = ({ account }: Session) => account.sharedSecret('velwyn community names')
+
+const noteNames = async (session: Session) => {
+  const secret = await secretOf(session)
+  if (!secret) return
+  for (const { community } of session.communities) {
+    const name = communityName(session, community)
+    if (name === '' || session.home.copy.accountRows.get(sealedName, community.id)) continue
+    const box = await seal(secret, new TextEncoder().encode(name), community.id)
+    if (box.length <= longestSealedName) await session.decide(sealedName, community.id, { box })
+  }
+}
+
+/** Notes the names of communities and conversations while they are known, and forgets those that the account has left. */
+export const listenForNames = (session: Session) => {
+  const note = () => noteNames(session).catch(() => {})
+  session.onReturned(note)
+  session.onChanged(about, note)
+  session.onChanged(enteredAt, ({ id, value }) => {
+    if (!value && session.home.copy.accountRows.get(sealedName, id)) session.decide(sealedName, id, undefined)
+  })
+}
+
+/** The names of communities whose nodes don't answer now. If a name isn't known, that of the node stands for it. */
+export const awayCommunities = async (session: Session) => {
+  const { home } = session
+  await home.sync.caughtUp().catch(() => {})
+  const entered = [...home.copy.accountRows.all(enteredAt)].filter(([, { node }]) => node !== '')
+  const nodes = await nodesTimed(entered.map(([, { node }]) => node))
+  const away = new Set(nodes.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? address : [])))
+  const secret = await secretOf(session)
+  const names = entered.map(async ([id, { node }]) => {
+    if (!away.has(node)) return []
+    const { box } = home.copy.accountRows.get(sealedName, id) ?? {}
+    const name = secret && box && (await unseal(secret, box, id).catch(() => undefined))
+    return name ? new TextDecoder().decode(name) : new URL(node).host
+  })
+  return [...new Set((await Promise.all(names)).flat())]
+}
