@@ -6,8 +6,9 @@ import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
+import { handoverPurpose, handoverText } from './model/rows'
 import { Connections } from './page/connections'
-import { findKeeper } from './protocol/moving_operations'
+import { findKeeper, handOver, moveAway } from './protocol/moving_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -330,6 +331,64 @@ test('whoever comes by a link to a restored node follows the community that had 
   }
   expect(await room.texts(anna)).toEqual(['here', 'Zoe at the old node'])
   expect((await anna.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Anna', 'Zoe'])
+  await far.end()
+})
+
+test('a community that was handed over since the backup belongs to its new owner, whatever the former one did meanwhile', async () => {
+  const [ben, cleo] = await Person.gather(node, 'Ben', 'Cleo')
+  const [eve, friend] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  const communityId = await eve.links.ask(node.address, core.createCommunity, { name: 'Garden' })
+  const joinAddress = await eve.links.ask(node.address, core.createInvite, { communityId, validDays: 1 })
+  for (const person of [ben, cleo]) await person.ask(core.joinLink, { joinAddress })
+  await friend.join(joinAddress)
+  const give = async (from: Stranger, userId: string, earlier: number) => {
+    const signature = await from.device.signer.sign(handoverPurpose, handoverText(communityId, userId, earlier))
+    await from.links.ask(node.address, handOver, { communityId, userId, signature })
+  }
+  await node.backUp()
+  await give(eve, ben.id, 0)
+  const isBens = async () => (await ben.community(communityId))?.isOwner
+  await expect.poll(isBens).toBe(true)
+  for (const person of [ben, cleo]) person.close()
+  await node.restore()
+
+  await eve.links.ask(node.address, core.removeMember, { communityId, userId: ben.id, banned: true })
+  await give(eve, friend.id, 0)
+  const elsewhere = { communityId, address: 'https://elsewhere.example', upTo: Number.MAX_SAFE_INTEGER }
+  await friend.links.ask(node.address, moveAway, elsewhere)
+  await ben.open()
+  await expect.poll(isBens).toBe(true)
+  await cleo.open()
+  const room = new Room(
+    communityId,
+    await ben.ask(core.createChannel, { communityId, name: 'new', encrypted: true, isPrivate: false, roleIds: [] }),
+  )
+  await room.say(ben, 'still here')
+  await expect.poll(() => room.texts(cleo).catch(() => [])).toEqual(['still here'])
+  for (const { links } of [eve, friend]) {
+    await expect(links.ask(node.address, core.deleteCommunity, { communityId })).rejects.toThrow('only the owner')
+    await links.disconnect(node.address)
+  }
+  const zoe = await Person.create('Zoe', node)
+  expect(await zoe.ask(core.joinLink, { joinAddress })).toBe(communityId)
+})
+
+test('a community that was handed over after it had moved isn’t back at its old node when that is restored', async () => {
+  const far = await node.other()
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben, cleo)
+  await node.backUp()
+  cleo.close()
+  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
+  await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+  await expect.poll(async () => (await ben.community(room.communityId))?.isOwner).toBe(true)
+  await node.restore()
+  await cleo.open()
+  await expect.poll(async () => (await cleo.community(room.communityId))?.serverAddress).toBe(far.address)
+  await room.say(cleo, 'all of us')
+  expect(await room.texts(ben)).toEqual(['all of us'])
   await far.end()
 })
 

@@ -16,6 +16,7 @@ import { serveFriends } from './friends/node'
 import './games/model' // registers its signals, or the node wouldn't pass them on
 import { serveGifs } from './gifs/node'
 import { serveInvitations } from './invitations/node'
+import { serveHandovers } from './members/handovers'
 import { serveMembers } from './members/node'
 import { serveMessages } from './messages/node'
 import { serveModeration } from './moderation/node'
@@ -51,6 +52,7 @@ const features: readonly ((node: HomeNode) => void)[] = [
   serveFriends,
   serveGifs,
   serveInvitations,
+  serveHandovers,
   serveMembers,
   serveMessages,
   serveModeration,

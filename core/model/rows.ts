@@ -153,7 +153,16 @@ export const keyOfRow = (rowId: string) => rowId.split(' ', 1)[0] ?? ''
 // Rows of a community or conversation, read by its members.
 
 /** An owner has given the community to another person; signed by one of the owner's devices. */
-const Handover = growing({ to: field(1, text), device: field(2, text), signature: field(3, bytes) })
+export const Handover = growing({
+  to: field(1, text),
+  device: field(2, text),
+  signature: field(3, bytes),
+  /** When the keeper accepted it. */
+  at: field(4, u64),
+  /** Made with a secret of the keeper, for all handovers up to this one. A restored node recognises by it what it has lost. */
+  mark: field(5, bytes),
+})
+export type Handover = Value<typeof Handover>
 
 export const handoverPurpose = 'velwyn handover'
 /**
@@ -409,6 +418,9 @@ export const nodeStart = kind(
     file: field(2, text),
   }),
 )
+
+/** The secret with which the node marks handovers. */
+export const handoverSecret = kind(152, 'node', growing({ secret: field(1, bytes) }))
 
 /** The node to which a community has moved from here, by the community's id. The row stays when all members have left here. */
 export const goneTo = kind(132, 'node', growing({ address: field(1, text) }))

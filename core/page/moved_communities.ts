@@ -4,6 +4,7 @@ import { randomId } from '../model/ids'
 import { membership } from '../model/rows'
 import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
+import { giveHandovers } from './handovers'
 import type { NodeClient } from './node_client'
 import { rewriteAtKeeper } from './rewriting'
 import type { Session } from './session'
@@ -129,10 +130,13 @@ export class MovedCommunities {
           await session.keepers.moveTo(node, communityId)
           continue
         }
-        const isOwner = session.community(communityId).community.isOwner(session.me)
+        const { community } = session.community(communityId)
+        const isOwner = community.isOwner(session.me)
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })
-        if (isOwner && (isHere || isComing))
+        if (isOwner && (isHere || isComing)) {
+          await giveHandovers(session.account.connections, address, community)
           await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
+        }
         await node.change(leaveBehind, { communityId })
       } catch {
         // tried again with the node's next connection

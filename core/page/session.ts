@@ -34,6 +34,7 @@ import type { ChannelCopy } from './channel_copy'
 import { type Asked, nodeAddress } from './connections'
 import type { Events } from './events'
 import { FileCache } from './file_cache'
+import { giveHandovers } from './handovers'
 import { Keepers } from './keepers'
 import { keyOffice } from './key_office'
 import { MovedCommunities } from './moved_communities'
@@ -379,6 +380,8 @@ export class Session extends Owner {
       restored: async () => {
         await keepInvisible()
         await node.sendDecisions().catch(() => {})
+        for (const community of copy.communities.values())
+          await giveHandovers(this.account.connections, address, community).catch(() => {})
         this.portraits.bringTo(address).catch(() => {})
         await this.verdicts.restored(node).catch(() => {})
       },

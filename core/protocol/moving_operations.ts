@@ -17,7 +17,7 @@ import {
 } from '../../src/core_bridge/wire'
 import { field, growing } from '../model/growing'
 import { SignedProfile } from '../model/profile'
-import { About, InviteLink, type Message } from '../model/rows'
+import { About, Handover, InviteLink, type Message } from '../model/rows'
 import { nodeOperation } from './node_operation'
 import { Decision } from './node_operations'
 
@@ -44,6 +44,17 @@ export const handOver = nodeOperation(
   1068,
   'handOver',
   { communityId: field(1, text), userId: field(2, text), signature: field(3, bytes) },
+  nothing,
+)
+
+/**
+ * Tells a restored node of handovers that it has lost. `profiles` are those of the owners. It accepts what it had accepted
+ * before, or what the owner that it knows has signed.
+ */
+export const bringHandovers = nodeOperation(
+  1072,
+  'bringHandovers',
+  { communityId: field(1, text), handovers: field(2, list(Handover)), profiles: field(3, list(SignedProfile)) },
   nothing,
 )
 

@@ -1,18 +1,13 @@
-/** Serves changes of members: leaving, removing, bans, nicknames, timeouts, roles and the handover to another owner. */
+/** Serves changes of members: leaving, removing, bans, nicknames, timeouts and roles. */
 import * as core from '../../../src/core_bridge/core'
 import { may, mayActOn } from '../../model/community'
 import { officeScope } from '../../model/kind'
-import { about, ban, member } from '../../model/rows'
-import { dayMs } from '../../model/times'
+import { ban, member } from '../../model/rows'
 import { type Guard, members, type OfMember, type OtherMember, unlessInTimeout, whoMayActOn } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
-import { ownerOf } from '../../node/signatures'
-import { handOver } from '../../protocol/moving_operations'
 import { changeMember, giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from './actions'
 import { longestNickname } from './model'
-
-const handoversADay = 10
 
 /** Bans are also possible for people who have left already. */
 const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMember, 'known'>> = (node, asked, who) => {
@@ -34,7 +29,7 @@ const whoMayName: Guard<OfMember, OtherMember> = (node, asked, who) => {
 }
 
 export const serveMembers = (node: HomeNode) => {
-  const { rows, people, accounts, rates } = node
+  const { rows, people } = node
 
   node.remove(core.leaveCommunity, members, (_args, { community }, who) => {
     const leavesOthers = community.all(member).size > 1 && community.about?.kind === 'community'
@@ -54,21 +49,6 @@ export const serveMembers = (node: HomeNode) => {
 
   node.change(core.setTimeout, whoMayTimeOut, (args, other, who) => timeOut(node, other, args, who))
   node.change(core.setMemberRole, whoMayGiveRole, ({ given }, other, who) => giveRole(node, other, given, who))
-
-  node.change(handOver, members, ({ userId, signature }, { community }, who) => {
-    demand(community.isOwner(who.accountId))
-    // a bot couldn't hand the community on to anybody else
-    demand(community.get(member, userId)?.botKind === '', 'not a member')
-    // all handovers move with the community, and nodes accept only a limited number: with too many it could never move
-    rates.demand(`${community.id} is handed over`, handoversADay, dayMs, 'too many changes; wait a moment')
-    const known = community.about ?? refuse('unknown community')
-    const handovers = [...known.handovers, { to: userId, device: who.deviceId, signature }]
-    const changed = { ...known, ownerId: userId, handovers }
-    // other nodes check the signatures too: with a bad one the community couldn't move
-    demand(ownerOf(community.id, changed, (id) => accounts.find(id)) === userId)
-    rows.put(community.id, about, community.id, changed)
-    node.log(community.id, who.accountId, { action: 'owner', memberId: userId })
-  })
 
   node.change(core.endTimeout, whoMayActOn('kick', "You can't end this member's timeout."), (_args, other, who) => {
     changeMember(node, other, { timeoutUntil: 0, timeoutReason: '' })

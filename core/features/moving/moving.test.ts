@@ -305,7 +305,7 @@ test('a community is replaced only with a handover that its present owner has si
   await anna.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
   const given = async (to: string, by: Pick<Stranger['device'], 'signer' | 'deviceId'>, earlier: number) => {
     const signature = await by.signer.sign(handoverPurpose, handoverText(communityId, to, earlier))
-    return { to, device: by.deviceId, signature }
+    return { to, device: by.deviceId, signature, at: 0, mark: new Uint8Array() }
   }
   const toAnna = await given(annaId, eve.device, 0)
   await eve.links.ask(node.address, handOver, { communityId, userId: annaId, signature: toAnna.signature })

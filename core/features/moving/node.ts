@@ -59,6 +59,7 @@ import {
 } from '../../protocol/moving_operations'
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
+import { isHandedOn, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
@@ -72,7 +73,6 @@ const largestRow = 100 * 1024
 const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
 const mostNames = 10_000
-const mostHandovers = 500
 const movesAnHour = 60
 /**
  * Rows from another node keep their births. An altered node could name one so high that this node would have no numbers left
@@ -107,7 +107,7 @@ const whoBrings: typeof whoMoves = (node, asked, who) => {
 }
 
 export const serveMoving = (node: HomeNode) => {
-  const { rows, communities, people, files, changes, decisions, rates, uploads, accounts } = node
+  const { rows, communities, people, files, changes, decisions, rates, uploads } = node
 
   const linksTo = (communityId: string) => people.links.of(communityId).map(([code, link]) => ({ code, link }))
 
@@ -222,18 +222,6 @@ export const serveMoving = (node: HomeNode) => {
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
-  /**
-   * Whether the owner that this node knows has handed the community on. Only their signature counts, since earlier owners can
-   * still sign handovers.
-   */
-  const isHandedOn = ({ ownerId, handovers: before, keptBy }: About, { handovers }: About) => {
-    const next = handovers[before.length]
-    if (!next || before.some(({ to }, i) => to !== handovers[i]?.to)) return false
-    // a removed device can't take over a community that is in use here
-    const devices = accounts.find(ownerId)?.profile.devices ?? []
-    return keptBy !== '' || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
-  }
-
   node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, { accountId }) => {
     // checking signatures takes time, so their number is limited
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
@@ -247,7 +235,7 @@ export const serveMoving = (node: HomeNode) => {
     if (there?.about) {
       const isElsewhere = there.about.keptBy !== ''
       const ownedNow = there.about.ownerId === accountId
-      const isGiven = isHandedOn(there.about, known)
+      const isGiven = isHandedOn(node, there.about, known.handovers)
       demand((ownedNow && (isElsewhere || !people.hasActivePeople(there))) || isGiven, 'community exists')
       // the former owner has put another community in its place
       if (isGiven && !isElsewhere) people.dissolve(there)

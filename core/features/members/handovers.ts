@@ -1,0 +1,132 @@
+/**
+ * Who owns a community: its founder, or whoever got it from the owner before.
+ *
+ * A node that was restored from a backup has forgotten the latest handovers, and members' pages bring them back. The former
+ * owner could sign others meanwhile. So the node marks every handover that it accepts, and of two by the same owner the earlier
+ * one counts.
+ */
+import { createHmac, randomBytes } from 'node:crypto'
+import { encode, list } from '../../../src/core_bridge/wire'
+import { sameBytes } from '../../model/keys'
+import { linksScope, movesScope, officeScope } from '../../model/kind'
+import {
+  type About,
+  about,
+  ban,
+  founderOf,
+  goneTo,
+  Handover,
+  handoverSecret,
+  inviteLink,
+  member,
+} from '../../model/rows'
+import { dayMs, hourMs } from '../../model/times'
+import { evenStrangers, members } from '../../node/guards'
+import type { HomeNode } from '../../node/home_node'
+import { demand, refuse } from '../../node/rules'
+import { openProfile, ownerOf } from '../../node/signatures'
+import { bringHandovers, handOver } from '../../protocol/moving_operations'
+
+const none = new Uint8Array()
+
+const handoversADay = 10
+/** Checking signatures takes time. */
+export const mostHandovers = 500
+const broughtAnHour = 100
+
+/**
+ * Whether the owner that this node knows has handed the community on. Only their signature counts, since earlier owners can
+ * still sign handovers.
+ */
+export const isHandedOn = (
+  { accounts }: HomeNode,
+  { ownerId, handovers: before, keptBy }: About,
+  handovers: readonly Handover[],
+) => {
+  const next = handovers[before.length]
+  if (!next || before.some(({ to }, i) => to !== handovers[i]?.to)) return false
+  // a removed device can't take over a community that is in use here
+  const devices = accounts.find(ownerId)?.profile.devices ?? []
+  return keptBy !== '' || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
+}
+
+export const serveHandovers = (node: HomeNode) => {
+  const { rows, changes, people, accounts, rates } = node
+  const secretScope = officeScope('handovers')
+  const kept = rows.read(secretScope, handoverSecret, '')
+  const { secret } = kept ?? { secret: randomBytes(32) }
+  // stored with the node's first start, because every backup has to contain it
+  if (!kept) changes.make(() => rows.put(secretScope, handoverSecret, '', { secret })).catch(console.error)
+
+  const markOf = (communityId: string, handovers: readonly Handover[]) => {
+    const unmarked = handovers.map((one, i) => (i === handovers.length - 1 ? { ...one, mark: none } : one))
+    return createHmac('sha256', secret)
+      .update(communityId)
+      .update(encode(list(Handover), unmarked))
+      .digest()
+  }
+
+  const accept = (communityId: string, known: About, handovers: readonly Handover[]) => {
+    const ownerId = handovers.at(-1)?.to ?? founderOf(known)
+    rows.put(communityId, about, communityId, { ...known, ownerId, handovers })
+    node.log(communityId, handovers.at(-2)?.to ?? founderOf(known), { action: 'owner', memberId: ownerId })
+  }
+
+  /** Adds new handovers to the known ones. They count from now on, whatever time they name. */
+  const withNew = (
+    communityId: string,
+    { handovers }: About,
+    added: readonly Pick<Handover, 'to' | 'device' | 'signature'>[],
+  ) => {
+    const at = Date.now()
+    const all = [...handovers, ...added.map((one) => ({ ...one, at, mark: none }))]
+    return all.map((one, i) => (i === all.length - 1 ? { ...one, mark: markOf(communityId, all) } : one))
+  }
+
+  node.change(handOver, members, ({ userId, signature }, { community }, who) => {
+    demand(community.isOwner(who.accountId))
+    // a bot couldn't hand the community on to anybody else
+    demand(community.get(member, userId)?.botKind === '', 'not a member')
+    // all handovers move with the community, and nodes accept only a limited number: with too many it could never move
+    rates.demand(`${community.id} is handed over`, handoversADay, dayMs, 'too many changes; wait a moment')
+    const known = community.about ?? refuse('unknown community')
+    const handovers = withNew(community.id, known, [{ to: userId, device: who.deviceId, signature }])
+    // other nodes check the signatures too: with a bad one the community couldn't move
+    demand(ownerOf(community.id, { ...known, handovers }, (id) => accounts.find(id)) === userId)
+    accept(community.id, known, handovers)
+  })
+
+  /** This node has accepted the handovers before, as the keeper. So whatever the former owner has done since is undone. */
+  const acceptAgain = (communityId: string, known: About, handovers: readonly Handover[]) => {
+    accept(communityId, { ...known, keptBy: '', isComing: false }, handovers)
+    rows.remove(movesScope, goneTo, communityId)
+    for (const [code, link] of people.links.of(communityId))
+      if (link.movedTo) rows.put(linksScope, inviteLink, code, { ...link, movedTo: '' })
+  }
+
+  node.change(bringHandovers, evenStrangers, ({ handovers, profiles }, { communityId, community }, { accountId }) => {
+    const known = community?.about
+    if (known?.kind !== 'community') return
+    demand(Math.max(handovers.length, profiles.length - 1) <= mostHandovers, 'too large')
+    const firstNew = handovers.findIndex(
+      ({ signature }, i) => !sameBytes(signature, known.handovers[i]?.signature ?? none),
+    )
+    const brought = handovers[firstNew]
+    const isEarlier = brought && brought.at < (known.handovers[firstNew]?.at ?? Number.POSITIVE_INFINITY)
+    if (isEarlier && sameBytes(handovers.at(-1)?.mark ?? none, markOf(communityId, handovers))) {
+      acceptAgain(communityId, known, handovers)
+    } else if (brought && handovers.at(-1)?.to === accountId && isHandedOn(node, known, handovers)) {
+      // accepted by another node, to which the community had moved
+      rates.demand(`${accountId} brings handovers`, broughtAnHour, hourMs, 'too many changes; wait a moment')
+      const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
+      const all = withNew(communityId, known, handovers.slice(known.handovers.length))
+      demand(ownerOf(communityId, { ...known, handovers: all }, (id) => owners.get(id)) === accountId)
+      accept(communityId, known, all)
+    }
+    // the former owner may have removed or banned the new one
+    const { ownerId, keptBy } = community?.about ?? known
+    if (ownerId !== accountId || keptBy || community?.get(member, accountId)) return
+    rows.remove(officeScope(communityId), ban, accountId)
+    people.join(communityId, accountId)
+  })
+}
