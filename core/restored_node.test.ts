@@ -352,7 +352,8 @@ test('a community that was handed over since the backup belongs to its new owner
   for (const person of [ben, cleo]) person.close()
   await node.restore()
 
-  await eve.links.ask(node.address, core.removeMember, { communityId, userId: ben.id, banned: true })
+  for (const { id: userId } of [ben, cleo])
+    await eve.links.ask(node.address, core.removeMember, { communityId, userId, banned: true })
   await give(eve, friend.id, 0)
   const elsewhere = { communityId, address: 'https://elsewhere.example', upTo: Number.MAX_SAFE_INTEGER }
   await friend.links.ask(node.address, moveAway, elsewhere)

@@ -52,6 +52,11 @@ export class NodePast {
     return this.#restored !== undefined && changed < this.#restored.from && Date.now() < this.#restored.at + forgottenMs
   }
 
+  /** The number from which the node counts since it was last restored from a backup. */
+  get restoredFrom() {
+    return this.#restored?.from ?? Number.POSITIVE_INFINITY
+  }
+
   get latestStarts() {
     return this.#starts.slice(-mostTold)
   }

@@ -5,8 +5,8 @@
  * owner could sign others meanwhile. So the node marks every handover that it accepts, and of two by the same owner the earlier
  * one counts.
  */
-import { createHmac, randomBytes } from 'node:crypto'
-import { encode, list } from '../../../src/core_bridge/wire'
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import { decode, encode, list } from '../../../src/core_bridge/wire'
 import { sameBytes } from '../../model/keys'
 import { linksScope, movesScope, officeScope } from '../../model/kind'
 import {
@@ -18,6 +18,8 @@ import {
   Handover,
   handoverSecret,
   inviteLink,
+  LogEntry,
+  logEntry,
   member,
 } from '../../model/rows'
 import { dayMs, hourMs } from '../../model/times'
@@ -96,12 +98,28 @@ export const serveHandovers = (node: HomeNode) => {
     accept(community.id, known, handovers)
   })
 
-  /** This node has accepted the handovers before, as the keeper. So whatever the former owner has done since is undone. */
-  const acceptAgain = (communityId: string, known: About, handovers: readonly Handover[]) => {
+  /** Lets in again whom these people have removed since the node was restored. */
+  const undoRemovals = (communityId: string, by: ReadonlySet<string>) => {
+    for (const { changed, value } of rows.stored(officeScope(communityId), logEntry)) {
+      if (!value || changed < node.past.restoredFrom) continue
+      const { action, actorId, memberId } = decode(LogEntry, value)
+      if (!by.has(actorId) || !['kick', 'ban'].includes(action)) continue
+      rows.remove(officeScope(communityId), ban, memberId)
+      people.join(communityId, memberId)
+    }
+  }
+
+  /**
+   * Accepts handovers that this node, as the keeper, had accepted before it was restored. What the former owner has done since
+   * is undone: `firstNew` is the first handover that the node had lost.
+   */
+  const acceptAgain = (communityId: string, known: About, handovers: readonly Handover[], firstNew: number) => {
     accept(communityId, { ...known, keptBy: '', isComing: false }, handovers)
     rows.remove(movesScope, goneTo, communityId)
     for (const [code, link] of people.links.of(communityId))
       if (link.movedTo) rows.put(linksScope, inviteLink, code, { ...link, movedTo: '' })
+    const former = handovers[firstNew - 1]?.to ?? founderOf(known)
+    undoRemovals(communityId, new Set([former, ...known.handovers.slice(firstNew).map(({ to }) => to)]))
   }
 
   node.change(bringHandovers, evenStrangers, ({ handovers, profiles }, { communityId, community }, { accountId }) => {
@@ -113,9 +131,9 @@ export const serveHandovers = (node: HomeNode) => {
     )
     const brought = handovers[firstNew]
     const isEarlier = brought && brought.at < (known.handovers[firstNew]?.at ?? Number.POSITIVE_INFINITY)
-    if (isEarlier && sameBytes(handovers.at(-1)?.mark ?? none, markOf(communityId, handovers))) {
-      acceptAgain(communityId, known, handovers)
-    } else if (brought && handovers.at(-1)?.to === accountId && isHandedOn(node, known, handovers)) {
+    if (isEarlier && isMarked(communityId, handovers)) {
+      acceptAgain(communityId, known, handovers, firstNew)
+    } else if (!known.keptBy && handovers.at(-1)?.to === accountId && isHandedOn(node, known, handovers)) {
       // accepted by another node, to which the community had moved
       rates.demand(`${accountId} brings handovers`, broughtAnHour, hourMs, 'too many changes; wait a moment')
       const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
