@@ -60,6 +60,7 @@ export const serveHandovers = (node: HomeNode) => {
   // stored with the node's first start, because every backup has to contain it
   if (!kept) changes.make(() => rows.put(secretScope, handoverSecret, '', { secret })).catch(console.error)
 
+  /** The mark of the last handover. */
   const markOf = (communityId: string, handovers: readonly Handover[]) => {
     const unmarked = handovers.map((one, i) => (i === handovers.length - 1 ? { ...one, mark: none } : one))
     return createHmac('sha256', secret)
@@ -72,6 +73,12 @@ export const serveHandovers = (node: HomeNode) => {
     const ownerId = handovers.at(-1)?.to ?? founderOf(known)
     rows.put(communityId, about, communityId, { ...known, ownerId, handovers })
     node.log(communityId, handovers.at(-2)?.to ?? founderOf(known), { action: 'owner', memberId: ownerId })
+  }
+
+  const isMarked = (communityId: string, handovers: readonly Handover[]) => {
+    const { mark = none } = handovers.at(-1) ?? {}
+    const expected = markOf(communityId, handovers)
+    return mark.length === expected.length && timingSafeEqual(mark, expected)
   }
 
   /** Adds new handovers to the known ones. They count from now on, whatever time they name. */
