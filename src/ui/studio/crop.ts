@@ -6,7 +6,8 @@ export type Crop = Pick<FramingView, 'x' | 'y' | 'w' | 'h'>
 /** What can be dragged: an edge, or the whole part. */
 export type Handle = 'left' | 'right' | 'top' | 'bottom' | 'pan'
 
-const smallest = 0.2
+export const mostZoom = 5
+const smallest = 1 / mostZoom
 
 /** If `least` is above `most`, returns `least`. */
 export const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
@@ -28,7 +29,7 @@ export const zoomTo = (crop: Crop, zoom: number): Crop => {
 }
 
 /** An edge that comes too close to the opposite one pushes that along. */
-const framingFromEdges = (left: number, top: number, right: number, bottom: number): Crop => {
+const cropFromEdges = (left: number, top: number, right: number, bottom: number): Crop => {
   const x = within(left, 0, 1 - smallest)
   const y = within(top, 0, 1 - smallest)
   return { x, y, w: within(right, x + smallest, 1) - x, h: within(bottom, y + smallest, 1) - y }
@@ -45,8 +46,8 @@ const panBy = ({ x, y, w, h }: Crop, dx: number, dy: number): Crop => ({
 export const moveHandle = (handle: Handle, crop: Crop, dx: number, dy: number): Crop => {
   if (handle === 'pan') return panBy(crop, dx, dy)
   const { x, y, w, h } = crop
-  const moved = (edge: Handle, way: number) => (edge === handle ? way : 0)
-  return framingFromEdges(
+  const moved = (edge: Handle, distance: number) => (edge === handle ? distance : 0)
+  return cropFromEdges(
     x + moved('left', dx),
     y + moved('top', dy),
     x + w + moved('right', dx),

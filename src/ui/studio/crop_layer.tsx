@@ -9,10 +9,10 @@ import { Movable } from './movable'
 /** How wide the edges are that can be dragged, in pixels. */
 const thick = 14
 
-const part = (share: number) => `${share * 100}%`
+const percent = (share: number) => `${share * 100}%`
 
 /** The position of an edge: on its line, but never outside the preview. */
-const onLine = (share: number) => `clamp(0px, ${part(share)} - ${thick / 2}px, 100% - ${thick}px)`
+const onLine = (share: number) => `clamp(0px, ${percent(share)} - ${thick / 2}px, 100% - ${thick}px)`
 
 interface LayerProps {
   readonly framing: FramingState
@@ -21,17 +21,17 @@ interface LayerProps {
 export const CropLayer = observer(({ framing }: LayerProps) => {
   const l = useL()
   const { area, crop, isCropped, isEdgeDragged } = framing
-  const left = part(area.x)
-  const top = part(area.y)
-  const width = part(area.w)
-  const height = part(area.h)
+  const left = percent(area.x)
+  const top = percent(area.y)
+  const width = percent(area.w)
+  const height = percent(area.h)
   const edges = [
     { edge: 'left', label: l.studioCropLeft, share: crop.x, line: area.x },
     { edge: 'right', label: l.studioCropRight, share: crop.x + crop.w, line: area.x + area.w },
     { edge: 'top', label: l.studioCropTop, share: crop.y, line: area.y },
     { edge: 'bottom', label: l.studioCropBottom, share: crop.y + crop.h, line: area.y + area.h },
   ] as const
-  const across = (handle: Handle) => ({
+  const sideways = (handle: Handle) => ({
     ArrowLeft: () => framing.nudge(handle, -1, 0),
     ArrowRight: () => framing.nudge(handle, 1, 0),
   })
@@ -53,7 +53,7 @@ export const CropLayer = observer(({ framing }: LayerProps) => {
         aria-label={l.studioPictureLabel}
         className={[style.whole, isCropped && style.movable, isEdgeDragged && style.changing].filter(Boolean).join(' ')}
         style={{ left, top, width, height }}
-        keys={{ ...across('pan'), ...upAndDown('pan'), '+': zoomIn, '=': zoomIn, '-': zoomOut }}
+        keys={{ ...sideways('pan'), ...upAndDown('pan'), '+': zoomIn, '=': zoomIn, '-': zoomOut }}
         draggable={draggable('pan')}
       />
       {edges.map(({ edge, label, share, line }) => {
@@ -77,7 +77,7 @@ export const CropLayer = observer(({ framing }: LayerProps) => {
                     width: `calc(${width} - ${2 * thick}px)`,
                   }
             }
-            keys={isUpright ? across(edge) : upAndDown(edge)}
+            keys={isUpright ? sideways(edge) : upAndDown(edge)}
             draggable={draggable(edge)}
           />
         )

@@ -4,6 +4,7 @@ import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { ChoiceChip } from '../parts/choice_chip'
 import { SliderRow } from '../settings/slider_row'
+import { mostZoom } from './crop'
 import style from './framing_controls.module.css'
 import card from './studio_card.module.css'
 import type { StudioState } from './studio_state'
@@ -14,6 +15,7 @@ export const FramingControls = observer(({ state: { framing } }: { readonly stat
   const fits = [
     ['fit', l.studioFramingFit],
     ['fill', l.studioFramingFill],
+    // cuts off black edges that the source contains
     ['auto', l.studioFramingBlackEdges],
   ] as const
   return (
@@ -38,9 +40,9 @@ export const FramingControls = observer(({ state: { framing } }: { readonly stat
           text={`${zoom.toFixed(2)}×`}
           value={zoom}
           min={1}
-          max={5}
+          max={mostZoom}
           step={0.25}
-          onMove={(zoom) => framing.moveZoom(zoom)}
+          onMove={(zoom) => framing.dragZoom(zoom)}
           onChange={(zoom) => framing.setZoom(zoom)}
         />
         <Button data-key="studio-crop-reset" disabled={!canReset} onClick={() => framing.reset()}>

@@ -6,12 +6,15 @@ import { computed, observableRef } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { attempt } from '../../toolkit/attempt'
 import { ViewState } from '../../toolkit/view_state'
-import { type Crop, type Handle, moveHandle, within, zoomOf, zoomTo } from './crop'
+import { type Crop, type Handle, mostZoom, moveHandle, within, zoomOf, zoomTo } from './crop'
 import type { StudioState } from './studio_state'
 import { ThrottledWrites } from './throttled_writes'
 
 const zoomStep = 0.25
 const whole: Crop = { x: 0, y: 0, w: 1, h: 1 }
+
+/** The core's shares may be rounded. */
+const isPart = (width: number, height: number) => Math.min(width, height) < 0.999
 
 interface Drag {
   readonly handle: Handle
@@ -21,6 +24,7 @@ interface Drag {
 }
 
 export class FramingState extends ViewState {
+  /** The person's latest change, until the core has accepted it. */
   @observableRef accessor #changed: core.FramingView | undefined = undefined
   @observableRef accessor #drag: Drag | undefined = undefined
   readonly #writes = new ThrottledWrites(core.studioSetFraming)
@@ -34,7 +38,7 @@ export class FramingState extends ViewState {
   }
 
   @computed get zoom() {
-    return within(zoomOf(this.crop), 1, 5)
+    return within(zoomOf(this.crop), 1, mostZoom)
   }
 
   /** The part of the source that viewers see. */
@@ -47,12 +51,13 @@ export class FramingState extends ViewState {
   /** Whether a part of the source is cut off. Only then can the visible part be moved. */
   @computed get isCropped() {
     const { cropWidth = 1, cropHeight = 1 } = this.state.status ?? {}
-    return Math.min(cropWidth, cropHeight) < 0.999
+    return isPart(cropWidth, cropHeight)
   }
 
+  /** Whether the person has chosen a part themselves. To fill the picture, parts are cut off without that too. */
   @computed get canReset() {
     const { w, h } = this.#framing
-    return Math.min(w, h) < 0.999
+    return isPart(w, h)
   }
 
   @computed get isEdgeDragged() {
@@ -95,8 +100,8 @@ export class FramingState extends ViewState {
     this.#changed = undefined
   }
 
-  /** Shows a value that may still change, because the person is still dragging. */
-  #pass(crop: Crop) {
+  /** While the person drags: shows each value, and sends some of them. */
+  #dragTo(crop: Crop) {
     this.#writes.sendIfIdle({ framing: this.#show(crop) })
   }
 
@@ -106,8 +111,8 @@ export class FramingState extends ViewState {
     return framing
   }
 
-  moveZoom(zoom: number) {
-    this.#pass(zoomTo(this.crop, zoom))
+  dragZoom(zoom: number) {
+    this.#dragTo(zoomTo(this.crop, zoom))
   }
 
   setZoom(zoom: number) {
@@ -146,12 +151,13 @@ export class FramingState extends ViewState {
     const { handle, crop, area } = this.#drag
     const way = handle === 'pan' ? -1 : 1
     const dragged = moveHandle(handle, crop, (way * dx * crop.w) / area.w, (way * dy * crop.h) / area.h)
-    if (handle === 'pan') this.#pass(dragged)
+    if (handle === 'pan') this.#dragTo(dragged)
     else this.#show(dragged)
   }
 
   async drop() {
     const drag = this.#drag
+    // sends what `drag` has shown last
     await this.change({})
     if (this.#drag === drag) this.#drag = undefined
   }

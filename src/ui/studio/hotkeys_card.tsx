@@ -20,6 +20,7 @@ const hotkeyLabel = (l: L, action: string, setups: readonly core.SetupView[]) =>
     camera: l.hotkeyWebcam,
     mic: l.muteKeysToggleMute,
   }
+  // "setup2" applies the second setup, and is listed under its name
   const number = Number(/^setup(\d+)$/.exec(action)?.[1] ?? 1)
   return names[action] ?? (setups[number - 1]?.name || l.hotkeySetup(number))
 }

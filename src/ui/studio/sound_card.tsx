@@ -12,7 +12,10 @@ import style from './sound_card.module.css'
 import { StudioCard } from './studio_card'
 import type { StudioState } from './studio_state'
 
-/** Whether the source is a program, which can have a sound of its own. */
+/**
+ * Whether the source is a program, which can have a sound of its own. "portal:" stands for a window that was chosen in the
+ * desktop's own dialog, "test:2" for the test window.
+ */
 const isProgram = (sourceId: string) => /^(window:|portal:|test:2$)/.test(sourceId)
 
 export const SoundCard = observer(({ state }: { readonly state: StudioState }) => {
@@ -28,7 +31,7 @@ export const SoundCard = observer(({ state }: { readonly state: StudioState }) =
 
 const Choices = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
-  const { sound: audio, home } = state
+  const { sound: current, home } = state
   const sounds = [
     ['off', l.studioAudioOff],
     ['app', l.studioAudioAppOnly],
@@ -42,13 +45,14 @@ const Choices = observer(({ state }: { readonly state: StudioState }) => {
             key={sound}
             data-key={`studio-sound-${sound}`}
             label={label}
-            chosen={sound === audio}
+            chosen={sound === current}
             disabled={sound === 'app' && !isProgram(state.sourceId)}
             choose={() => state.run(() => core.streamSetAudio({ audio: sound }))}
           />
         ))}
       </div>
-      {audio === 'app' && <OneProgram />}
+      {current === 'app' && <OneProgram />}
+      {/* it mutes the person in the call, so there is none without a call */}
       {home.voice.status && <MicrophoneSwitch data-key="studio-include-mic" home={home} />}
     </>
   )

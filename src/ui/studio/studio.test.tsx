@@ -89,7 +89,7 @@ test('a webcam that was pulled out has no controls', async () => {
   await expect.element(key('studio-webcam-size')).not.toBeInTheDocument()
 })
 
-test('a webcam that has stopped is chosen again', async () => {
+test('a webcam that has stopped can be chosen again', async () => {
   const cameraProblem = 'The camera stopped. Choose it again or another one.'
   const { fake } = showStudio({
     studio: { cameraId: 'desk', cameraWidth: 640, cameraHeight: 480 },
@@ -112,7 +112,7 @@ test('the studio shows what a hotkey has changed', async () => {
   await shown.not.toBeChecked()
 })
 
-test('out of a call the sound of the next stream is chosen', async () => {
+test('without a call, the sound of the next stream can be chosen', async () => {
   let chosen: core.StreamChoiceView = choice
   showStudio({
     answers: {
@@ -134,7 +134,7 @@ test('a new setup gets a name that isn’t in use', async () => {
   await expect.poll(() => fake.asked('studioSaveSetup')).toEqual([{ name: 'Setup 3' }])
 })
 
-test('setups move by one place, and what the core refuses is told', async () => {
+test('setups move by one position, and a refused change shows the reason', async () => {
   const { fake } = showStudio({
     studio: { setups: ['Game', 'Work', 'Talk'].map(setup), currentSetupId: 'Work' },
     answers: { studioMoveSetup: undefined, studioDeleteSetup: refuse, studioRenameSetup: false },
@@ -209,7 +209,7 @@ test.each([
   await (can ? chip.not : chip).toHaveAttribute('aria-disabled', 'true')
 })
 
-test('one of the programs that play is heard alone', async () => {
+test('the stream’s sound can be that of a single program', async () => {
   const { fake } = showStudio({
     sourceId: 'window:1',
     stream: { live: true, audio: 'app' },
@@ -257,7 +257,7 @@ test('the shared picture is cropped and moved by mouse and by keyboard', async (
   const leftAt = () => Number(left.element().getAttribute('aria-valuenow'))
   await expect.element(left).toBeVisible()
   await userEvent.dragAndDrop(picture, key('studio-go-live'), { sourcePosition: { x: 200, y: 200 } })
-  expect(last(), 'all of it is seen: there is nothing to move').toBeUndefined()
+  expect(last(), 'nothing is cut off, so there is nothing to move').toBeUndefined()
 
   await userEvent.dragAndDrop(left, picture, { targetPosition: { x: 200, y: 200 } })
   await expect.poll(last).toBeDefined()
@@ -273,7 +273,7 @@ test('the shared picture is cropped and moved by mouse and by keyboard', async (
   await expect.poll(last).toEqual({ framing: { fit: 'fit', x: 0, y: 0, w: 1, h: 1 } })
 })
 
-test('the webcam is dragged to where the core puts it, and moved with keys', async () => {
+test('a dragged webcam goes into the corner that the core chooses, and arrow keys move it', async () => {
   const corner = make(core.PlaceView, { ...place, x: 0.15, y: 0.15, corner: 'top-left' })
   const { fake } = showStudio({
     studio: { cameraId: 'desk', place: { ...place, x: 0.8, y: 0.8 } },

@@ -2,12 +2,13 @@
  * Sends changes to the core, one after the other. While the person drags something, most values are left out, but the last one
  * is always sent.
  */
-const passEveryMs = 80
+/** While the person drags, values are sent this often at most. */
+const dragSendsEveryMs = 80
 
 export class ThrottledWrites<Change, Accepted> {
   #latest: Promise<unknown> = Promise.resolve()
   #underWay = 0
-  #passedAt = Number.NEGATIVE_INFINITY
+  #dragSentAt = Number.NEGATIVE_INFINITY
 
   constructor(private readonly write: (change: Change) => Promise<Accepted>) {}
 
@@ -16,12 +17,12 @@ export class ThrottledWrites<Change, Accepted> {
    */
   sendIfIdle(change: Change) {
     const now = performance.now()
-    if (this.#underWay > 0 || now - this.#passedAt < passEveryMs) return
-    this.#passedAt = now
+    if (this.#underWay > 0 || now - this.#dragSentAt < dragSendsEveryMs) return
+    this.#dragSentAt = now
     this.send(change).catch(() => {})
   }
 
-  /** Returns the value that the core has accepted. */
+  /** Waits for earlier changes first. Returns the value that the core has accepted. */
   async send(change: Change) {
     this.#underWay++
     const written = this.#latest.then(() => this.write(change))

@@ -37,7 +37,7 @@ export const WebcamControls = observer(({ state }: ControlsProps) => {
         value={camera?.cameraId ?? ''}
         slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
       >
-        {/* each entry handles clicks, because the field doesn't report if the chosen entry is clicked again */}
+        {/* each entry handles clicks, because a click on the chosen one tries a failed camera again, and the field doesn't report it */}
         <MenuItem value="" onClick={() => webcam.pick('')}>
           {cameras.length === 0 ? l.webcamNoneFound : l.webcamNone}
         </MenuItem>
@@ -59,6 +59,7 @@ export const WebcamControls = observer(({ state }: ControlsProps) => {
 
 interface LooksProps extends ControlsProps {
   readonly camera: core.CameraView
+  /** Where the webcam is in the picture, with its size, shape and border. */
   readonly place: core.PlaceView
 }
 
@@ -101,7 +102,7 @@ const Looks = observer(({ state, camera, place }: LooksProps) => {
         max={0.5}
         step={0.025}
         onMove={(size) => webcam.show({ size })}
-        onChange={(size) => webcam.change({ size }, true)}
+        onChange={(size) => webcam.change({ size }, { snaps: true })}
       />
       <fieldset className={card.choices}>
         <legend>{l.webcamMoveToCorner}</legend>
@@ -126,7 +127,7 @@ const Looks = observer(({ state, camera, place }: LooksProps) => {
             data-key={`studio-shape-${shape}`}
             label={label}
             chosen={shape === place.shape}
-            choose={() => webcam.change({ shape }, true)}
+            choose={() => webcam.change({ shape }, { snaps: true })}
           />
         ))}
       </fieldset>
@@ -162,7 +163,7 @@ const CameraMode = observer(({ state, camera }: ControlsProps & Pick<LooksProps,
   const current = `${cameraWidth}x${cameraHeight}`
   const choose = (size: string) => {
     const mode = modes.get(size)
-    if (mode) state.webcam.choose(camera.cameraId, mode.width, mode.height)
+    if (mode) state.webcam.setCamera(camera.cameraId, mode.width, mode.height)
   }
   return (
     <TextField

@@ -50,12 +50,12 @@ export class WebcamState extends ViewState {
   /** Chooses a camera. If it is the present one and has failed, it is opened again with the same size. */
   pick(cameraId: string) {
     const { cameraId: present, cameraWidth, cameraHeight } = this.state.studio ?? {}
-    if (cameraId !== present) return this.choose(cameraId)
-    return this.state.status?.cameraProblem ? this.choose(cameraId, cameraWidth, cameraHeight) : undefined
+    if (cameraId !== present) return this.setCamera(cameraId)
+    return this.state.status?.cameraProblem ? this.setCamera(cameraId, cameraWidth, cameraHeight) : undefined
   }
 
   /** Without a size, the camera decides. Without an id, there is no webcam. */
-  choose(cameraId: string, width = 0, height = 0) {
+  setCamera(cameraId: string, width = 0, height = 0) {
     // the camera before this one may have been unplugged while it was dragged
     this.#dragged = undefined
     return this.state.run(() => core.studioSetCamera({ cameraId, width, height }))
@@ -63,11 +63,12 @@ export class WebcamState extends ViewState {
 
   /** Shows a change that isn't finished, for example while a slider moves. */
   show(change: Partial<core.PlaceView>) {
+    // no corner: the core then finds out in which one the webcam is
     if (this.place) this.#changed = { ...this.place, corner: '', ...change }
   }
 
   /** With `snaps`, the core moves a webcam that is near a corner into that corner. */
-  async change(change: Partial<core.PlaceView>, snaps = false) {
+  async change(change: Partial<core.PlaceView>, { snaps = false } = {}) {
     this.show(change)
     const place = this.#changed
     if (!place) return
@@ -81,7 +82,7 @@ export class WebcamState extends ViewState {
 
   /** For arrow keys; `dx` and `dy` are shares of the picture. */
   nudge(dx: number, dy: number) {
-    return this.change(this.#from(this.#middle, dx, dy))
+    return this.change(this.#moved(this.#middle, dx, dy))
   }
 
   readonly grab = () => {
@@ -92,12 +93,12 @@ export class WebcamState extends ViewState {
   readonly drag = (dx: number, dy: number) => {
     const { place } = this
     if (!place) return
-    this.#dragged = this.#from(this.#grabbedAt, dx, dy)
+    this.#dragged = this.#moved(this.#grabbedAt, dx, dy)
     this.#writes.sendIfIdle({ place: { ...place, ...this.#dragged, corner: '' }, snapsToCorner: false })
   }
 
   readonly drop = async () => {
-    const changed = this.change({ ...this.#dragged }, true)
+    const changed = this.change({ ...this.#dragged }, { snaps: true })
     this.#dragged = undefined
     await changed
   }
@@ -108,7 +109,7 @@ export class WebcamState extends ViewState {
     return { x: x + width / 2, y: y + height / 2 }
   }
 
-  #from({ x, y }: Point, dx: number, dy: number): Point {
+  #moved({ x, y }: Point, dx: number, dy: number): Point {
     return { x: within(x + dx, 0, 1), y: within(y + dy, 0, 1) }
   }
 }
