@@ -48,7 +48,7 @@ const covers: readonly (readonly [string, boolean, Covers])[] = [
     false,
     ({ share, friends }) => Object.assign(share, { watching: 7 }) && friends.open(),
   ],
-  ['a stream on the whole screen', false, ({ share }) => Object.assign(share, { watching: 7, isFull: true })],
+  ['a stream on the whole screen', false, ({ share }) => Object.assign(share, { watching: 7, isFullScreen: true })],
   [
     'a stream on a phone that lies on its side',
     false,

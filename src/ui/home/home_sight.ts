@@ -21,7 +21,9 @@ export class HomeSight extends HomePart {
   @computed private get isUncovered() {
     const { calls, inFront, panels, share } = this.home
     const { channelDrawerShown, memberDrawerShown } = panels
-    return inFront && !isCovered() && !channelDrawerShown && !memberDrawerShown && !share.isFull && !calls.incoming
+    return (
+      inFront && !isCovered() && !channelDrawerShown && !memberDrawerShown && !share.isFullScreen && !calls.incoming
+    )
   }
 
   /** The open channel, while its newest message is visible. Undefined while its messages are still being loaded. */

@@ -43,8 +43,8 @@ class CallViewState extends ViewState {
 
   /** The tile that is enlarged. A pinned one comes before one that was clicked. */
   largeOf(tiles: readonly TileRef[]) {
-    const has = (id: string | undefined) => tiles.find((tile) => tile.id === id)
-    return has(this.pinned) ?? has(this.focused)
+    const tileWith = (id: string | undefined) => tiles.find((tile) => tile.id === id)
+    return tileWith(this.pinned) ?? tileWith(this.focused)
   }
 
   showAll() {

@@ -35,6 +35,7 @@ import { showShareSheet } from './share_sheet'
 const pipEveryMs = 500
 
 class LiveViewState extends ViewState {
+  /** "Picture in picture": how a large and a small picture make up the stream. */
   @observableRef accessor pip = core.phonePip()
   @observable accessor cameras = 0
   readonly texture = createTexture('stream')
@@ -100,8 +101,8 @@ class LiveViewState extends ViewState {
     const { pip, home } = this
     const { isMuted, isSilenced } = home.voice
     const { mode, smallPicture = '', smallHidden = false } = pip ?? {}
-    const films = mode !== undefined && (mode !== 'screen' || ['front', 'back'].includes(smallPicture))
-    const canFlip = films && this.cameras > 1
+    const hasCamera = mode !== undefined && (mode !== 'screen' || ['front', 'back'].includes(smallPicture))
+    const canFlip = hasCamera && this.cameras > 1
     return actionsOf(
       smallPicture !== '' && {
         key: 'phone-swap',

@@ -62,6 +62,7 @@ export const PlayingPrograms = observer(({ chosen, none, explanation, choose }: 
         <MenuItem value={noProgram.programId}>{none}</MenuItem>
         {entries.map(({ programId, name }) => (
           <MenuItem key={programId} value={programId}>
+            {/* of a program that was chosen earlier, only the id is known until it plays */}
             {name || l.soundProgramChoose}
           </MenuItem>
         ))}

@@ -19,12 +19,12 @@ const statusEveryMs = 250
  * How long a stream stays open without a view. A tile that moves to another part of the screen is a new view of the same
  * stream.
  */
-const keptForMs = 1000
+const openWithoutViewMs = 1000
 /** How long a watched stream may be gone before it counts as ended. */
-const backWithin = 8000
+const returnsWithinMs = 8000
 
 /** The status without values that change all the time and aren't shown: only a visible change redraws the views. */
-const seen = (status: core.StreamStatusView | undefined) =>
+const shownPart = (status: core.StreamStatusView | undefined) =>
   status && {
     ...status,
     liveMs: Math.floor(status.liveMs / 1000),
@@ -39,7 +39,7 @@ export class ScreenShare extends HomePart {
   /** The centre shows all cameras and screens of the call, unless `watching` names a single one. */
   @observable accessor callViewOpen = false
   /** The stream in the centre is shown in full screen. */
-  @observable accessor isFull = false
+  @observable accessor isFullScreen = false
   /** By stream id. */
   @observableRef accessor textures: ReadonlyMap<number, number> = new Map()
   /** The call view has opened by itself once in this call. If the person closes it, it stays closed. */
@@ -48,7 +48,7 @@ export class ScreenShare extends HomePart {
    * Whose stream has just ended while it was watched. After a restart of the node it comes back with another id, and is opened
    * again.
    */
-  #missed: { readonly userId: string; until: number } | undefined
+  #interrupted: { readonly userId: string; until: number } | undefined
   /** How many views show each stream. */
   readonly #uses = new Map<number, number>()
   #refreshing = false
@@ -89,7 +89,10 @@ export class ScreenShare extends HomePart {
     return this.watchableStreams.find((stream) => stream.userId === userId)
   }
 
-  /** Whether the person's stream comes from the studio. Its source is empty if the studio has lost what it showed. */
+  /**
+   * Whether the person's stream comes from the studio. Its sources have ids like "screen:1", those of the share sheet no colon.
+   * The id is empty if the studio's source is gone.
+   */
   get isFromStudio() {
     const { live, sourceId = '' } = this.status ?? {}
     return live === true && (sourceId === '' || sourceId.includes(':'))
@@ -100,7 +103,6 @@ export class ScreenShare extends HomePart {
     const { camera, status } = this
     if (!camera || camera.on) return ''
     if (!camera.allowed) return "You can't turn on your camera in this channel."
-    if (camera.reason) return camera.reason
     // phones can't capture the screen and the camera at the same time
     return status?.live && layout.isNarrow ? 'Stop sharing your screen to turn on your camera on this phone.' : ''
   }
@@ -115,7 +117,7 @@ export class ScreenShare extends HomePart {
       this.#tellEnds(status, camera)
       const watched = this.streamById(this.watching)
       runInAction(() => {
-        if (!compareStructural(seen(this.status), seen(status))) this.status = status
+        if (!compareStructural(shownPart(this.status), shownPart(status))) this.status = status
         if (!compareStructural(this.camera, camera)) this.camera = camera
         this.#followCameras()
       })
@@ -154,33 +156,34 @@ export class ScreenShare extends HomePart {
     if (id !== undefined) this.release(id)
   }
 
+  /** Closes a watched stream that has ended. If the same person soon streams again, opens that stream. */
   #followWatched(before: core.StreamView | undefined) {
     const hasEnded = this.watching !== undefined && !this.streamById(this.watching)?.canWatch
     if (hasEnded) {
       this.stopWatching()
-      this.#missed = before && { userId: before.userId, until: performance.now() + backWithin }
+      this.#interrupted = before && { userId: before.userId, until: performance.now() + returnsWithinMs }
     }
-    if (!this.#missed) return
+    if (!this.#interrupted) return
     // while this device reconnects it doesn't know who is streaming: don't let the time run out
-    if (this.home.voice.status?.connecting) this.#missed.until = performance.now() + backWithin
-    const again = this.liveStreamOf(this.#missed.userId)
+    if (this.home.voice.status?.connecting) this.#interrupted.until = performance.now() + returnsWithinMs
+    const again = this.liveStreamOf(this.#interrupted.userId)
     if (again?.canWatch && !writing.isNow) {
-      this.#missed = undefined
+      this.#interrupted = undefined
       void this.show(again.id)
     } else if (hasEnded) showNotice(tr.errStreamEnded)
-    else if (performance.now() > this.#missed.until) this.#missed = undefined
+    else if (performance.now() > this.#interrupted.until) this.#interrupted = undefined
   }
 
   /** Whether everything else is hidden: in full screen, and on a phone in landscape format. */
   get needsAllRoom() {
-    return this.isFull || layout.isOnSide
+    return this.isFullScreen || layout.isOnSide
   }
 
   /** Makes room when the person opens a channel or a table. */
   giveWay() {
-    this.#missed = undefined
-    if (this.isFull) {
-      this.isFull = false
+    this.#interrupted = undefined
+    if (this.isFullScreen) {
+      this.isFullScreen = false
       document.exitFullscreen().catch(() => {})
     } else if (this.needsAllRoom) this.stopWatching()
   }
@@ -199,19 +202,19 @@ export class ScreenShare extends HomePart {
     try {
       await core.streamWatch({ streamId: id, textureId: texture })
     } catch (error) {
-      this.#drop(id)
+      this.#close(id)
       throw error
     }
   }
 
   release(id: number) {
     this.#uses.set(id, Math.max(0, (this.#uses.get(id) ?? 0) - 1))
-    this.after(keptForMs, () => {
-      if (!this.#uses.get(id)) this.#drop(id)
+    this.after(openWithoutViewMs, () => {
+      if (!this.#uses.get(id)) this.#close(id)
     })
   }
 
-  #drop(id: number) {
+  #close(id: number) {
     const texture = this.textures.get(id)
     if (texture === undefined) return
     core.streamUnwatch({ streamId: id })
@@ -233,6 +236,7 @@ export class ScreenShare extends HomePart {
       // with the next camera the call view opens again, unless the person had closed it
       if (this.callViewOpen) this.#hasOpened = false
       this.callViewOpen = false
+      // the call view takes the place of the chat, so it waits until the person isn't typing
     } else if (!this.#hasOpened && !writing.isNow) {
       this.#hasOpened = true
       if (this.watching === undefined) this.callViewOpen = true
@@ -242,9 +246,9 @@ export class ScreenShare extends HomePart {
   /** The call is over: closes all streams. */
   #reset() {
     this.#hasOpened = false
-    this.#missed = undefined
+    this.#interrupted = undefined
     this.#uses.clear()
-    for (const id of this.textures.keys()) this.#drop(id)
+    for (const id of this.textures.keys()) this.#close(id)
     runInAction(() => {
       this.status = undefined
       this.camera = undefined

@@ -103,8 +103,8 @@ export const StreamFrame = observer(
     const state = useViewState(() => new FrameState(onFull ?? (() => {})))
     const l = useL()
     const { isFull } = state
-    const floats = isFull || isAlone
-    const isSlim = isSmall === true && !floats
+    const controlsFloat = isFull || isAlone
+    const isSlim = isSmall === true && !controlsFloat
     return (
       <section
         {...rest}
@@ -112,11 +112,13 @@ export const StreamFrame = observer(
           state.element = element
         }}
         aria-label={stream.name}
-        className={[style.frame, floats && style.alone, isSlim && style.small, className].filter(Boolean).join(' ')}
-        onPointerMove={() => floats && state.showControls()}
+        className={[style.frame, controlsFloat && style.alone, isSlim && style.small, className]
+          .filter(Boolean)
+          .join(' ')}
+        onPointerMove={() => controlsFloat && state.showControls()}
       >
         <StreamPicture stream={stream} texture={share.textures.get(stream.id)} onPress={state.press} />
-        {(!floats || state.controlsShown) && (
+        {(!controlsFloat || state.controlsShown) && (
           <div className={style.controls}>
             {!isSlim && <LiveMark />}
             <span className={style.name}>{l.streamOf(stream.name)}</span>

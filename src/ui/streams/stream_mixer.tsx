@@ -39,7 +39,7 @@ interface MixerProps {
 export const StreamMixer = observer(({ compact = false }: MixerProps) => {
   const state = useViewState(() => new MixerState())
   const l = useL()
-  if (state.rows.length === 0) return <p className={style.empty}>{compact ? l.errSoundNotShared : l.streamNoSound}</p>
+  if (state.rows.length === 0) return <p className={style.empty}>{l.streamNoSound}</p>
   return (
     <div className={compact ? style.compact : style.mixer}>
       {state.rows.map((row) => (

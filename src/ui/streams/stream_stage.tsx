@@ -41,7 +41,7 @@ export const StreamStage = observer(({ home, isAlone }: StageProps) => {
       isAlone={isAlone}
       isSmall={isAboveTable && layout.isNarrow}
       onFull={(isFull) => {
-        share.isFull = isFull
+        share.isFullScreen = isFull
       }}
     >
       {document.pictureInPictureEnabled && (

@@ -26,7 +26,7 @@ test.each([
   [5, 700, 3],
   [5, 400, 2],
   [2, 100, 1],
-])('%i pictures in %i pixels stand in %i columns', (tiles, width, columns) => {
+])('%i tiles in a width of %i pixels have %i columns', (tiles, width, columns) => {
   expect(columnsFor(tiles, width)).toBe(columns)
 })
 
@@ -50,7 +50,7 @@ const joinOnPhone = async (streams: () => readonly core.StreamView[]) => {
   await key('join-voice-lounge').click()
 }
 
-test('in a running stream only the picture’s new source changes the sound, and the microphone is that of the call', async () => {
+test('the sound of a running stream changes only if another source is picked, and its microphone is that of the call', async () => {
   const { answers, voice } = quietVoice()
   let status = make(core.StreamStatusView, { live: true, sourceId: 'camera', audio: 'off' })
   // the browser's picker is closed without a choice
