@@ -236,7 +236,6 @@ export class ScreenShare extends HomePart {
       // with the next camera the call view opens again, unless the person had closed it
       if (this.callViewOpen) this.#hasOpened = false
       this.callViewOpen = false
-      // the call view takes the place of the chat, so it waits until the person isn't typing
     } else if (!this.#hasOpened && !writing.isNow) {
       this.#hasOpened = true
       if (this.watching === undefined) this.callViewOpen = true

@@ -7,24 +7,16 @@ const shown = ({ x, y, w, h }: Crop) => [x, y, w, h].map((share) => Math.round(s
 
 test.each([
   ['an edge beyond the source', moveHandle('left', { x: 0.1, y: 0, w: 0.5, h: 1 }, -0.4, 0), [0, 0, 0.6, 1]],
-  [
-    'an edge that pushes the opposite one',
-    moveHandle('left', { x: 0.1, y: 0, w: 0.5, h: 1 }, 0.6, 0),
-    [0.7, 0, 0.2, 1],
-  ],
-  ['an edge that pushes the opposite one to the end', moveHandle('top', whole, 0, 2), [0, 0.8, 1, 0.2]],
+  ['an edge that pushes the other', moveHandle('left', { x: 0.1, y: 0, w: 0.5, h: 1 }, 0.6, 0), [0.7, 0, 0.2, 1]],
+  ['an edge that pushes the other to the end', moveHandle('top', whole, 0, 2), [0, 0.8, 1, 0.2]],
   ['the right edge moves only sideways', moveHandle('right', whole, -0.25, -0.25), [0, 0, 0.75, 1]],
   [
-    'the visible part moved to the end of the source',
+    'the part, moved to the end',
     moveHandle('pan', { x: 0.2, y: 0.2, w: 0.5, h: 0.5 }, 0.9, -0.1),
     [0.5, 0.1, 0.5, 0.5],
   ],
   ['zoomed in as far as possible', zoomTo({ x: 0.4, y: 0.4, w: 0.4, h: 0.4 }, 9), [0.5, 0.5, 0.2, 0.2]],
-  [
-    'zoomed out near an edge, without leaving the source',
-    zoomTo({ x: 0.6, y: 0.1, w: 0.4, h: 0.2 }, 1),
-    [0, 0, 1, 0.5],
-  ],
+  ['zoomed out without leaving the source', zoomTo({ x: 0.6, y: 0.1, w: 0.4, h: 0.2 }, 1), [0, 0, 1, 0.5]],
 ])('%s', (_what, crop, expected) => {
   expect(shown(crop)).toEqual(expected)
 })

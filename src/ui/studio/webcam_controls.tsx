@@ -37,7 +37,7 @@ export const WebcamControls = observer(({ state }: ControlsProps) => {
         value={camera?.cameraId ?? ''}
         slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
       >
-        {/* each entry handles clicks, because a click on the chosen one tries a failed camera again, and the field doesn't report it */}
+        {/* A failed camera can be chosen again. The field doesn't report a click on the chosen entry, so the entries do. */}
         <MenuItem value="" onClick={() => webcam.pick('')}>
           {cameras.length === 0 ? l.webcamNoneFound : l.webcamNone}
         </MenuItem>
