@@ -24,6 +24,7 @@ type Close = (saved: boolean) => void
 class AfkDialogState extends FormState {
   readonly settings = new Fetched(() => core.afkSettings({ communityId: this.community.communityId }), tr.afkLoadFailed)
   @observable accessor channel = ''
+  /** 0: nobody is moved. */
   @observable accessor minutes = 0
 
   constructor(
@@ -114,7 +115,7 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
               >
                 {numberChoices(minuteChoices, minutes).map((minutes) => (
                   <MenuItem key={minutes} value={minutes}>
-                    {minutes === 0 ? l.communityStorageNever : l.unitMinutes(minutes)}
+                    {minutes === 0 ? l.choiceNever : l.unitMinutes(minutes)}
                   </MenuItem>
                 ))}
               </TextField>

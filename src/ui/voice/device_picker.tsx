@@ -22,6 +22,7 @@ export const DevicePicker = (props: PickerProps) => {
   const isThere = device.name === '' || devices.some(({ name }) => name === device.name)
   const choose = (chosen: string) => {
     const found = devices.find(({ name }) => name === chosen)
+    // the present device may be unplugged, and an empty name stands for the default device
     onChange(found ?? (chosen === device.name ? device : { id: '', name: '' }))
   }
   return (

@@ -29,6 +29,7 @@ interface JoinOptions {
   readonly note?: string
 }
 
+/** The time since somebody was heard changes with each status, and isn't shown. */
 const withoutSilence = (status: core.VoiceStatusView | undefined) => status && { ...status, silentMs: 0 }
 
 export class HomeVoice extends HomePart {
@@ -39,7 +40,7 @@ export class HomeVoice extends HomePart {
   /** Something that changed the person's voice connection without their doing. Shown until they close it. */
   @observable accessor notice: string | undefined = undefined
   /** The channel that the person has just left. */
-  @observable accessor left: string | undefined = undefined
+  @observable accessor justLeft: string | undefined = undefined
   readonly levels = new SpeakingLevels()
   /** The channel that the person is joining. */
   #joining: string | undefined
@@ -126,21 +127,21 @@ export class HomeVoice extends HomePart {
     if (!status.inVoice) return this.leaveVoice()
     if (!compareStructural(withoutSilence(this.status), withoutSilence(status))) this.status = status
     if (status.silentMs < activeMs) IdleWatch.touch()
-    this.#checkAway(status)
+    this.#moveIfIdle(status)
   }
 
   async #connect(channel: ChannelIds, note: string | undefined) {
     const settings = await quietly(core.voiceSettings())
     if (this.ended) return
     const isLive = this.home.share.status?.live === true
-    if (note === undefined && this.status && (isLive || settings?.confirmSwitch) && !(await maySwitch(isLive))) return
-    const allowed = note !== undefined || (await requestMicrophone().catch(() => true))
+    if (note === undefined && this.status && (isLive || settings?.confirmSwitch) && !(await askToSwitch(isLive))) return
+    const microphoneAllowed = note !== undefined || (await requestMicrophone().catch(() => true))
     if (this.ended) return
     const joins = ++this.#joins
     this.#stopPolling()
     runInAction(() => {
       this.#markLeft()
-      this.notice = allowed ? undefined : tr.voiceMicrophoneDenied
+      this.notice = microphoneAllowed ? undefined : tr.voiceMicrophoneDenied
       this.afkNote = note
       this.status = this.#connectingStatus(channel, settings?.pushToTalk ?? false)
     })
@@ -202,33 +203,33 @@ export class HomeVoice extends HomePart {
     })
   }
 
-  #checkAway({ communityId, channelId, afk, silentMs }: core.VoiceStatusView) {
+  #moveIfIdle({ communityId, channelId, afk, silentMs }: core.VoiceStatusView) {
     if (afk || this.#joining !== undefined) return
     const community = this.home.data.communities.find((one) => one.communityId === communityId)
     if (community?.kind !== 'community') return
-    const away = community.channels.find(({ isAfk }) => isAfk)
+    const afkChannel = community.channels.find(({ isAfk }) => isAfk)
     const { idleMinutes: minutes } = community
-    if (away?.channelId === channelId) return
+    if (afkChannel?.channelId === channelId) return
     if (!AfkWatch.isIdleLongEnough({ minutes, silentMs, systemIdleMs: core.systemIdleMs() })) return
-    if (!away?.canConnect || !away.canView) {
+    if (!afkChannel?.canConnect || !afkChannel.canView) {
       this.leaveVoice(tr.afkLeftCallIdle(minutes))
       return
     }
     Sounds.play('moved')
-    this.joinVoice({ communityId, channelId: away.channelId }, { note: tr.afkMovedIdle(minutes) })
+    this.joinVoice({ communityId, channelId: afkChannel.channelId }, { note: tr.afkMovedIdle(minutes) })
   }
 
   #markLeft() {
     if (!this.status) return
     const left = channelKey(this.status)
-    this.left = left
+    this.justLeft = left
     this.after(hiddenAfterLeavingMs, () => {
-      if (this.left === left) this.left = undefined
+      if (this.justLeft === left) this.justLeft = undefined
     })
   }
 }
 
-const maySwitch = (isLive: boolean) =>
+const askToSwitch = (isLive: boolean) =>
   confirm({
     title: tr.voiceSwitchAsk,
     explanation: isLive ? tr.voiceSwitchEndsStream : tr.voiceSwitchExplain,

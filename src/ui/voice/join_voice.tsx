@@ -33,7 +33,7 @@ export const VoiceButton = observer(({ home, community: { communityId }, channel
   if (!channel.isVoice) return null
   const ids = { communityId, channelId: channel.channelId }
   const isIn = home.voice.inVoiceChannel(ids)
-  // the bar at the top of the window has the button for leaving
+  // while the list of channels is hidden, a bar at the top of the window has the button for leaving
   if (isIn && !home.panels.channelsShown) return null
   const label = isIn ? l.voiceLeave : l.voiceJoinAction
   const Icon = isIn ? HangUpIcon : JoinIcon

@@ -9,7 +9,7 @@ import type { VoiceSettingsState } from './voice_settings_state'
 
 interface MeterProps {
   readonly state: VoiceSettingsState
-  /** The line's position in decibels. With "measured", it is where the core puts it by the noise of the room. */
+  /** The line's position in decibels; "measured" if the core chooses it by the noise of the room. */
   readonly threshold: number | 'measured' | 'none'
 }
 

@@ -32,26 +32,26 @@ export const moderationActions = (
   if (userId === home.me) return []
   const mayMove = canMove && home.voiceRooms.channelOf(community, userId) !== undefined
   const { communityId } = community
-  const about = { communityId, userId }
+  const ids = { communityId, userId }
   const change = async (work: () => Promise<unknown>, done: string) => {
     await home.change(work, (error) => tr.voiceModFailed({ member, error }), done)
     await Promise.all([home.voice.pollCall(), home.voiceRooms.refresh()])
   }
   const mute = (serverMuted: boolean) =>
     change(
-      () => core.voiceSetServerState({ ...about, serverMuted }),
+      () => core.voiceSetServerState({ ...ids, serverMuted }),
       serverMuted ? tr.voiceModMuted(member) : tr.voiceModUnmuted(member),
     )
   const deafen = (serverDeafened: boolean) =>
     change(
-      () => core.voiceSetServerState({ ...about, serverDeafened }),
+      () => core.voiceSetServerState({ ...ids, serverDeafened }),
       serverDeafened ? tr.voiceModDeafened(member) : tr.voiceModUndeafened(member),
     )
   const move = async () => {
     const channel = await pickVoiceChannel(otherChannels(home, community, userId), member)
     if (!channel) return
     const { channelId, name } = channel
-    await change(() => core.voiceMoveMember({ ...about, channelId }), tr.voiceModMoved({ member, channel: name }))
+    await change(() => core.voiceMoveMember({ ...ids, channelId }), tr.voiceModMoved({ member, channel: name }))
   }
   const actions = actionsOf(
     canMute && {
@@ -71,7 +71,7 @@ export const moderationActions = (
       key: 'voice-mod-vm_disconnect',
       label: tr.voiceModDisconnect,
       icon: <DisconnectIcon />,
-      run: () => change(() => core.voiceDisconnectMember(about), tr.voiceModDisconnected(member)),
+      run: () => change(() => core.voiceDisconnectMember(ids), tr.voiceModDisconnected(member)),
       danger: true,
     },
   )

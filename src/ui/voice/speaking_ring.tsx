@@ -23,15 +23,15 @@ const spread = (speaking: boolean, level: number) => (speaking || level > 0 ? `$
 
 export const Ring = observer(({ userId, speaking, levels, label, children }: RingProps) => {
   const ring = useRef<HTMLSpanElement>(null)
-  const moving = motionReduced() ? undefined : levels
+  const animated = motionReduced() ? undefined : levels
   useEffect(
     () =>
       autorun(() => {
-        const level = moving ? moving.of(userId) : speaking ? stillLevel : 0
+        const level = animated ? animated.of(userId) : speaking ? stillLevel : 0
         // set directly, because it changes many times a second and nothing else has to be drawn again
         ring.current?.style.setProperty('--spread', spread(speaking, level))
       }),
-    [moving, speaking, userId],
+    [animated, speaking, userId],
   )
   return (
     <span ref={ring} className={style.ring} {...(speaking && label && { role: 'img', 'aria-label': label })}>

@@ -9,16 +9,16 @@ import { useL } from '../../l10n/use_l'
 import { useViewState, ViewState } from '../../toolkit/view_state'
 import style from './voice_bar.module.css'
 
-const lookEveryMs = 70
+const meterEveryMs = 70
 
 class TalkPadState extends ViewState {
   @observable accessor isHeard = false
-  /** Whether this button is held. Letting go of it must not release the key. */
+  /** True while this button is held. Only then may it end the talking, because the person may be holding the key instead. */
   #isHeld = false
 
   override start() {
     this.own(() => this.hold(false))
-    this.every(lookEveryMs, () => this.readMeter())
+    this.every(meterEveryMs, () => this.readMeter())
   }
 
   hold(pressed: boolean) {

@@ -8,17 +8,17 @@ import type { Answers } from '../../core_bridge/fake_core'
 import { make } from '../../core_bridge/wire'
 import { showDialog } from '../../toolkit/launchers'
 
-const voice = (name: string, known: Partial<core.ChannelView> = {}) =>
-  channel(name, { isVoice: true, canConnect: true, canSpeak: true, ...known })
+const voiceChannel = (name: string, fields: Partial<core.ChannelView> = {}) =>
+  channel(name, { isVoice: true, canConnect: true, canSpeak: true, ...fields })
 
 const community = {
   ...garden,
   channels: [
     channel('general'),
-    voice('shed'),
-    voice('pond'),
-    voice('office', { canConnect: false }),
-    voice('hall', { canSpeak: false }),
+    voiceChannel('shed'),
+    voiceChannel('pond'),
+    voiceChannel('office', { canConnect: false }),
+    voiceChannel('hall', { canSpeak: false }),
   ],
 }
 
@@ -28,18 +28,22 @@ const start = (settings?: Partial<core.VoiceSettingsView>, answers?: Answers) =>
   return { ...home, ...quiet }
 }
 
-const ended = (known: Partial<core.VoiceStatusView>) =>
-  make(core.VoiceStatusView, { inVoice: true, communityId: 'garden', channelId: 'shed', ...known })
+const statusInShed = (fields: Partial<core.VoiceStatusView>) =>
+  make(core.VoiceStatusView, { inVoice: true, communityId: 'garden', channelId: 'shed', ...fields })
 
 test.each([
   ['a lost connection', { endReason: 'The voice connection was lost.' }, 'Voice disconnected: '],
   ['a moderator', { endReason: 'removed', moderatorName: 'Bob' }, 'Bob disconnected you from voice'],
-  ['a move to where they may not go', { movedChannelId: 'office', moderatorName: 'Bob' }, 'Bob moved you to office'],
+  [
+    'a move to a channel that they may not join',
+    { movedChannelId: 'office', moderatorName: 'Bob' },
+    'Bob moved you to office',
+  ],
 ])('a person who was disconnected by %s sees a notice until they close it', async (_by, status, text) => {
   const { voice, fake } = start()
   await key('join-voice-shed').click()
   await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
-  voice.status = ended(status)
+  voice.status = statusInShed(status)
   await expect.element(key('voice-notice')).toHaveTextContent(text)
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
   expect(fake.asked('voiceLeave')).toHaveLength(1)
@@ -51,7 +55,7 @@ test('a move by a moderator needs no confirmation; changing the channel oneself 
   const { voice, fake } = start({ confirmSwitch: true })
   await key('join-voice-shed').click()
   await expect.element(key('voice-state')).toHaveTextContent('Voice connected')
-  voice.status = ended({ movedChannelId: 'pond', moderatorName: 'Bob' })
+  voice.status = statusInShed({ movedChannelId: 'pond', moderatorName: 'Bob' })
   await expect.element(key('voice-notice')).toHaveTextContent('Bob moved you to pond')
   await expect.element(key('voice-place')).toHaveTextContent('pond · Gardeners')
   await key('join-voice-shed').click()
@@ -88,11 +92,11 @@ test.each([
   await expect.element(key('stream-live-strip')).toHaveTextContent(text)
 })
 
-test('leaving while the core is still joining works', async () => {
-  let arrive = () => {}
+test('a person who leaves while the core is still joining stays out', async () => {
+  let finishJoining = () => {}
   const voiceJoin = () =>
     new Promise<undefined>((resolve) => {
-      arrive = () => resolve(undefined)
+      finishJoining = () => resolve(undefined)
     })
   const { fake } = start({}, { voiceJoin })
   await key('join-voice-shed').click()
@@ -100,7 +104,7 @@ test('leaving while the core is still joining works', async () => {
   await key('voice-leave').click()
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
   const left = fake.asked('voiceLeave').length
-  arrive()
+  finishJoining()
   await expect.poll(() => fake.asked('voiceLeave').length).toBe(left + 1)
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
 })

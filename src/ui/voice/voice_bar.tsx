@@ -82,7 +82,7 @@ const Place = observer(({ home, status: { connecting, people } }: StatusProps) =
   const l = useL()
   const place = voicePlace(home)
   const isAlone = place?.community.kind !== 'community' && people.length > 0 && people.every(({ isSelf }) => isSelf)
-  const [state, StateIcon, look] = home.calls.call
+  const [state, StateIcon, color] = home.calls.call
     ? [l.callCalling(home.calls.call.title), ConnectingIcon, style.connecting]
     : connecting
       ? [l.voiceConnecting, ConnectingIcon, style.connecting]
@@ -91,9 +91,9 @@ const Place = observer(({ home, status: { connecting, people } }: StatusProps) =
         : [l.voiceConnected, ConnectedIcon, style.connected]
   return (
     <button type="button" data-key="voice-place" className={style.place} onClick={() => openVoicePlace(home)}>
-      <StateIcon className={look} />
+      <StateIcon className={color} />
       <span className={style.words}>
-        <span role="status" data-key="voice-state" className={`${style.state} ${look}`}>
+        <span role="status" data-key="voice-state" className={`${style.state} ${color}`}>
           {state}
         </span>
         {place && (
@@ -164,8 +164,9 @@ const alwaysShown = 3
 const Buttons = observer(({ home, status, actions }: StatusProps & { readonly actions: readonly Action[] }) => {
   const l = useL()
   const [measured, size] = useSize()
-  const room = Math.floor((size?.width ?? 0) / buttonWidth()) - alwaysShown
-  const shown = room >= actions.length ? actions.length : Math.max(0, room - 1)
+  const fitting = Math.floor((size?.width ?? 0) / buttonWidth()) - alwaysShown
+  // if not all fit, the menu with the others needs the room of one
+  const shown = fitting >= actions.length ? actions.length : Math.max(0, fitting - 1)
   const hidden = actions.slice(shown)
   const { deafened, serverMuted, serverDeafened, afk } = status
   const { isMuted, isSilenced } = home.voice

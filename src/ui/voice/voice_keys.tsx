@@ -87,8 +87,8 @@ interface KeyRowProps {
   readonly label: string
 }
 
-/** Names of keys that type text, such as "V" or "Numpad 5". */
-const writes = /^(.|Space|Numpad .+)$/u
+/** Matches the names of keys that type text, such as "V" or "Numpad 5". */
+const typesText = /^(.|Space|Numpad .+)$/u
 
 const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
   const l = useL()
@@ -101,7 +101,7 @@ const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
       <span className={style.words}>
         {title}
         {note && <span className={dialog.note}>{note}</span>}
-        {writes.test(label) && <span className={dialog.note}>{l.keyOnlyWrites}</span>}
+        {typesText.test(label) && <span className={dialog.note}>{l.keyOnlyWrites}</span>}
         {keyError?.use === use && (
           <span role="alert" data-key="toggle-key-error" className={`${dialog.note} ${dialog.error}`}>
             {keyError.text}

@@ -51,15 +51,15 @@ interface PersonProps {
 }
 
 /** How long to wait for a person's stream. The user may have just joined, and then the list of streams comes a little later. */
-const streamsComeMs = 5000
+const waitForStreamMs = 5000
 
 const watchWhenLive = async (home: HomeScreenState, person: VoicePersonView) => {
-  const findWay = () => watchAction(home, person)
+  const findAction = () => watchAction(home, person)
   // if the time runs out, the person isn't streaming any more
-  const comes = when(() => findWay() !== false, { timeout: streamsComeMs }).catch(() => {})
-  const stayed = await home.place.staysDuring(comes)
-  const way = findWay()
-  if (stayed && way) way.run()
+  const isListed = when(() => findAction() !== false, { timeout: waitForStreamMs }).catch(() => {})
+  const stayed = await home.place.staysDuring(isListed)
+  const action = findAction()
+  if (stayed && action) action.run()
 }
 
 const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeopleProps, 'people'>) => {
@@ -103,11 +103,11 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
 const Marks = ({ person, isOwn }: PersonProps & Pick<PeopleProps, 'isOwn'>) => {
   const l = useL()
   const { userId, volume, live, camera, games, isSelf } = person
-  const wayToWatch = isOwn ? l.streamSharingWatch : l.streamJoinToWatch
+  const watchLabel = isOwn ? l.streamSharingWatch : l.streamJoinToWatch
   return (
     <>
       {live && (
-        <span className={style.live} data-tip={isSelf ? undefined : wayToWatch}>
+        <span className={style.live} data-tip={isSelf ? undefined : watchLabel}>
           {l.liveBadge}
         </span>
       )}

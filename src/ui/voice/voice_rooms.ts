@@ -23,13 +23,13 @@ export class VoiceRooms extends HomePart {
     this.own(
       onCoreEvent('voice', (communityId) => {
         if (communityId === this.home.place.community) this.refresh()
-        if (this.#conversations.includes(communityId)) this.#followCall(communityId)
+        if (this.#conversations.includes(communityId)) this.#updateCall(communityId)
       }),
     )
     this.react(
       () => this.#conversations.join(),
       () => {
-        for (const conversationId of this.#conversations) this.#followCall(conversationId)
+        for (const conversationId of this.#conversations) this.#updateCall(conversationId)
       },
     )
   }
@@ -44,7 +44,7 @@ export class VoiceRooms extends HomePart {
     const { voice } = this.home
     if (voice.status && voice.inVoiceChannel(channel)) return voice.status.people
     const people = this.rooms.find(({ channelId }) => channelId === channel.channelId)?.people ?? nobody
-    return voice.left === channelKey(channel) ? people.filter(({ isSelf }) => !isSelf) : people
+    return voice.justLeft === channelKey(channel) ? people.filter(({ isSelf }) => !isSelf) : people
   }
 
   /** The voice channel of a community in which a person is. */
@@ -58,7 +58,7 @@ export class VoiceRooms extends HomePart {
     return this.home.data.communities.flatMap(({ kind, communityId }) => (kind === 'community' ? [] : communityId))
   }
 
-  async #followCall(communityId: string) {
+  async #updateCall(communityId: string) {
     const rooms = await quietly(core.voiceRooms({ communityId }))
     const people = rooms?.flatMap((room) => room.people) ?? []
     if (this.ended || (people.length === 0 && !this.calls.has(communityId))) return

@@ -56,7 +56,7 @@ const VoiceSettings = observer(() => {
 const Devices = observer(({ state, settings, devices }: GroupProps & { readonly devices: core.VoiceDevicesView }) => {
   const l = useL()
   const { profile, autoSensitivity, pushToTalk, inputVolume, outputVolume } = settings
-  const followsRoom = !pushToTalk && (profile !== 'custom' || autoSensitivity)
+  const isThresholdMeasured = !pushToTalk && (profile !== 'custom' || autoSensitivity)
   return (
     <>
       <SettingsCard>
@@ -85,7 +85,7 @@ const Devices = observer(({ state, settings, devices }: GroupProps & { readonly 
           </div>
           {state.testingMicrophone && (
             <p className={dialog.note}>
-              {l.micTestTalk} {followsRoom && l.micMeterLineExplain}
+              {l.micTestTalk} {isThresholdMeasured && l.micMeterLineExplain}
             </p>
           )}
         </div>
