@@ -13,7 +13,7 @@ const home = 'https://home.velwyn.example'
 const offer = { available: true, messageCount: 12, messageBytes: 3000, fileBytes: 5000 }
 const sent = { direction: 'send', state: 'done', done: 12, total: 12, deviceName: '', error: '' } as const
 
-const add = (answers: Answers = {}) => {
+const openDialog = (answers: Answers = {}) => {
   const fake = connectFakeCore({
     startLink: { code: 'R3VD-8NWC-J6LZ', qr: 'velwyn://link' },
     waitLink: true,
@@ -30,7 +30,7 @@ const add = (answers: Answers = {}) => {
 }
 
 test('without the message history no pictures are sent either', async () => {
-  const fake = add()
+  const fake = openDialog()
   await key('send-pictures').click()
   await key('send-history').click()
   await expect.element(key('send-pictures').getByRole('checkbox')).not.toBeChecked()
@@ -42,7 +42,7 @@ test('without the message history no pictures are sent either', async () => {
 })
 
 test('after a failure the dialog gets a new code; closing it cancels the link', async () => {
-  const fake = add({
+  const fake = openDialog({
     waitLink: () => {
       throw new CoreError('another device is using this code; start again with a new code')
     },
@@ -62,14 +62,14 @@ test('the scanner accepts the code of another device and rejects other codes', a
     },
   })
   draw(<main />)
-  const putAway = showCodeToCamera('https://example.org')
+  const hideCode = showCodeToCamera('https://example.org')
   const first = scanLinkCode()
   await expect.element(page.getByText("That isn't a Velwyn code.")).toBeVisible()
   await key('scan-back').click()
   expect(await first).toBeUndefined()
-  putAway()
+  hideCode()
 
-  const end = showCodeToCamera('velwyn://link?node=x&code=y')
+  const hideLinkCode = showCodeToCamera('velwyn://link?node=x&code=y')
   expect(await scanLinkCode()).toEqual([home, 'R3VD-8NWC-J6LZ'])
-  end()
+  hideLinkCode()
 })

@@ -82,7 +82,7 @@ const HistoryChoices = observer(({ state, offer }: StepProps & { readonly offer:
           className={style.further}
           disabled={!state.sendHistory}
           label={l.historyWithPictures(formatByteSize(l, fileBytes))}
-          control={<Checkbox {...bindChecked(state, 'sendMore')} checked={state.sendHistory && state.sendMore} />}
+          control={<Checkbox {...bindChecked(state, 'sendFiles')} checked={state.sendHistory && state.sendFiles} />}
         />
       )}
     </div>
@@ -127,7 +127,7 @@ const AddDeviceDialog = observer(({ close }: AddDeviceProps) => {
     )
   }
   if (step === 'failed') {
-    const again = { key: 'link-again', label: l.linkNewCode, run: () => state.open() }
+    const again = { key: 'link-again', label: l.linkNewCode, run: () => state.startLink() }
     return (
       <AppDialog {...frame} action={again} closeLabel={l.actionClose} error={state.error}>
         {null}
@@ -135,10 +135,15 @@ const AddDeviceDialog = observer(({ close }: AddDeviceProps) => {
     )
   }
   if (step === 'done') {
-    const goesOn = progress !== undefined && isHistoryActive(progress)
+    const isStillSending = progress !== undefined && isHistoryActive(progress)
     return (
       // the new `key` makes this a new dialog, whose button gets the focus
-      <AppDialog key="done" {...frame} closeLabel={goesOn ? l.historyContinueInBackground : l.actionClose} focusButton>
+      <AppDialog
+        key="done"
+        {...frame}
+        closeLabel={isStillSending ? l.historyContinueInBackground : l.actionClose}
+        focusButton
+      >
         <p className={dialog.text}>{l.linkDone}</p>
         {progress?.direction === 'send' && <Sending progress={progress} />}
       </AppDialog>

@@ -15,7 +15,7 @@ type Step = 'opening' | 'showing' | 'asking' | 'sending' | 'done' | 'failed'
 const pollEveryMs = 500
 
 export class AddDeviceState extends ViewState {
-  /** When the person last agreed to a new device on this one: that device needn't be announced here. */
+  /** When the person last let a new device in from here. This device then needn't announce it (`NewDeviceStrip`). */
   static approvedAt = 0
   @observable accessor step: Step = 'opening'
   @observableRef accessor link: core.LinkView | undefined = undefined
@@ -24,7 +24,7 @@ export class AddDeviceState extends ViewState {
   @observable accessor error: string | undefined = undefined
   @observableRef accessor offer: core.HistoryOfferView | undefined = undefined
   @observable accessor sendHistory = true
-  @observable accessor sendMore = false
+  @observable accessor sendFiles = false
   /** How much of the message history is sent. */
   @observableRef accessor progress: core.HistoryProgressView | undefined = undefined
 
@@ -34,11 +34,11 @@ export class AddDeviceState extends ViewState {
       // the dialog has already said that everything is sent: no banner has to repeat it
       if (this.progress?.state === 'done') core.dismissHistoryBanner()
     })
-    this.open()
+    this.startLink()
   }
 
   /** Gets a new code and waits until the other device uses it. */
-  async open() {
+  async startLink() {
     this.step = 'opening'
     this.error = undefined
     await this.#showingFailure(async () => {
@@ -55,12 +55,12 @@ export class AddDeviceState extends ViewState {
   async approve() {
     this.step = 'sending'
     const withHistory = this.sendHistory && this.offer?.available === true
-    const withFiles = withHistory && this.sendMore
+    const withFiles = withHistory && this.sendFiles
     await this.#showingFailure(async () => {
       AddDeviceState.approvedAt = Date.now()
       await core.approveDevice({ withHistory, withFiles, deviceName: deviceName() })
       this.step = 'done'
-      if (withHistory) this.#follow()
+      if (withHistory) this.#followProgress()
     })
   }
 
@@ -70,7 +70,7 @@ export class AddDeviceState extends ViewState {
     this.offer = await quietly(core.historyOffer())
   }
 
-  #follow() {
+  #followProgress() {
     const stop = this.every(pollEveryMs, () => {
       this.progress = core.historyProgress()
       if (!isHistoryActive(this.progress)) stop()

@@ -35,15 +35,16 @@ class DeleteAccountState extends FormState {
     this.blockers.load()
   }
 
+  /** Also true until the blockers are loaded. */
   get isBlocked() {
     return this.blockers.value?.length !== 0
   }
 
   delete() {
     return this.run(async () => {
-      const keeping = await core.deleteAccount({ dataDirectory: startData().dataDirectory })
+      const undeletedAt = await core.deleteAccount({ dataDirectory: startData().dataDirectory })
       // this device has just forgotten these nodes, so this is the last chance to name them
-      if (keeping.length > 0) await showDialog(() => <KeptElsewhere addresses={keeping} />)
+      if (undeletedAt.length > 0) await showDialog(() => <KeptElsewhere addresses={undeletedAt} />)
       this.close(true)
     })
   }

@@ -16,13 +16,13 @@ import style from './history_banner.module.css'
 import { historyPercent, historyStatusText, isHistoryActive } from './history_text'
 
 const pollEveryMs = 1000
-/** While messages arrive, `onReceived` is called this often at most. */
-const toldEveryMs = 4000
+/** While messages arrive, `onReceived` is called this often at most. The last ones are reported immediately. */
+const reportEveryMs = 4000
 
 class HistoryBannerState extends ViewState {
   @observableRef accessor progress: core.HistoryProgressView | undefined = undefined
-  #toldDone = 0
-  #toldAt = 0
+  #reportedCount = 0
+  #reportedAt = 0
 
   constructor(private readonly onReceived: () => void) {
     super()
@@ -36,10 +36,10 @@ class HistoryBannerState extends ViewState {
   poll() {
     const progress = core.historyProgress()
     this.progress = progress
-    if (progress.direction !== 'receive' || progress.done <= this.#toldDone) return
-    if (isHistoryActive(progress) && Date.now() - this.#toldAt <= toldEveryMs) return
-    this.#toldDone = progress.done
-    this.#toldAt = Date.now()
+    if (progress.direction !== 'receive' || progress.done <= this.#reportedCount) return
+    if (isHistoryActive(progress) && Date.now() - this.#reportedAt <= reportEveryMs) return
+    this.#reportedCount = progress.done
+    this.#reportedAt = Date.now()
     this.onReceived()
   }
 

@@ -52,6 +52,7 @@ export const LockedScreen = observer(({ reason, server, busy, error, openExistin
   return (
     <FirstScreen title={l.lockedTitle} onSubmit={() => state.unlock()}>
       <p className={style.body}>{l.lockedExplain}</p>
+      {/* the code is for programs, the rest for people */}
       {reason && <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>}
       <BusyButton data-key="locked-retry" variant="outlined" busy={busy} onClick={openExisting}>
         {l.lockedTryAgain}

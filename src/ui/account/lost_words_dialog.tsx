@@ -50,5 +50,6 @@ export const askForLostWords = async () => {
   asking = true
   const given = await showDialog<boolean>((close) => <LostWordsDialog close={close} />)
   asking = false
+  // without words, the waiting actions fail
   if (!given) quietly(core.giveWords({ recoveryWords: '' }))
 }

@@ -17,33 +17,34 @@ import { Strip } from '../parts/strip'
 import { openSettings } from '../settings/open_settings'
 import { AddDeviceState } from './add_device_state'
 
-/** How long after the person has agreed to a new device it may take to come. */
-const comesWithinMs = 60_000
+/** How long it may take until a device that the person has let in from here is listed. */
+const listedWithinMs = 60_000
 
 class NewDeviceState extends ViewState {
   @observableRef accessor added: core.DeviceView | undefined = undefined
+  /** Ids of devices that needn't be announced. */
   readonly #known = new StoredIds('devices-known')
 
   override start() {
-    this.own(onCoreEvent('profile', () => this.#look()))
-    this.#known.load().then(() => this.#look())
+    this.own(onCoreEvent('profile', () => this.#check()))
+    this.#known.load().then(() => this.#check())
   }
 
-  async #look() {
+  async #check() {
     const devices = (await quietly(core.devices())) ?? []
     if (this.ended) return
     const added = devices.filter(({ id, isThisDevice }) => !isThisDevice && !this.#known.has(id))
-    const isFirstLook = !devices.some(({ id }) => this.#known.has(id))
-    const isExpected = added.length === 1 && Date.now() < AddDeviceState.approvedAt + comesWithinMs
+    const isFirstCheck = !devices.some(({ id }) => this.#known.has(id))
+    const isExpected = added.length === 1 && Date.now() < AddDeviceState.approvedAt + listedWithinMs
     if (isExpected) AddDeviceState.approvedAt = 0
-    if (isFirstLook || isExpected) for (const { id } of devices) this.#known.add(id)
+    if (isFirstCheck || isExpected) for (const { id } of devices) this.#known.add(id)
     else this.added = added[0]
   }
 
   dismiss() {
     if (this.added) this.#known.add(this.added.id)
     this.added = undefined
-    this.#look()
+    this.#check()
   }
 }
 

@@ -26,9 +26,9 @@ interface OnboardingProps extends OnboardingActions {
   readonly accountDeleted: boolean
 }
 
-const busyText = (l: L, { haveAccount, linkMode }: OnboardingState) => {
+const busyText = (l: L, { haveAccount, withCode }: OnboardingState) => {
   if (!haveAccount) return l.onboardCreating
-  return linkMode ? l.onboardWaitingForApproval : l.onboardAddingDevice
+  return withCode ? l.onboardWaitingForApproval : l.onboardAddingDevice
 }
 
 interface ExistingAccountProps {
@@ -39,7 +39,7 @@ interface ExistingAccountProps {
 /** Adds this device to an existing account, with a code from another device or with the recovery words. */
 const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
   const l = useL()
-  const { linkMode } = state
+  const { withCode } = state
   return (
     <>
       <ToggleButtonGroup
@@ -47,9 +47,9 @@ const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
         fullWidth
         orientation={layout.isCompact ? 'vertical' : 'horizontal'}
         aria-label={l.onboardUseAccountTitle}
-        value={linkMode}
+        value={withCode}
         onChange={(_event, chosen: boolean | null) => {
-          if (chosen !== null) state.linkMode = chosen
+          if (chosen !== null) state.withCode = chosen
         }}
       >
         <ToggleButton value={true} data-key="with-code">
@@ -59,7 +59,7 @@ const ExistingAccount = observer(({ state, busy }: ExistingAccountProps) => {
           {l.onboardWithWords}
         </ToggleButton>
       </ToggleButtonGroup>
-      {linkMode ? (
+      {withCode ? (
         <>
           <p className={style.body}>{l.onboardCodeWhere}</p>
           <BusyButton
@@ -163,7 +163,7 @@ export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }:
       <BusyButton type="submit" data-key="onboarding-go" variant="contained" size="large" busy={busy}>
         {busy ? busyText(l, state) : haveAccount ? l.onboardAddDevice : l.onboardCreateAccount}
       </BusyButton>
-      {busy && haveAccount && state.linkMode ? (
+      {busy && haveAccount && state.withCode ? (
         <Button data-key="link-cancel" onClick={() => actions.cancelLink()}>
           {l.actionCancel}
         </Button>

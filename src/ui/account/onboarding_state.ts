@@ -41,7 +41,7 @@ export class OnboardingState extends ViewState {
   @observable accessor code = ''
   @observable accessor haveAccount = false
   /** How to open an existing account: true with a code from another device, false with the recovery words. */
-  @observable accessor linkMode = false
+  @observable accessor withCode = false
   /** Known nodes that answered, fastest first. */
   @observable accessor nodes: readonly core.NodeLatencyView[] = []
   /** The fastest node, if it was entered as the home server of a new account. */
@@ -112,7 +112,7 @@ export class OnboardingState extends ViewState {
     const server = this.checkServer()
     if (server === undefined) return
     if (this.haveAccount) {
-      if (this.linkMode) this.actions.link(server, this.code.trim())
+      if (this.withCode) this.actions.link(server, this.code.trim())
       else this.actions.restore(server, this.words)
       return
     }

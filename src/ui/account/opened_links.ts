@@ -16,7 +16,7 @@ export class OpenedLinks extends HomePart {
       if (appLinks.onOpenLink === open) appLinks.onOpenLink = undefined
     })
     this.react(
-      () => [this.home.ownHome.server, ...this.home.data.communities.map((known) => known.serverAddress)],
+      () => [this.home.ownHome.server, ...this.home.data.communities.map(({ serverAddress }) => serverAddress)],
       (nodes) => {
         appLinks.nodes = nodes
       },

@@ -194,11 +194,11 @@ const PinDialog = observer((props: PinDialogProps) => {
  * needed.
  */
 export const confirmWithPin = async (purpose: string) => {
-  const known = await core.hasPin()
-  const passphrase = known && (await core.usesPassphrase())
-  const keyInFile = !known && (await core.accountInfo()).keyStorage === 'file'
+  const hasPin = await core.hasPin()
+  const passphrase = hasPin && (await core.usesPassphrase())
+  const keyInFile = !hasPin && (await core.accountInfo()).keyStorage === 'file'
   const passed = await showDialog<boolean>((close) => (
-    <PinDialog purpose={purpose} choose={!known} passphrase={passphrase} keyInFile={keyInFile} close={close} />
+    <PinDialog purpose={purpose} choose={!hasPin} passphrase={passphrase} keyInFile={keyInFile} close={close} />
   ))
   return passed === true
 }

@@ -10,7 +10,7 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import { IconAction } from '../parts/icon_action'
 import style from './qr_scanner.module.css'
 
-const lookEveryMs = 150
+const searchEveryMs = 150
 /** Pictures are scaled down to this width and height before the search: enough for a code held in front of the camera. */
 const mostPixels = 720
 
@@ -21,10 +21,10 @@ class QrScannerState<T> extends ViewState {
   @observable accessor error: string | undefined = undefined
   readonly #canvas = new OffscreenCanvas(1, 1)
   #video: HTMLVideoElement | null = null
-  #handled = false
+  #isDone = false
 
   constructor(
-    private readonly take: ParseCode<T>,
+    private readonly parse: ParseCode<T>,
     private readonly close: (found: T) => void,
   ) {
     super()
@@ -43,15 +43,15 @@ class QrScannerState<T> extends ViewState {
       if (this.ended || !this.#video) return
       this.#video.srcObject = stream
       await this.#video.play()
-      this.every(lookEveryMs, () => this.#look())
+      this.every(searchEveryMs, () => this.#search())
     } catch {
       this.error = tr.errCameraInUse
     }
   }
 
-  #look() {
+  #search() {
     const video = this.#video
-    if (this.#handled || !video?.videoWidth) return
+    if (this.#isDone || !video?.videoWidth) return
     const scale = Math.min(1, mostPixels / Math.max(video.videoWidth, video.videoHeight))
     const width = Math.round(video.videoWidth * scale)
     const height = Math.round(video.videoHeight * scale)
@@ -64,12 +64,12 @@ class QrScannerState<T> extends ViewState {
   }
 
   #found(text: string) {
-    const found = this.take(text)
+    const found = this.parse(text)
     if (found === undefined) {
       this.error = tr.linkNotACode
       return
     }
-    this.#handled = true
+    this.#isDone = true
     this.close(found)
   }
 }
@@ -85,12 +85,12 @@ const readCode = (picture: ImageData) => {
 interface QrScannerProps<T> {
   readonly title: string
   readonly hint?: string
-  readonly take: ParseCode<T>
+  readonly parse: ParseCode<T>
   readonly close: (found?: T) => void
 }
 
-const QrScanner = observer(<T,>({ title, hint, take, close }: QrScannerProps<T>) => {
-  const state = useViewState(() => new QrScannerState(take, close))
+const QrScanner = observer(<T,>({ title, hint, parse, close }: QrScannerProps<T>) => {
+  const state = useViewState(() => new QrScannerState(parse, close))
   return (
     <div className={style.screen} data-key="qr-scanner">
       <header className={style.header}>
@@ -107,9 +107,9 @@ const QrScanner = observer(<T,>({ title, hint, take, close }: QrScannerProps<T>)
   )
 })
 
-/** Returns what `take` made of the code, or undefined if the person went back. */
-export const scanQr = <T,>(title: string, take: ParseCode<T>, hint?: string) =>
-  showDialog<T>((close) => <QrScanner title={title} hint={hint} take={take} close={close} />, {
+/** Returns what `parse` made of the code, or undefined if the person went back. */
+export const scanQr = <T,>(title: string, parse: ParseCode<T>, hint?: string) =>
+  showDialog<T>((close) => <QrScanner title={title} hint={hint} parse={parse} close={close} />, {
     full: true,
     label: title,
   })

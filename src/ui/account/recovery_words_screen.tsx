@@ -20,23 +20,23 @@ import { ScreenTitle } from '../parts/screen_title'
 import { VelwynBrand } from '../velwyn_brand'
 import style from './recovery_words_screen.module.css'
 
-/** Draws the positions of the three words to ask for, in ascending order. */
-const drawPositions = () => {
-  const drawn = new Set<number>()
+/** Three random positions of words, in ascending order. */
+const randomPositions = () => {
+  const positions = new Set<number>()
   const random = new Uint8Array(1)
-  while (drawn.size < 3) {
+  while (positions.size < 3) {
     const [byte = 0] = crypto.getRandomValues(random)
     // 256 isn't a multiple of 12: the last four values would make the first four words more likely
-    if (byte < 252) drawn.add(byte % 12)
+    if (byte < 252) positions.add(byte % 12)
   }
-  return [...drawn].sort((a, b) => a - b)
+  return [...positions].sort((a, b) => a - b)
 }
 
 class RecoveryWordsScreenState extends ViewState {
   @observable accessor confirmed = false
   @observable accessor checking = false
   @observable accessor error: string | undefined = undefined
-  readonly ask = drawPositions()
+  readonly askedPositions = randomPositions()
   @observable accessor answers: readonly string[] = ['', '', '']
 
   constructor(
@@ -57,7 +57,9 @@ class RecoveryWordsScreenState extends ViewState {
   }
 
   verify() {
-    const right = this.ask.every((position, i) => this.answers[i]?.trim().toLowerCase() === this.words[position])
+    const right = this.askedPositions.every(
+      (position, i) => this.answers[i]?.trim().toLowerCase() === this.words[position],
+    )
     this.error = right ? undefined : tr.recoveryCheckWrong
     if (right) this.onDone()
   }
@@ -181,7 +183,7 @@ const CheckStep = observer(({ state, busy, error }: CheckStepProps) => {
     <form className={style.check} onSubmit={submit}>
       <h1 className={style.title}>{l.recoveryCheckTitle}</h1>
       <p className={style.body}>{l.recoveryCheckExplain}</p>
-      {state.ask.map((position, i) => (
+      {state.askedPositions.map((position, i) => (
         <TextField
           key={position}
           data-key={`recovery-answer-${position + 1}`}

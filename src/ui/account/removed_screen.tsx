@@ -42,6 +42,7 @@ class RemovedScreenState extends FormState {
     const question = { title: tr.deviceEraseAsk, explanation: tr.deviceEraseExplain, yes: tr.deviceErase, danger: true }
     if (!(await confirm(question))) return
     await this.run(async () => {
+      // on a removed device, this only erases what the device has stored
       await core.deleteAccount({ dataDirectory: startData().dataDirectory })
       this.props.onErased()
     })

@@ -43,6 +43,7 @@ class VerifyDialogState extends FormState {
     const { scanQr } = await import('./qr_scanner')
     const scannedText = await scanQr(tr.verifyScanTheirCode, (text) => text)
     if (scannedText === undefined) return
+    // the person may have scanned a website's code for signing in
     const webLogin = parseWebLoginLink(scannedText)
     if (webLogin) showWebLoginConfirm(webLogin)
     else this.match = core.verifyCompare({ scannedText, safetyCode })
