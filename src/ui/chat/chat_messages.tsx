@@ -21,7 +21,7 @@ import type { ChannelIds } from '../messages/message_ids'
 import { MessageList } from '../messages/message_list'
 import { type Row, withoutBlocked } from '../messages/message_rows'
 import { plainTextOf } from '../messages/plain_text'
-import { block } from '../people/block_member'
+import { unblock } from '../people/block_member'
 import { openProfile } from '../people/open_profile'
 import style from './chat_pane.module.css'
 
@@ -111,7 +111,7 @@ const OnlyBlocked = ({ home, hidden: { authorId: userId, authorName: name } }: O
     <div className={style.empty}>
       <div>
         <p>{l.memberBlocked(name)}</p>
-        <Button data-key="chat-unblock" variant="outlined" onClick={() => block(home, { userId, name }, false)}>
+        <Button data-key="chat-unblock" variant="outlined" onClick={() => unblock(home, { userId, name })}>
           {l.memberUnblock}
         </Button>
       </div>

@@ -38,17 +38,17 @@ class BansDialogState extends ViewState {
 interface BanRowProps {
   readonly state: BansDialogState
   readonly ban: core.BanView
-  readonly onPerson: () => void
+  readonly openProfile: () => void
 }
 
-const BanRow = ({ state, ban, onPerson }: BanRowProps) => {
+const BanRow = ({ state, ban, openProfile }: BanRowProps) => {
   const l = useL()
   const { memberId, name, bannedBy, bannedAt } = ban
   return (
     <div data-key={`ban-${memberId}`} className={style.ban}>
       <Avatar id={memberId} name={name} size={32} />
       <div className={style.words}>
-        <button type="button" className={style.name} onClick={onPerson}>
+        <button type="button" className={style.name} onClick={openProfile}>
           {name}
         </button>
         <span className={dialog.note}>{l.banMadeBy({ name: bannedBy, time: whenWithinText(l, bannedAt) })}</span>
@@ -75,7 +75,7 @@ const BansDialog = observer(({ community, close }: BansDialogProps) => {
       empty={l.bansEmpty}
       above={<p className={dialog.note}>{community.name}</p>}
     >
-      {(ban) => <BanRow key={ban.memberId} state={state} ban={ban} onPerson={() => close(ban.memberId)} />}
+      {(ban) => <BanRow key={ban.memberId} state={state} ban={ban} openProfile={() => close(ban.memberId)} />}
     </ListDialog>
   )
 })

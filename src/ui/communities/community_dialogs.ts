@@ -34,8 +34,8 @@ export const discover = async (home: HomeScreenState) => {
   await enter(home, await showDiscover())
 }
 
-/** The inviters whose profile can be shown: the account knows them from other communities. */
-const knownAmong = async (invites: readonly core.InviteView[]) => {
+/** Ids of the inviters whose profile can be shown, because the account shares a community with them. */
+const invitersWithProfile = async (invites: readonly core.InviteView[]) => {
   const profiles = await Promise.all(invites.map(({ inviterId }) => quietly(core.profile({ userId: inviterId }))))
   return new Set(profiles.flatMap((profile) => profile?.id ?? []))
 }
@@ -46,25 +46,25 @@ export const openInvites = async (home: HomeScreenState) => {
   if (home.ended) return
   const { invites } = home.sync
   const { showInvitesDialog } = await import('./invites_dialog')
-  const choice = await showInvitesDialog({ invites, knownPeople: await knownAmong(invites) })
+  const choice = await showInvitesDialog({ invites, knownPeople: await invitersWithProfile(invites) })
   if (!choice) return
   if ('inviter' in choice) return openProfile(home, choice.inviter)
   if ('blocked' in choice) {
     const people = choice.blocked.map(({ inviterId: userId, inviterName: name }) => ({ userId, name }))
     const [only] = people
-    if (only && people.length === 1) await block(home, only, true)
+    if (only && people.length === 1) await block(home, only)
     else await blockAll(home, people)
     return home.sync.refreshInvites()
   }
   const inviteId = choice.accepted
   const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
   await home.change(async () => {
-    const wasOpened = await home.place.reach(
+    const wasOpened = await home.place.openWhenReady(
       () => core.joinInvite({ inviteId }),
       (communityId) => home.place.open(communityId, undefined, { inDirect }),
     )
-    // otherwise the person has opened something else meanwhile, and stays there
     if (wasOpened) home.panels.closeDrawers()
+    // the person has opened something else meanwhile, and stays there
     else showNotice(tr.communityJoined)
   }, tr.communityJoinFailed)
   await home.sync.refreshInvites()

@@ -12,14 +12,14 @@ export const notifyLevelName = (level: string) =>
 
 const showLevels = ({ communityId, name }: CommunityView, at: Point | Element) => {
   const { level: general, communities } = Background.prefs
-  const own = communities.get(communityId)
+  const chosen = communities.get(communityId)
   const levels = [undefined, 'all', 'mentions', 'off'] as const
   return showMenu(
     at,
     levels.map((level) => ({
       key: `notify-${level ?? 'default'}`,
       label: level ? notifyLevelName(level) : tr.notifyAsInSettings(notifyLevelName(general)),
-      checked: level === own,
+      checked: level === chosen,
       run: () => setCommunityNotify(communityId, level),
     })),
     tr.notifyCommunityTitle(name),

@@ -59,7 +59,7 @@ export const CommunityRail = observer(({ home }: RailProps) => {
           label={l.communityAddTitle}
           icon={<AddIcon fontSize="small" />}
           outlined
-          onClick={({ currentTarget }) => showMenu(currentTarget, waysToCommunities(home), tr.communityAddTitle)}
+          onClick={({ currentTarget }) => showMenu(currentTarget, addCommunityActions(home), tr.communityAddTitle)}
         />
         <RailButton
           dataKey="discover"
@@ -85,7 +85,7 @@ export const CommunityRail = observer(({ home }: RailProps) => {
   )
 })
 
-const waysToCommunities = (home: HomeScreenState): readonly Action[] => [
+const addCommunityActions = (home: HomeScreenState): readonly Action[] => [
   { key: 'create', label: tr.communityCreate, icon: <AddIcon />, run: () => newCommunity(home) },
   { key: 'join', label: tr.communityAddByLink, icon: <LinkIcon />, run: () => joinByLink(home) },
 ]

@@ -17,10 +17,10 @@ import { Strip } from '../parts/strip'
 import { protectAction } from './protect_action'
 
 /**
- * How often the banner looks for changes: a surge ends by itself, and another manager may let people in again. The core answers
+ * How often the banner is updated: a surge ends by itself, and another manager may let people in again. The core answers
  * from its copy, without asking the node.
  */
-const lookEveryMs = 5000
+const refreshEveryMs = 5000
 
 class JoinSurgeState extends FormState {
   @observableRef accessor surge: core.JoinSurgeView | undefined = undefined
@@ -34,7 +34,7 @@ class JoinSurgeState extends FormState {
   }
 
   override start() {
-    this.every(lookEveryMs, () => this.refresh())
+    this.every(refreshEveryMs, () => this.refresh())
     // a new member changes the list of communities
     this.react(
       () => this.home.data.communities,

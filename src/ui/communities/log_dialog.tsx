@@ -44,12 +44,16 @@ class LogDialogState extends FormState {
     })
   }
 
-  async #nextPage(known: readonly Row[]): Promise<readonly Row[]> {
+  async #nextPage(earlier: readonly Row[]): Promise<readonly Row[]> {
     const { communityId } = this
     const { entries, more } = await core.moderationLog({ communityId, offset: this.#received, pageSize })
     this.#received += entries.length
-    const shown = new Set(known.map(contentOf))
-    return [...known, ...entries.filter((entry) => !shown.has(contentOf(entry))), ...(more ? (['more'] as const) : [])]
+    const shown = new Set(earlier.map(contentOf))
+    return [
+      ...earlier,
+      ...entries.filter((entry) => !shown.has(contentOf(entry))),
+      ...(more ? (['more'] as const) : []),
+    ]
   }
 }
 

@@ -49,6 +49,7 @@ const lines: Readonly<Record<LoggedAction, Line>> = {
     (number === 1 ? l.botReadAllowedLog : l.botReadStoppedLog)({ user: name, bot: member, channel }),
   timeout: (l, entry) => l.modLogTimeout({ ...entry, duration: timeoutLengthLabel(l, entry.number) }),
   timeout_ended: (l, entry) => l.modLogTimeoutEnded(entry),
+  // `role` holds the channel's new kind here
   channel_kind: (l, entry) => l[kindLines[entry.role] ?? 'modLogKindText'](entry),
   forum_tags: (l, entry) => l.modLogTags(entry),
   server_mute: (l, entry) => l.modLogServerMuted(entry),

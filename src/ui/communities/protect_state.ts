@@ -54,12 +54,12 @@ export class ProtectState extends FormState {
     const { communityId, protection, filters: chosen, saved } = this
     if (!protection || !chosen || !saved.value) return
     const filters = { ...chosen, words: wordsIn(this.words) }
-    const protects = !compareStructural(protection, saved.value.protection)
-    const isFiltering = filters.canEdit && !compareStructural(filters, saved.value.filters)
+    const hasNewProtection = !compareStructural(protection, saved.value.protection)
+    const hasNewFilters = filters.canEdit && !compareStructural(filters, saved.value.filters)
     await this.run(async () => {
-      if (protects) await core.setProtection({ communityId, protection })
-      if (isFiltering) await core.setFilters({ communityId, filters })
-      this.close(protects || isFiltering)
+      if (hasNewProtection) await core.setProtection({ communityId, protection })
+      if (hasNewFilters) await core.setFilters({ communityId, filters })
+      this.close(hasNewProtection || hasNewFilters)
     }, tr.saveFailed)
   }
 }

@@ -104,7 +104,7 @@ export class HomePlace extends HomePart {
 
   /** Creates a conversation if there is none yet, then opens it. */
   startConversation(start: () => Promise<{ readonly conversationId: string }>) {
-    return this.reach(
+    return this.openWhenReady(
       async () => (await start()).conversationId,
       (conversationId) => this.openConversation(conversationId),
     )
@@ -114,7 +114,7 @@ export class HomePlace extends HomePart {
    * Opens what a node first has to create, or lets the person into. Returns false if the person has opened something else
    * meanwhile: then that stays open.
    */
-  async reach(make: () => Promise<string>, open: (made: string) => Promise<unknown>) {
+  async openWhenReady(make: () => Promise<string>, open: (made: string) => Promise<unknown>) {
     const opening = { typed: '' }
     this.opening = opening
     try {

@@ -8,23 +8,27 @@ import type { HomeScreenState } from '../home/home_screen_state'
 
 type Blocked = Pick<core.MemberView, 'userId' | 'name'>
 
-export const block = async (home: HomeScreenState, person: Blocked, blocked: boolean) => {
-  const { userId, name } = person
-  const worked = await home.change(
+const setBlocked = (home: HomeScreenState, { userId, name }: Blocked, blocked: boolean) =>
+  home.change(
     () => core.setBlocked({ userId, blocked }),
     (error) => tr.memberChangeFailed({ name, error }),
   )
-  if (!worked) return
-  if (!blocked) return showNotice(tr.memberUnblocked(name))
-  // nobody was asked before, so the notice offers to undo it
-  showNotice(tr.memberBlocked(name), {
+
+export const unblock = async (home: HomeScreenState, person: Blocked) => {
+  if (await setBlocked(home, person, false)) showNotice(tr.memberUnblocked(person.name))
+}
+
+/** Blocks somebody without a question. The notice offers to undo it. */
+export const block = async (home: HomeScreenState, person: Blocked) => {
+  if (!(await setBlocked(home, person, true))) return
+  showNotice(tr.memberBlocked(person.name), {
     key: 'undo-block',
     label: tr.memberUnblock,
-    run: () => block(home, person, false),
+    run: () => unblock(home, person),
   })
 }
 
-/** Blocks several people at once, for example all who were sent to bother somebody. */
+/** Blocks several people at once, for example all who send unwanted invitations. */
 export const blockAll = async (home: HomeScreenState, people: readonly Blocked[]) => {
   const setAll = (blocked: boolean) =>
     home.change(
@@ -41,6 +45,6 @@ export const blockAction = (home: HomeScreenState, member: Blocked): Action => {
     key: blocked ? 'unblock' : 'block',
     label: blocked ? tr.memberUnblock : tr.memberBlock,
     icon: <BlockIcon />,
-    run: () => block(home, member, !blocked),
+    run: () => (blocked ? unblock(home, member) : block(home, member)),
   }
 }

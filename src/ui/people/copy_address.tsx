@@ -15,7 +15,7 @@ export const copyAddressAction = ({ me, ownHome }: HomeScreenState): Action => (
   run: () =>
     attempt(async () => {
       await navigator.clipboard.writeText(accountAddress(me, ownHome.server))
-      const alsoSaid = isOnThisMachine(ownHome.server) ? ` ${tr.accountOnlyHere}` : ''
-      showNotice(tr.accountAddressCopied + alsoSaid)
+      const warning = isOnThisMachine(ownHome.server) ? ` ${tr.accountOnlyHere}` : ''
+      showNotice(tr.accountAddressCopied + warning)
     }),
 })

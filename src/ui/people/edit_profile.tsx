@@ -29,7 +29,7 @@ class EditProfileState extends FormState {
   @observable accessor color: number | undefined = undefined
   @observableRef accessor banner: Uint8Array | undefined = undefined
   /** The banner was chosen in this dialog and has to be saved. */
-  #isNew = false
+  #isBannerNew = false
   /** The profile has a banner that wasn't removed, even if it couldn't be fetched. */
   #hasBanner = false
 
@@ -58,19 +58,24 @@ class EditProfileState extends FormState {
     const picture = await pickImageBytes()
     if (!picture) return
     this.banner = picture
-    this.#isNew = true
+    this.#isBannerNew = true
   }
 
   removeBanner() {
     this.banner = undefined
-    this.#isNew = false
+    this.#isBannerNew = false
     this.#hasBanner = false
   }
 
   save() {
     return this.run(async () => {
       const { about, color, banner } = this
-      await core.setProfile({ about, color, banner: this.#isNew ? banner : undefined, hasBanner: this.#hasBanner })
+      await core.setProfile({
+        about,
+        color,
+        banner: this.#isBannerNew ? banner : undefined,
+        hasBanner: this.#hasBanner,
+      })
       this.close(true)
     }, tr.actionFailed)
   }

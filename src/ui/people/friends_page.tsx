@@ -130,7 +130,7 @@ const AddFriend = observer(({ home, state }: PartProps) => {
             },
           }}
         />
-        <BusyButton type="submit" data-key="add-friend-send" variant="contained" busy={state.isBusy('')}>
+        <BusyButton type="submit" data-key="add-friend-send" variant="contained" busy={state.isAdding}>
           {l.friendRequestSend}
         </BusyButton>
       </div>

@@ -12,13 +12,16 @@ export type FriendTab = (typeof friendTabs)[number]
 
 const nobody: readonly core.FriendView[] = []
 
+/** Takes the place of a person's id while a request is sent to the typed address. */
+const typedAddress = ''
+
 export class FriendsPageState extends ViewState {
   @observable accessor tab: FriendTab
   @observable accessor address = ''
   /** The result of the last action, as shown to the person. */
   @observable accessor message: string | undefined = undefined
   @observable accessor messageIsError = false
-  /** Ids of people for whom an action is running. The empty id stands for a request to the typed address. */
+  /** Ids of people for whom an action is running. */
   @observableShallow private accessor underWay = new Set<string>()
 
   constructor(private readonly friends: HomeFriends) {
@@ -51,11 +54,15 @@ export class FriendsPageState extends ViewState {
     return this.underWay.has(userId)
   }
 
+  get isAdding() {
+    return this.isBusy(typedAddress)
+  }
+
   /** Sends a request to the address in the field, which stays there if it can't be sent. */
   async add() {
     const address = this.address.trim()
     if (address === '') return
-    const sent = await this.run('', () => core.addFriend({ address }), tr.friendRequestSentNotice)
+    const sent = await this.run(typedAddress, () => core.addFriend({ address }), tr.friendRequestSentNotice)
     // the person may have typed another address in the meantime
     if (sent && this.address.trim() === address) this.address = ''
   }

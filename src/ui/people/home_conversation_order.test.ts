@@ -3,8 +3,8 @@ import { CommunityView } from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import { conversationsOf } from './home_conversation_order'
 
-const conversation = (communityId: string, known: Partial<CommunityView>) =>
-  make(CommunityView, { communityId, kind: 'direct', unreadCount: 1, ...known })
+const conversation = (communityId: string, fields: Partial<CommunityView>) =>
+  make(CommunityView, { communityId, kind: 'direct', unreadCount: 1, ...fields })
 
 test('each person is listed once, with the accepted conversation and the unread messages of all', () => {
   const conversations = conversationsOf([

@@ -25,11 +25,11 @@ export const conversationsOf = (communities: readonly CommunityView[]): readonly
     if (view.kind === 'community') continue
     const [person] = view.kind === 'direct' ? view.userIds : []
     const key = person ?? view.communityId
-    const known = found.get(key)
+    const earlier = found.get(key)
     found.set(key, {
-      view: known && isBetter(known.view, view) ? known.view : view,
+      view: earlier && isBetter(earlier.view, view) ? earlier.view : view,
       person,
-      unread: (known?.unread ?? 0) + view.unreadCount,
+      unread: (earlier?.unread ?? 0) + view.unreadCount,
     })
   }
   return [...found.values()]

@@ -6,8 +6,8 @@ import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 
 test('a member’s menu has the actions that the person may use; a refused one shows the reason', async () => {
-  const person = (name: string, known: Partial<core.MemberView>) =>
-    make(core.MemberView, { userId: name, name, ...known })
+  const person = (name: string, fields: Partial<core.MemberView>) =>
+    make(core.MemberView, { userId: name, name, ...fields })
   const { fake } = startHome({
     members: [person('Bob', {}), person('Eve', { canKick: true, canBan: true })],
     answers: {

@@ -42,14 +42,14 @@ class MemberPanelState extends ViewState {
       ({ userId }) => presenceOf(userId) !== 'offline',
     )
     // in a large community, the list of members is still loading: count those that are missing as offline
-    const unknown = Math.max(0, (this.home.place.currentCommunity?.memberCount ?? 0) - members.length)
+    const missing = Math.max(0, (this.home.place.currentCommunity?.memberCount ?? 0) - members.length)
     const section = (heading: string, members: readonly MemberView[], away = false): readonly Row[] =>
       members.length === 0 ? [] : [heading, ...members.map((member) => ({ member, away }))]
     return [
       ...section(tr.membersOwnerHeading, owners),
       ...section(tr.membersRolesHeading(ranked.length), ranked),
       ...section(tr.membersHeading(others.length), others),
-      ...section(tr.membersOfflineHeading(offline.length + unknown), offline, true),
+      ...section(tr.membersOfflineHeading(offline.length + missing), offline, true),
     ]
   }
 }
@@ -87,10 +87,11 @@ const backToRow = (event: KeyboardEvent) => {
   event.stopPropagation()
 }
 
+/** Browsers run timers that are longer than this immediately. */
 const longestTimer = 2 ** 31 - 1
 
 /** Whether a time is in the future. The view is drawn again when it has passed. */
-const useIsBefore = (time: number) => {
+const useIsInFuture = (time: number) => {
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)
   const left = time - Date.now()
   useEffect(() => {
@@ -109,7 +110,7 @@ interface MemberRowProps extends PanelProps {
 const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const l = useL()
   const { userId, name, botKind, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
-  const isTimedOut = useIsBefore(timeoutUntil)
+  const isTimedOut = useIsInFuture(timeoutUntil)
   // the heading already names the owner's rank, except in the offline section
   const ownersRank = away ? l.profileOwner : ''
   const rank = rankHidden ? ownersRank : rankLabel

@@ -24,9 +24,9 @@ export const timeoutAction = (
       icon: <TimeoutIcon />,
       run: async () => {
         const { showTimeoutDialog } = await import('./timeout_dialog')
-        const done = await showTimeoutDialog({ communityId, userId, name })
-        if (done === undefined) return
-        showNotice(done)
+        const notice = await showTimeoutDialog({ communityId, userId, name })
+        if (notice === undefined) return
+        showNotice(notice)
         await home.data.reload()
       },
     }

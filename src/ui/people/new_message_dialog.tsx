@@ -16,16 +16,19 @@ import style from './new_message_dialog.module.css'
 
 type Close = (conversationId: string) => void
 
-interface Known {
+interface Person {
   readonly userId: string
   readonly name: string
 }
 
+/** Without the token of an earlier answer, the core sends the whole list. */
+const noToken = ''
+
 /** Finds friends and the members of these communities, without bots. */
-const findKnown = async (communities: readonly string[]): Promise<readonly Known[]> => {
+const findKnown = async (communities: readonly string[]): Promise<readonly Person[]> => {
   const [friends = [], ...updates] = await Promise.all([
     quietly(core.friends()),
-    ...communities.map((communityId) => quietly(core.membersUpdate({ communityId, token: '' }))),
+    ...communities.map((communityId) => quietly(core.membersUpdate({ communityId, token: noToken }))),
   ])
   const members = updates.flatMap((update) => update?.members ?? []).filter((one) => !one.isSelf && one.botKind === '')
   const names = new Map(members.map(({ userId, name }) => [userId, name]))
@@ -37,13 +40,13 @@ const findKnown = async (communities: readonly string[]): Promise<readonly Known
 const mostOffered = 12
 
 class NewMessageDialogState extends FormState {
-  /** Addresses, or the beginning of a name. */
+  /** The text of the field: addresses, or the beginning of a name. */
   @observable accessor people = ''
   /** The name of a group, or empty. */
   @observable accessor name = ''
 
-  @observableRef private accessor known: readonly Known[] = []
-  @observableRef accessor chosen: readonly Known[] = []
+  @observableRef private accessor known: readonly Person[] = []
+  @observableRef accessor chosen: readonly Person[] = []
 
   constructor(
     private readonly communities: readonly string[],
@@ -56,10 +59,12 @@ class NewMessageDialogState extends FormState {
     this.known = await findKnown(this.communities)
   }
 
+  /** A name that wasn't chosen from the list is among them: the core refuses it, and says what an address looks like. */
   @computed get addresses() {
     return this.people.split(/[\s,;]+/).filter(Boolean)
   }
 
+  /** Only addresses contain "::". */
   get #isName() {
     return !this.people.includes('::')
   }
@@ -70,7 +75,7 @@ class NewMessageDialogState extends FormState {
     return [...this.chosen, ...others.slice(0, mostOffered)]
   }
 
-  toggle(one: Known) {
+  toggle(one: Person) {
     const isChosen = this.chosen.includes(one)
     this.chosen = isChosen ? this.chosen.filter((other) => other !== one) : [...this.chosen, one]
     if (this.#isName) this.people = ''

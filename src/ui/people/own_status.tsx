@@ -11,8 +11,8 @@ const statuses = ['online', 'idle', 'dnd', 'invisible'] as const
 
 /** The status that others see: the chosen one, or "idle" if an online person has been inactive for a while. */
 export const ownStatus = async (me: string) => {
-  const set = (await quietly(core.statusOwn())) ?? 'online'
-  return set === 'online' && presenceOf(me) === 'idle' ? 'idle' : set
+  const chosen = (await quietly(core.statusOwn())) ?? 'online'
+  return chosen === 'online' && presenceOf(me) === 'idle' ? 'idle' : chosen
 }
 
 const setStatus = async (status: core.Status) => {

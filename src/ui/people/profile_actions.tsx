@@ -11,9 +11,12 @@ import type { ProfileCardState } from './profile_card'
 import { messagePerson } from './start_conversation'
 
 interface ProfileAction extends Action {
-  /** The most likely action: its button is highlighted. */
+  /** A likely action: its button is highlighted. */
   readonly isMain?: boolean
 }
+
+/** Bots have no address. */
+const isBot = ({ address }: core.ProfileView) => address === ''
 
 const friendActions = (state: ProfileCardState, profile: core.ProfileView): readonly ProfileAction[] => {
   const { id: userId, address } = profile
@@ -50,7 +53,7 @@ const friendActions = (state: ProfileCardState, profile: core.ProfileView): read
         },
       ]
     case 'none':
-      return address === ''
+      return isBot(profile)
         ? []
         : [
             {
@@ -80,13 +83,12 @@ export const profileActions = (state: ProfileCardState, profile: core.ProfileVie
     messagePerson(state.home, profile.id)
   }
   // webhooks can't receive messages
-  const isReader = state.home.data.members.find(({ userId }) => userId === profile.id)?.botKind !== 'webhook'
+  const canReceive = state.home.data.members.find(({ userId }) => userId === profile.id)?.botKind !== 'webhook'
   const talk = { key: 'profile-message', label: tr.profileMessage, icon: <MessageIcon />, run: message, isMain: true }
-  // bots have no address, and there is nobody to compare safety codes with
-  const isPerson = profile.address !== ''
   return [
-    ...(isReader ? [talk] : []),
+    ...(canReceive ? [talk] : []),
     ...friendActions(state, profile),
-    ...(isPerson ? [verifyAction(state, profile)] : []),
+    // safety codes are compared by two people
+    ...(isBot(profile) ? [] : [verifyAction(state, profile)]),
   ]
 }

@@ -8,11 +8,11 @@ import { make } from '../../core_bridge/wire'
 
 const bob = make(core.ProfileView, { id: 'bob', name: 'Bob', address: 'bob::home.example', hasBanner: true })
 
-const openCard = async (known: Partial<core.ProfileView>, answers: Answers = {}) => {
+const openCard = async (fields: Partial<core.ProfileView>, answers: Answers = {}) => {
   startHome({
     members: [make(core.MemberView, { userId: 'bob', name: 'Bob' })],
     answers: {
-      profile: { ...bob, ...known },
+      profile: { ...bob, ...fields },
       bannerPicture: () => {
         throw new Error('the node is away')
       },
@@ -30,7 +30,7 @@ test.each([
   ['incoming', ['Message', 'Accept', 'Decline', 'Verify']],
   ['outgoing', ['Message', 'Cancel request', 'Verify']],
   ['friend', ['Message', 'Remove friend', 'Verify']],
-] as const)('a card offers what can be done next: %s', async (relation, buttons) => {
+] as const)('for the relation "%s", a profile card has the buttons that make sense', async (relation, buttons) => {
   const card = await openCard({ relation })
   expect(
     card

@@ -145,10 +145,10 @@ const Profile = observer(({ state, profile }: ShownProps) => {
 
 const Header = observer(({ state, profile }: ShownProps) => {
   const { id, name, color } = profile
-  const own = `color-mix(in srgb, ${nameHashColor(id)} 55%, transparent)`
+  const usualColor = `color-mix(in srgb, ${nameHashColor(id)} 55%, transparent)`
   return (
     <header>
-      <div className={style.banner} style={{ background: color === undefined ? own : colorFromRgb(color) }}>
+      <div className={style.banner} style={{ background: color === undefined ? usualColor : colorFromRgb(color) }}>
         {state.banner && <SizedPicture bytes={state.banner} />}
       </div>
       <div className={style.avatar}>

@@ -11,7 +11,7 @@ const remove = async (
   home: HomeScreenState,
   { communityId }: core.CommunityView,
   { userId, name }: core.MemberView,
-  banned: boolean,
+  { banned }: { readonly banned: boolean },
 ) => {
   const sure = await confirm({
     title: banned ? tr.memberBanAsk(name) : tr.memberKickAsk(name),
@@ -36,7 +36,7 @@ export const kickAction = (
     key: 'kick',
     label: tr.memberKickConfirm,
     icon: <KickIcon />,
-    run: () => remove(home, community, member, false),
+    run: () => remove(home, community, member, { banned: false }),
     danger: true,
   }
 
@@ -49,6 +49,6 @@ export const banAction = (
     key: 'ban',
     label: tr.memberBan,
     icon: <BanIcon />,
-    run: () => remove(home, community, member, true),
+    run: () => remove(home, community, member, { banned: true }),
     danger: true,
   }

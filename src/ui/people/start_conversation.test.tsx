@@ -5,25 +5,25 @@ import { key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 
-const open = { canSend: true }
-const community = { ...garden, channels: [channel('general', open), channel('seeds', open)] }
+const writable = { canSend: true }
+const community = { ...garden, channels: [channel('general', writable), channel('seeds', writable)] }
 const talk = make(core.CommunityView, {
   communityId: 'talk',
   name: 'Bob',
   kind: 'direct',
-  channels: [channel('chat', open)],
+  channels: [channel('chat', writable)],
 })
 
 /** Starts a conversation with Bob. The returned function lets the node answer. */
-const message = async () => {
-  const made = Promise.withResolvers<core.ConversationView>()
+const messageBob = async () => {
+  const created = Promise.withResolvers<core.ConversationView>()
   const communities: core.CommunityView[] = [community]
   startHome({
     members: [make(core.MemberView, { userId: 'bob', name: 'Bob' })],
     answers: {
       communitiesUpdate: () => ({ token: `${communities.length}`, communities: [...communities] }),
       profile: make(core.ProfileView, { id: 'bob', name: 'Bob' }),
-      messagePeer: () => made.promise,
+      messagePeer: () => created.promise,
       sendTyping: undefined,
       findLink: undefined,
     },
@@ -32,12 +32,12 @@ const message = async () => {
   await key('profile-message').click()
   return () => {
     communities.push(talk)
-    made.resolve(make(core.ConversationView, { conversationId: 'talk' }))
+    created.resolve(make(core.ConversationView, { conversationId: 'talk' }))
   }
 }
 
 test('text typed while a conversation is created appears in its text field', async () => {
-  const arrive = await message()
+  const arrive = await messageBob()
   await userEvent.keyboard('a secret{Enter}')
   arrive()
   await expect.element(key('composer')).toHaveValue('a secret')
@@ -65,7 +65,7 @@ test('what the person opens while an invitation is being accepted stays open', a
 })
 
 test('a channel that the person opens while a conversation is created stays open, with the typed text', async () => {
-  const arrive = await message()
+  const arrive = await messageBob()
   await row('seeds').click()
   await userEvent.keyboard('good soil')
   arrive()

@@ -25,6 +25,7 @@ interface OfMember {
 
 class TimeoutDialogState extends FormState {
   readonly choices = core.timeoutChoices()
+  /** Ten minutes at first. */
   @observable accessor seconds = this.choices[2] ?? this.choices[0] ?? 0
   @observable accessor reason = ''
 
