@@ -53,6 +53,7 @@ export class OnboardingState extends ViewState {
   }
 
   override start() {
+    // a server that was set with VELWYN_HOME isn't replaced by a faster one
     if (this.actions.server === startData().builtInHomeServer) this.loadNodes()
     // typing removes the error
     this.react(

@@ -69,11 +69,11 @@ export class FramingState extends ViewState {
     if (!this.#drag || !this.isEdgeDragged) return this.#areaNow
     const { crop: from, area } = this.#drag
     const to = this.crop
-    const left = within(area.x + ((to.x - from.x) * area.w) / from.w, 0, 1)
-    const top = within(area.y + ((to.y - from.y) * area.h) / from.h, 0, 1)
-    const right = within(area.x + ((to.x + to.w - from.x) * area.w) / from.w, 0, 1)
-    const bottom = within(area.y + ((to.y + to.h - from.y) * area.h) / from.h, 0, 1)
-    return { x: left, y: top, w: right - left, h: bottom - top }
+    const xOnPreview = (x: number) => within(area.x + ((x - from.x) * area.w) / from.w, 0, 1)
+    const yOnPreview = (y: number) => within(area.y + ((y - from.y) * area.h) / from.h, 0, 1)
+    const left = xOnPreview(to.x)
+    const top = yOnPreview(to.y)
+    return { x: left, y: top, w: xOnPreview(to.x + to.w) - left, h: yOnPreview(to.y + to.h) - top }
   }
 
   get #areaNow(): Crop {

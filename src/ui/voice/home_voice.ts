@@ -134,8 +134,11 @@ export class HomeVoice extends HomePart {
     const settings = await quietly(core.voiceSettings())
     if (this.ended) return
     const isLive = this.home.share.status?.live === true
-    if (note === undefined && this.status && (isLive || settings?.confirmSwitch) && !(await askToSwitch(isLive))) return
-    const microphoneAllowed = note !== undefined || (await requestMicrophone().catch(() => true))
+    const isMoved = note !== undefined
+    const isSwitching = !isMoved && this.status !== undefined
+    if (isSwitching && (isLive || settings?.confirmSwitch) && !(await askToSwitch(isLive))) return
+    // a browser that doesn't tell about the permission hasn't refused it
+    const microphoneAllowed = isMoved || (await requestMicrophone().catch(() => true))
     if (this.ended) return
     const joins = ++this.#joins
     this.#stopPolling()
