@@ -78,7 +78,7 @@ const Settings = observer(({ state, storage }: SettingsProps) => {
       >
         {state.keepChoices.map((days) => (
           <MenuItem key={days} value={days}>
-            {days === 0 ? l.choiceNever : l.communityStorageDays(days)}
+            {days === 0 ? l.communityStorageNever : l.communityStorageDays(days)}
           </MenuItem>
         ))}
       </TextField>

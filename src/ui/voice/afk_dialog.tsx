@@ -115,7 +115,7 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
               >
                 {numberChoices(minuteChoices, minutes).map((minutes) => (
                   <MenuItem key={minutes} value={minutes}>
-                    {minutes === 0 ? l.choiceNever : l.unitMinutes(minutes)}
+                    {minutes === 0 ? l.communityStorageNever : l.unitMinutes(minutes)}
                   </MenuItem>
                 ))}
               </TextField>
