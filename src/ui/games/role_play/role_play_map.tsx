@@ -112,10 +112,10 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
     setStroke(undefined)
   }
 
-  const note = tokens.find(({ layer }) => layer === 'gm')
+  const hiddenToken = tokens.find(({ layer }) => layer === 'gm')
   const [firstHidden] = hidden
-  const notePlace = note
-    ? { x: note.x * scale, y: note.y * scale + 2.4 * cellSize }
+  const notePlace = hiddenToken
+    ? { x: hiddenToken.x * scale, y: hiddenToken.y * scale + 2.4 * cellSize }
     : firstHidden !== undefined && geometry.centre(firstHidden)
   return (
     <div
