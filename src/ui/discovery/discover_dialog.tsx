@@ -34,6 +34,7 @@ class DiscoverDialogState extends FormState {
   @observable accessor joining: core.ListingView | undefined = undefined
   readonly found = new Fetched(() => {
     const { query, tag, language } = this
+    // `tags` has no effect: the core searches for a single tag
     return core.discover({ query, tag, language, tags: [] })
   })
 
@@ -47,7 +48,7 @@ class DiscoverDialogState extends FormState {
 
   search() {
     this.error = undefined
-    // the present results belong to another search
+    // hides the results of the search before
     this.found.value = undefined
     return this.found.load()
   }

@@ -14,7 +14,7 @@ const roses: ListingView = {
   name: 'Old roses',
   description: '',
   tags: ['plants'],
-  language: 'xx',
+  language: 'xx', // unknown to this version, so it is saved and saved as none
   members: 1,
   joinAddress: 'https://roses.example/join#1',
   shortLink: 'https://roses.example/join/roses',
@@ -50,13 +50,13 @@ test('an owner can list the community with a short link, and remove it from the 
   await field('listing-vanity').fill('tea-roses')
   await key('listing-save').click()
   await expect.element(key('short-link')).toHaveTextContent('https://roses.example/join/tea-roses')
-  const shown = { communityId: 'garden', name: 'Old roses', description: '', tags: ['a', 'b'], language: '' }
-  expect(setListing).toHaveBeenLastCalledWith({ ...shown, listed: true })
+  const saved = { communityId: 'garden', name: 'Old roses', description: '', tags: ['a', 'b'], language: '' }
+  expect(setListing).toHaveBeenLastCalledWith({ ...saved, listed: true })
   expect(setShortLink).toHaveBeenLastCalledWith({ communityId: 'garden', vanity: 'tea-roses' })
   await page.getByRole('switch').click()
   await key('listing-save').click()
   await expect.element(page.getByText('Not listed.')).toBeVisible()
-  expect(setListing).toHaveBeenLastCalledWith({ ...shown, listed: false })
+  expect(setListing).toHaveBeenLastCalledWith({ ...saved, listed: false })
   expect(setShortLink).toHaveBeenCalledTimes(1)
   // everything is saved, so the dialog closes without a question
   await userEvent.keyboard('{Escape}')

@@ -116,9 +116,9 @@ const Fields = observer(({ state, community: { communityId, serverAddress } }: F
       />
       {listed && shortLink !== undefined && <ShortLink link={shortLink} />}
       <p className={dialog.note}>{l.listingPublicNotice}</p>
-      {state.saved !== undefined && (
+      {state.savedText !== undefined && (
         <p role="status" ref={bringIntoView} className={style.saved}>
-          {state.saved}
+          {state.savedText}
         </p>
       )}
     </>
@@ -129,7 +129,7 @@ const ListingDialog = observer(({ community }: { readonly community: CommunityVi
   const state = useViewState(() => new ListingDialogState(community))
   const l = useL()
   const keepTyped = useKeepTyped()
-  const { busy, present } = state
+  const { busy, entry } = state
   const run = async () => {
     if (await state.save()) keepTyped()
   }
@@ -138,13 +138,13 @@ const ListingDialog = observer(({ community }: { readonly community: CommunityVi
     <AppDialog
       title={l.discoveryTitle}
       width={480}
-      action={present.value?.available ? save : undefined}
+      action={entry.value?.hasDirectory ? save : undefined}
       closeLabel={l.actionClose}
       {...state.progress}
     >
-      <WhenFetched fetched={present}>
-        {({ available }) =>
-          available ? (
+      <WhenFetched fetched={entry}>
+        {({ hasDirectory }) =>
+          hasDirectory ? (
             <Fields state={state} community={community} />
           ) : (
             <p className={dialog.text}>{l.listingNoDirectory}</p>

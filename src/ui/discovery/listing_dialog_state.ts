@@ -6,9 +6,10 @@ import { tr } from '../../l10n/locales'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 
-interface Present {
-  /** The community's server has a directory. */
-  readonly available: boolean
+interface DirectoryEntry {
+  /** Whether the community's server has a directory at all. */
+  readonly hasDirectory: boolean
+  /** Undefined while the community isn't listed there. */
   readonly listing: core.ListingView | undefined
 }
 
@@ -19,12 +20,12 @@ const tagsIn = (typed: string) =>
     .filter(Boolean)
 
 export class ListingDialogState extends FormState {
-  readonly present = new Fetched<Present>(async () => {
+  readonly entry = new Fetched<DirectoryEntry>(async () => {
     const { communityId } = this
-    const available = await core.discoveryAvailable({ communityId })
-    const listing = available ? await core.myListing({ communityId }) : undefined
+    const hasDirectory = await core.discoveryAvailable({ communityId })
+    const listing = hasDirectory ? await core.myListing({ communityId }) : undefined
     if (listing) this.#show(listing)
-    return { available, listing }
+    return { hasDirectory, listing }
   })
   @observable accessor listed = false
   @observable accessor name: string
@@ -33,8 +34,8 @@ export class ListingDialogState extends FormState {
   @observable accessor language = ''
   @observable accessor linkName = ''
   @observable accessor shortLink: string | undefined = undefined
-  /** Says what was saved last, as shown to the person. */
-  @observable accessor saved: string | undefined = undefined
+  /** The text that confirms the last saving. */
+  @observable accessor savedText: string | undefined = undefined
 
   private readonly communityId: string
 
@@ -45,7 +46,7 @@ export class ListingDialogState extends FormState {
   }
 
   override start() {
-    this.present.load()
+    this.entry.load()
   }
 
   #show({ name, description, tags, language, vanity = '', shortLink }: core.ListingView) {
@@ -68,11 +69,11 @@ export class ListingDialogState extends FormState {
   save() {
     const { communityId, listed, name, description, language } = this
     const vanity = this.linkName.trim() || undefined
-    this.saved = undefined
+    this.savedText = undefined
     return this.run(async () => {
       await core.setListing({ communityId, listed, name, description, tags: tagsIn(this.tags), language })
       this.shortLink = listed ? await core.setShortLink({ communityId, vanity }) : undefined
-      this.saved = listed ? tr.listingListed : tr.listingNotListed
+      this.savedText = listed ? tr.listingListed : tr.listingNotListed
     })
   }
 }

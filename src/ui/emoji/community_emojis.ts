@@ -18,7 +18,7 @@ export const itemsOfKind = (view: core.CommunityEmojiView | undefined, kind: str
 class Emojis {
   readonly #fetched = new Map<string, Fetched<core.CommunityEmojiView>>()
   readonly #followed = new Set<string>()
-  readonly #soon = new Map<string, ReturnType<typeof setTimeout>>()
+  readonly #refreshTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
   of(communityId: string) {
     const fetched =
@@ -42,17 +42,17 @@ class Emojis {
     this.of(communityId).refresh()
   }
 
-  /** Called when something may have changed there. */
+  /** To be called when something in the community may have changed. */
   refreshSoon(communityId: string) {
     if (!this.#followed.has(communityId)) return
-    clearTimeout(this.#soon.get(communityId))
-    this.#soon.set(
+    clearTimeout(this.#refreshTimers.get(communityId))
+    this.#refreshTimers.set(
       communityId,
       setTimeout(() => this.of(communityId).refresh(), settleMs),
     )
   }
 
-  /** Without items whose name can't be read. */
+  /** Leaves out items whose name can't be decrypted: it is empty. */
   itemsOfKind(communityId: string, kind: string) {
     return itemsOfKind(this.view(communityId), kind).filter(({ name }) => name !== '')
   }

@@ -23,6 +23,7 @@ const viewOf = (...items: readonly EmojiItemView[]): CommunityEmojiView => ({
   items,
   canManage: true,
   available: true,
+  // still emoji, animated emoji, stickers, sounds
   used: [1, 0, 1, 0],
   limits: [1, 2, 1, 5],
 })

@@ -24,13 +24,14 @@ import { type EmojiKind, EmojiManagerState } from './emoji_manager_state'
 import { EmojiPicture } from './emoji_picture'
 
 /** Positions in the core's lists `used` and `limits`. */
-const counted = { emoji: 0, animated: 1, sticker: 2, sound: 3 } as const
+const countIndex = { emoji: 0, animated: 1, sticker: 2, sound: 3 } as const
 
-const countsOf = ({ used, limits }: CommunityEmojiView, what: keyof typeof counted) => ({
-  count: used[counted[what]] ?? 0,
-  limit: limits[counted[what]] ?? 0,
+const countsOf = ({ used, limits }: CommunityEmojiView, what: keyof typeof countIndex) => ({
+  count: used[countIndex[what]] ?? 0,
+  limit: limits[countIndex[what]] ?? 0,
 })
 
+/** Whether nothing of this kind can be added. An emoji may be a still or an animated one, which have limits of their own. */
 const isFull = (view: CommunityEmojiView, kind: EmojiKind) =>
   (kind === 'emoji' ? (['emoji', 'animated'] as const) : [kind]).every((what) => {
     const { count, limit } = countsOf(view, what)

@@ -55,8 +55,8 @@ export class EmojiManagerState extends FormState {
     const { communityId, kind } = this
     const [file] = await pickFiles({ accept: acceptedFiles[kind] })
     if (!file || this.ended) return
-    const present = core.emojiNameFromFile({ fileName: file.name })
-    await askEmojiName(kind, tr.emojiNameFor(file.name), present, async (name) =>
+    const proposedName = core.emojiNameFromFile({ fileName: file.name })
+    await askEmojiName(kind, tr.emojiNameFor(file.name), proposedName, async (name) =>
       core.addCommunityEmoji({ communityId, kind, name, bytes: await bytesOf(file) }),
     )
     await this.emojis.refresh()
@@ -77,17 +77,14 @@ export class EmojiManagerState extends FormState {
       yes: tr.removeEmojiItem(name),
       danger: true,
     })
-    if (sure) await this.#change(() => core.removeCommunityEmoji({ communityId: this.communityId, itemId: id }))
+    if (!sure) return
+    await this.run(async () => {
+      await core.removeCommunityEmoji({ communityId: this.communityId, itemId: id })
+      await this.emojis.refresh()
+    })
   }
 
   preview({ id }: core.EmojiItemView) {
     return this.run(() => core.soundboardPreview({ communityId: this.communityId, soundId: id }))
-  }
-
-  #change(change: () => Promise<unknown>) {
-    return this.run(async () => {
-      await change()
-      await this.emojis.refresh()
-    })
   }
 }

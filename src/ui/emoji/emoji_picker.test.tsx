@@ -17,7 +17,7 @@ const openComposerPicker = async () => {
   return { field, typed }
 }
 
-test('picked emoji take the place of the selection, and one can go on writing', async () => {
+test('picked emoji replace the selected text, and the person can go on writing after them', async () => {
   const { field, typed } = await openComposerPicker()
   await page.getByRole('button', { name: '😀' }).click()
   await page.getByRole('tab', { name: 'Food' }).click()
@@ -29,7 +29,7 @@ test('picked emoji take the place of the selection, and one can go on writing', 
   await expect.element(key('emoji-picker')).not.toBeInTheDocument()
 })
 
-test('a reaction is one of the quick ones or any other', async () => {
+test('people react with one of the quick emoji, with any other, or not at all', async () => {
   draw(<main />)
   const quick = pickReaction({ x: 100, y: 100 })
   await page.getByRole('button', { name: '🎉' }).click()

@@ -23,24 +23,24 @@ interface EmojiPickerProps {
   readonly communityId?: string
 }
 
-const own = 'community'
+const communityTab = 'community'
 
 export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerProps) => {
   const l = useL()
-  const isCommunity = CommunityEmojis.view(communityId) !== undefined
-  const [shown, setShown] = useState(() =>
-    CommunityEmojis.itemsOfKind(communityId, 'emoji').length > 0 ? own : emojiGroups[0]?.key,
+  const hasCommunityTab = CommunityEmojis.view(communityId) !== undefined
+  const [openTab, setOpenTab] = useState(() =>
+    CommunityEmojis.itemsOfKind(communityId, 'emoji').length > 0 ? communityTab : emojiGroups[0]?.key,
   )
-  const group = emojiGroups.find(({ key }) => key === shown)
+  const group = emojiGroups.find(({ key }) => key === openTab)
   const tabs = emojiGroups.map(({ key, label, Icon }) => ({ key, label: l[label], Icon }))
-  if (isCommunity) tabs.unshift({ key: own, label: l.thisCommunity, Icon: CommunityIcon })
+  if (hasCommunityTab) tabs.unshift({ key: communityTab, label: l.thisCommunity, Icon: CommunityIcon })
   return (
     <div data-key="emoji-picker" className={style.picker}>
       <Tabs
         className={style.tabs}
         variant="fullWidth"
-        value={shown}
-        onChange={(_event, chosen: string) => setShown(chosen)}
+        value={openTab}
+        onChange={(_event, chosen: string) => setOpenTab(chosen)}
         aria-label={l.composerEmoji}
       >
         {tabs.map(({ key, label, Icon }) => (
@@ -81,14 +81,14 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
  */
 export const showEmojiPicker = (communityId?: string, at?: Point) =>
   at && !layout.isNarrow
-    ? launch<string>((close, open, gone) => (
+    ? launch<string>((close, open, onExited) => (
         <Popover
           open={open}
           onClose={() => close()}
           anchorReference="anchorPosition"
           anchorPosition={{ left: at.x, top: at.y }}
           transitionDuration={motionOf('menu')}
-          slotProps={{ transition: { onExited: gone }, paper: { 'aria-label': tr.composerEmoji } }}
+          slotProps={{ transition: { onExited }, paper: { 'aria-label': tr.composerEmoji } }}
         >
           <EmojiPicker communityId={communityId} onPick={close} />
         </Popover>

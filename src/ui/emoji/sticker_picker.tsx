@@ -38,7 +38,7 @@ const StickerPicker = observer(({ community, close }: StickerPickerProps) => {
 
 /** Returns undefined if the person chose none. */
 export const showStickerPicker = (community: ManagedCommunity) => {
-  // the dialog shows the known stickers at once, and changes when the core has answered
+  // the dialog opens with the stickers that were loaded before, and is redrawn when the core has answered
   CommunityEmojis.of(community.communityId).refresh()
   return showDialog<EmojiItemView>((close) => <StickerPicker community={community} close={close} />)
 }

@@ -34,47 +34,50 @@ import 'dayjs/locale/zh-tw'
 import { type DateTexts, hindiDates, lithuanianDates } from './date_texts'
 
 interface DateLocale {
-  readonly dates: string
-  readonly texts: typeof texts.enUS | { readonly own: DateTexts }
+  /** The name of the `dayjs` locale, which has the date format. */
+  readonly format: string
+  /** The texts of the date picker's library, or ours if it lacks the language. */
+  readonly texts: typeof texts.enUS | { readonly ours: DateTexts }
 }
 
 const locales: Readonly<Record<string, DateLocale>> = {
-  bg: { dates: 'bg', texts: texts.bgBG },
-  cs: { dates: 'cs', texts: texts.csCZ },
-  da: { dates: 'da', texts: texts.daDK },
-  de: { dates: 'de', texts: texts.deDE },
-  el: { dates: 'el', texts: texts.elGR },
-  en_GB: { dates: 'en-gb', texts: texts.enUS },
-  es: { dates: 'es', texts: texts.esES },
-  es_419: { dates: 'es-mx', texts: texts.esES },
-  fi: { dates: 'fi', texts: texts.fiFI },
-  fr: { dates: 'fr', texts: texts.frFR },
-  hi: { dates: 'hi', texts: { own: hindiDates } },
-  hr: { dates: 'hr', texts: texts.hrHR },
-  hu: { dates: 'hu', texts: texts.huHU },
-  it: { dates: 'it', texts: texts.itIT },
-  ja: { dates: 'ja', texts: texts.jaJP },
-  ko: { dates: 'ko', texts: texts.koKR },
-  lt: { dates: 'lt', texts: { own: lithuanianDates } },
-  nb: { dates: 'nb', texts: texts.nbNO },
-  nl: { dates: 'nl', texts: texts.nlNL },
-  pl: { dates: 'pl', texts: texts.plPL },
-  pt: { dates: 'pt', texts: texts.ptPT },
-  pt_BR: { dates: 'pt-br', texts: texts.ptBR },
-  ro: { dates: 'ro', texts: texts.roRO },
-  ru: { dates: 'ru', texts: texts.ruRU },
-  sv: { dates: 'sv', texts: texts.svSE },
-  th: { dates: 'th', texts: texts.thTH },
-  tr: { dates: 'tr', texts: texts.trTR },
-  uk: { dates: 'uk', texts: texts.ukUA },
-  vi: { dates: 'vi', texts: texts.viVN },
-  zh: { dates: 'zh-cn', texts: texts.zhCN },
-  zh_TW: { dates: 'zh-tw', texts: texts.zhTW },
+  bg: { format: 'bg', texts: texts.bgBG },
+  cs: { format: 'cs', texts: texts.csCZ },
+  da: { format: 'da', texts: texts.daDK },
+  de: { format: 'de', texts: texts.deDE },
+  el: { format: 'el', texts: texts.elGR },
+  en_GB: { format: 'en-gb', texts: texts.enUS },
+  es: { format: 'es', texts: texts.esES },
+  es_419: { format: 'es-mx', texts: texts.esES },
+  fi: { format: 'fi', texts: texts.fiFI },
+  fr: { format: 'fr', texts: texts.frFR },
+  hi: { format: 'hi', texts: { ours: hindiDates } },
+  hr: { format: 'hr', texts: texts.hrHR },
+  hu: { format: 'hu', texts: texts.huHU },
+  it: { format: 'it', texts: texts.itIT },
+  ja: { format: 'ja', texts: texts.jaJP },
+  ko: { format: 'ko', texts: texts.koKR },
+  lt: { format: 'lt', texts: { ours: lithuanianDates } },
+  nb: { format: 'nb', texts: texts.nbNO },
+  nl: { format: 'nl', texts: texts.nlNL },
+  pl: { format: 'pl', texts: texts.plPL },
+  pt: { format: 'pt', texts: texts.ptPT },
+  pt_BR: { format: 'pt-br', texts: texts.ptBR },
+  ro: { format: 'ro', texts: texts.roRO },
+  ru: { format: 'ru', texts: texts.ruRU },
+  sv: { format: 'sv', texts: texts.svSE },
+  th: { format: 'th', texts: texts.thTH },
+  tr: { format: 'tr', texts: texts.trTR },
+  uk: { format: 'uk', texts: texts.ukUA },
+  vi: { format: 'vi', texts: texts.viVN },
+  zh: { format: 'zh-cn', texts: texts.zhCN },
+  zh_TW: { format: 'zh-tw', texts: texts.zhTW },
 }
 
 /** `localeName` is the name of a message set, such as "pt_BR". */
 export const dateLocaleOf = (localeName: string) => {
-  const { dates, texts: known } = locales[localeName] ?? { dates: 'en', texts: texts.enUS }
-  const localeText = 'own' in known ? known.own : known.components.MuiLocalizationProvider.defaultProps.localeText
-  return { adapterLocale: dates, localeText }
+  const { format, texts: pickerTexts } = locales[localeName] ?? { format: 'en', texts: texts.enUS }
+  const localeText =
+    'ours' in pickerTexts ? pickerTexts.ours : pickerTexts.components.MuiLocalizationProvider.defaultProps.localeText
+  return { adapterLocale: format, localeText }
 }

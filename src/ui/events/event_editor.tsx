@@ -29,11 +29,11 @@ interface TimeFieldProps {
   readonly label: string
   readonly value: number | undefined
   /** The event's saved time. It can always be chosen, even if it is outside of the usual range. */
-  readonly own: number | undefined
+  readonly saved: number | undefined
   readonly onChange: (value: number | undefined) => void
 }
 
-const TimeField = ({ dataKey, label, value, own, onChange }: TimeFieldProps) => {
+const TimeField = ({ dataKey, label, value, saved, onChange }: TimeFieldProps) => {
   const today = dayjs().startOf('day')
   const furthest = dayjs().add(365, 'day')
   return (
@@ -41,8 +41,8 @@ const TimeField = ({ dataKey, label, value, own, onChange }: TimeFieldProps) => 
       <DateTimePicker
         label={label}
         value={value === undefined ? null : dayjs(value)}
-        minDateTime={own !== undefined && today.isAfter(own) ? dayjs(own) : today}
-        maxDateTime={own !== undefined && furthest.isBefore(own) ? dayjs(own) : furthest}
+        minDateTime={saved !== undefined && today.isAfter(saved) ? dayjs(saved) : today}
+        maxDateTime={saved !== undefined && furthest.isBefore(saved) ? dayjs(saved) : furthest}
         onChange={(chosen) => onChange(chosen?.isValid() ? chosen.valueOf() : undefined)}
         slotProps={{ textField: { fullWidth: true } }}
       />
@@ -51,21 +51,21 @@ const TimeField = ({ dataKey, label, value, own, onChange }: TimeFieldProps) => 
 }
 
 interface EventEditorProps {
-  readonly place: EventCommunity
+  readonly community: EventCommunity
   readonly event: EventItemView | undefined
   readonly close: (saved: boolean) => void
 }
 
-const written = ['title', 'description', 'place', 'inVoice', 'channelId', 'startsAt', 'endsAt', 'hasEnd'] as const
+const storedFields = ['title', 'description', 'place', 'inVoice', 'channelId', 'startsAt', 'endsAt', 'hasEnd'] as const
 
-const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
-  const state = useViewState(() => new EventEditorState(place, event, close))
+const EventEditor = observer(({ community, event, close }: EventEditorProps) => {
+  const state = useViewState(() => new EventEditorState(community, event, close))
   const l = useL()
-  useStored(state, `event:${place.communityId}/${event?.id ?? ''}`, written)
+  useStored(state, `event:${community.communityId}/${event?.id ?? ''}`, storedFields)
   const { inVoice, startsAt, endsAt, hasEnd, hasCover, busy } = state
-  const { channels } = place
-  const choose = (chosen: boolean) => () => {
-    state.inVoice = chosen
+  const { channels } = community
+  const setInVoice = (inVoice: boolean) => () => {
+    state.inVoice = inVoice
   }
   return (
     <AppDialog
@@ -99,8 +99,8 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
         <Choices
           heading={l.eventWhere}
           choices={[
-            { key: 'event-in-voice', selected: inVoice, title: l.eventWhereVoice, onTap: choose(true) },
-            { key: 'event-elsewhere', selected: !inVoice, title: l.eventWhereElsewhere, onTap: choose(false) },
+            { key: 'event-in-voice', selected: inVoice, title: l.eventWhereVoice, onTap: setInVoice(true) },
+            { key: 'event-elsewhere', selected: !inVoice, title: l.eventWhereElsewhere, onTap: setInVoice(false) },
           ]}
         />
       )}
@@ -117,7 +117,7 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
           data-key="event-place"
           label={l.eventPlaceLabel}
           {...bindText(state, 'place')}
-          // a place is required
+          // shown from the start, since saving needs a place
           helperText={l.errEventPlaceMissing}
           longest={1000}
         />
@@ -127,7 +127,7 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
           dataKey="event-start"
           label={l.eventStarts}
           value={startsAt}
-          own={event?.start}
+          saved={event?.start}
           onChange={(value) => state.setStart(value)}
         />
         {hasEnd ? (
@@ -136,7 +136,7 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
               dataKey="event-end"
               label={l.eventEnds}
               value={endsAt}
-              own={event?.end || undefined}
+              saved={event?.end || undefined}
               onChange={(value) => {
                 state.endsAt = value
               }}
@@ -172,5 +172,5 @@ const EventEditor = observer(({ place, event, close }: EventEditorProps) => {
 })
 
 /** Returns true if the event was saved. */
-export const showEventEditor = (place: EventCommunity, event?: EventItemView) =>
-  showDialog<boolean>((close) => <EventEditor place={place} event={event} close={close} />)
+export const showEventEditor = (community: EventCommunity, event?: EventItemView) =>
+  showDialog<boolean>((close) => <EventEditor community={community} event={event} close={close} />)

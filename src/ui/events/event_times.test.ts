@@ -21,6 +21,7 @@ test('the end of summer time doesn’t shift an event, and everybody sees it in 
   )
   process.env.TZ = 'America/New_York'
   expect(eventTimeText(tr, event)).toMatch(/^Saturday, October 24, 2026 at 9:00\sPM until Sunday/)
+  // full hours there are half past in UTC
   process.env.TZ = 'Asia/Kolkata'
   expect(new Date(proposedStart(now)).getMinutes()).toBe(0)
 })

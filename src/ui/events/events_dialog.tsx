@@ -24,14 +24,14 @@ import { eventTimeText } from './event_times'
 import style from './events_dialog.module.css'
 import { LiveBadge } from './live_badge'
 
-interface Planned {
+interface EventList {
   readonly events: readonly core.EventItemView[]
   readonly mayManage: boolean
 }
 
 class EventsDialogState extends ViewState {
-  readonly planned = new Fetched<Planned>(async () => {
-    const { communityId } = this.place
+  readonly list = new Fetched<EventList>(async () => {
+    const { communityId } = this.community
     const [events, mayManage] = await Promise.all([
       core.scheduledEvents({ communityId, fresh: true }),
       core.mayManageEvents({ communityId }),
@@ -39,31 +39,31 @@ class EventsDialogState extends ViewState {
     return { events, mayManage }
   })
 
-  constructor(private readonly place: EventCommunity) {
+  constructor(private readonly community: EventCommunity) {
     super()
   }
 
   override start() {
-    this.planned.load()
-    this.own(onCoreEvent('events', () => this.planned.refresh()))
+    this.list.load()
+    this.own(onCoreEvent('events', () => this.list.refresh()))
   }
 
   setInterest({ id: eventId }: core.EventItemView, meInterested: boolean) {
-    return this.#change(() => core.setEventInterest({ communityId: this.place.communityId, eventId, meInterested }))
+    return this.#change(() => core.setEventInterest({ communityId: this.community.communityId, eventId, meInterested }))
   }
 
   async edit(event?: core.EventItemView) {
-    if (await showEventEditor(this.place, event)) await this.planned.refresh()
+    if (await showEventEditor(this.community, event)) await this.list.refresh()
   }
 
   async delete({ id: eventId, title }: core.EventItemView) {
     const sure = await confirm({ title: tr.eventDeleteAsk(title), yes: tr.eventDelete, danger: true })
-    if (sure) await this.#change(() => core.deleteEvent({ communityId: this.place.communityId, eventId }))
+    if (sure) await this.#change(() => core.deleteEvent({ communityId: this.community.communityId, eventId }))
   }
 
   async #change(work: () => Promise<unknown>) {
     await attempt(work)
-    await this.planned.refresh()
+    await this.list.refresh()
   }
 }
 
@@ -156,14 +156,14 @@ interface EventsDialogProps extends EventCommunity {
   readonly close: (channelId: string) => void
 }
 
-const EventsDialog = observer(({ close, ...place }: EventsDialogProps) => {
-  const state = useViewState(() => new EventsDialogState(place))
+const EventsDialog = observer(({ close, ...community }: EventsDialogProps) => {
+  const state = useViewState(() => new EventsDialogState(community))
   const l = useL()
-  const { communityId, name } = place
-  const { planned } = state
+  const { communityId, name } = community
+  const { list } = state
   return (
     <AppDialog title={l.eventsTitle(name)} width={560}>
-      {planned.value?.mayManage && (
+      {list.value?.mayManage && (
         <Button
           data-key="event-new"
           variant="contained"
@@ -174,7 +174,7 @@ const EventsDialog = observer(({ close, ...place }: EventsDialogProps) => {
           {l.eventNew}
         </Button>
       )}
-      <WhenFetched fetched={planned}>
+      <WhenFetched fetched={list}>
         {({ events, mayManage }) =>
           events.length === 0 ? (
             <p role="status" className={style.empty}>
@@ -201,5 +201,5 @@ const EventsDialog = observer(({ close, ...place }: EventsDialogProps) => {
 })
 
 /** Returns the voice channel of the event that the person wants to join, or undefined. */
-export const showEventsDialog = (place: EventCommunity) =>
-  showDialog<string>((close) => <EventsDialog {...place} close={close} />)
+export const showEventsDialog = (community: EventCommunity) =>
+  showDialog<string>((close) => <EventsDialog {...community} close={close} />)

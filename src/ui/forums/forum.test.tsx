@@ -43,22 +43,23 @@ test('only the latest search of a forum counts, and a tag narrows it', async () 
   await expect.poll(() => fake.asked('forumPosts').at(-1)).toMatchObject({ tagId: 2, query: '' })
 })
 
-test('tags can be edited once they are loaded, and are saved together with their former state', async () => {
-  let answer = (_tags: readonly core.ForumTagView[]) => {}
-  let asked = 0
+test('tags can be edited once they are loaded, and are saved together with what they were before', async () => {
+  let answerDialog = (_tags: readonly core.ForumTagView[]) => {}
+  let requests = 0
   const { fake } = await openForum({
     forumPosts: [],
     forumTags: () => {
-      if (++asked !== 2) return tags
+      // the first request is the forum's own, the second comes from the dialog
+      if (++requests !== 2) return tags
       return new Promise<readonly core.ForumTagView[]>((resolve) => {
-        answer = resolve
+        answerDialog = resolve
       })
     },
     setForumTags: undefined,
   })
   await key('forum-tags').click()
   await expect.element(key('forum-tags-save')).toBeDisabled()
-  answer(tags)
+  answerDialog(tags)
   await field('forum-tag-name-0').fill(' ')
   await key('forum-tag-add').click()
   await userEvent.keyboard('Soil{Enter}')

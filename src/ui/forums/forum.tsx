@@ -42,7 +42,7 @@ const OpenForum = observer((context: ChannelContext) => {
   const { content, tagId, isFiltered } = state
   const { thread } = home.place
   const tags = content.value?.tags ?? []
-  const empty = channel.canSend ? l.forumEmpty : l.chatEmptyReadOnly
+  const emptyText = channel.canSend ? l.forumEmpty : l.chatEmptyReadOnly
   return (
     <div data-key="forum" className={style.forum}>
       <div className={style.bar}>
@@ -97,13 +97,13 @@ const OpenForum = observer((context: ChannelContext) => {
         {({ posts }) =>
           posts.length === 0 ? (
             <p role="status" className={style.empty}>
-              {isFiltered ? l.forumNoMatch : empty}
+              {isFiltered ? l.forumNoMatch : emptyText}
             </p>
           ) : (
             <div className={style.posts} {...listKeys}>
               <Virtualizer as="ul" item="li" data={posts}>
                 {(post) => (
-                  <div key={post.id} className={style.place}>
+                  <div key={post.id} className={style.row}>
                     <Post
                       post={post}
                       tags={tags}
@@ -137,13 +137,15 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
   const l = useL()
   const { id, text, kind, author, replies, lastActivity, callCount } = post
   const title = plainTextOf(post.title) || kindText(l, kind) || l.pinsMessageMissing
-  const names = post.tags.flatMap((tagId) => tags.find((tag) => tag.id === tagId)?.name || [])
+  const tagNames = post.tags.flatMap((tagId) => tags.find((tag) => tag.id === tagId)?.name || [])
   const row = useRef<HTMLButtonElement>(null)
   const facts = useId()
   useEffect(() => {
+    if (!isOpen) return undefined
     const button = row.current
-    // when the post's thread is closed, its row gets the focus back
-    return isOpen ? () => void setTimeout(() => document.activeElement === document.body && button?.focus()) : undefined
+    const focusIfNothingElse = () => document.activeElement === document.body && button?.focus()
+    // runs when the post's thread is closed: its row gets the focus back
+    return () => void setTimeout(focusIfNothingElse)
   }, [isOpen])
   return (
     <button
@@ -164,7 +166,7 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
       </span>
       {text !== '' && <span className={style.text}>{plainTextOf(text)}</span>}
       <span id={facts} className={style.facts}>
-        {names.map((name) => (
+        {tagNames.map((name) => (
           <span key={name} className={style.tag}>
             {name}
           </span>

@@ -28,6 +28,7 @@ export class ForumState extends ViewState {
     )
     const { communityId } = this.channel
     const onEvent = (event: string) => {
+      // an empty event means that anything may have changed
       if (event === communityId || event === '') this.content.refresh()
     }
     this.own(core.eventStream({ onEvent }))

@@ -43,7 +43,7 @@ class NewPostState extends FormState {
     this.body.text = text
   }
 
-  /** The title counts too, since it is sent in the same message. */
+  /** The title and a line break count too, since they are sent in the same message. */
   @computed get tooLongBy() {
     return Math.max(0, this.title.trim().length + 1 + this.body.encoded.length - core.maxMessageLength())
   }
@@ -69,7 +69,7 @@ class NewPostState extends FormState {
 const PostText = observer(({ body, tooLongBy }: { readonly body: ComposerText; readonly tooLongBy: number }) => {
   const l = useL()
   const listId = useId()
-  const offers = body.suggestions.length > 0
+  const hasSuggestions = body.suggestions.length > 0
   return (
     <div className={style.text}>
       <TextField
@@ -94,10 +94,13 @@ const PostText = observer(({ body, tooLongBy }: { readonly body: ComposerText; r
           event.stopPropagation()
         }}
         slotProps={{
-          htmlInput: offers && { 'aria-controls': listId, 'aria-activedescendant': entryId(listId, body.chosen) },
+          htmlInput: hasSuggestions && {
+            'aria-controls': listId,
+            'aria-activedescendant': entryId(listId, body.chosen),
+          },
         }}
       />
-      {offers && (
+      {hasSuggestions && (
         <SuggestionList
           id={listId}
           communityId={body.communityId}

@@ -40,7 +40,7 @@ class TagsDialogState extends FormState {
    * The tags as they were when the dialog opened. They are sent along when the person saves, so that tags that others have
    * changed since then stay as they are.
    */
-  readonly known = new Fetched(() => core.forumTags(this.channel))
+  readonly loaded = new Fetched(() => core.forumTags(this.channel))
   @observableShallow accessor rows: TagRow[] = []
   #lastKey = 0
 
@@ -53,13 +53,13 @@ class TagsDialogState extends FormState {
 
   override async start() {
     this.react(
-      () => this.known.value,
+      () => this.loaded.value,
       (tags = []) => {
         this.rows = tags.map(({ id, name }) => this.#row(id, name))
         if (tags.length === 0) this.add()
       },
     )
-    await this.known.load()
+    await this.loaded.load()
   }
 
   add() {
@@ -72,14 +72,14 @@ class TagsDialogState extends FormState {
 
   save() {
     const { communityId, channelId } = this.channel
-    const kept = this.rows.filter(({ name }) => name.trim() !== '')
+    const named = this.rows.filter(({ name }) => name.trim() !== '')
     return this.run(async () => {
       await core.setForumTags({
         communityId,
         channelId,
-        tagIds: kept.map(({ id }) => id),
-        tagNames: kept.map(({ name }) => name.trim()),
-        known: this.known.value ?? [],
+        tagIds: named.map(({ id }) => id),
+        tagNames: named.map(({ name }) => name.trim()),
+        known: this.loaded.value ?? [],
       })
       this.close(true)
     })
@@ -92,16 +92,16 @@ class TagsDialogState extends FormState {
 
 interface TagFieldProps {
   readonly row: TagRow
-  readonly place: number
+  readonly index: number
   readonly onRemove: () => void
 }
 
-const TagField = observer(({ row, place, onRemove }: TagFieldProps) => {
+const TagField = observer(({ row, index, onRemove }: TagFieldProps) => {
   const l = useL()
   return (
     <div className={style.row}>
       <LimitedField
-        data-key={`forum-tag-name-${place}`}
+        data-key={`forum-tag-name-${index}`}
         size="small"
         label={l.forumTagLabel}
         {...bindText(row, 'name')}
@@ -124,7 +124,7 @@ interface TagsDialogProps extends ChannelIds {
 const TagsDialog = observer(({ communityId, channelId, name, close }: TagsDialogProps) => {
   const state = useViewState(() => new TagsDialogState({ communityId, channelId }, close))
   const l = useL()
-  const { known, rows } = state
+  const { loaded, rows } = state
   return (
     <AppDialog
       title={l.forumTagsTitle(name)}
@@ -133,20 +133,20 @@ const TagsDialog = observer(({ communityId, channelId, name, close }: TagsDialog
         key: 'forum-tags-save',
         label: l.actionSave,
         run: () => state.save(),
-        disabled: known.value === undefined,
+        disabled: loaded.value === undefined,
       }}
       {...state.progress}
     >
-      <WhenFetched fetched={known}>
+      <WhenFetched fetched={loaded}>
         {() => (
           <>
-            {rows.map((row, place) => (
-              <TagField key={row.key} row={row} place={place} onRemove={() => state.remove(row)} />
+            {rows.map((row, index) => (
+              <TagField key={row.key} row={row} index={index} onRemove={() => state.remove(row)} />
             ))}
           </>
         )}
       </WhenFetched>
-      {known.value && rows.length < mostTags && (
+      {loaded.value && rows.length < mostTags && (
         <Button data-key="forum-tag-add" startIcon={<AddIcon />} className={style.add} onClick={() => state.add()}>
           {l.forumAddTag}
         </Button>

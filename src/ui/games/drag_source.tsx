@@ -17,19 +17,19 @@ interface DragSourceProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 
 export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...button }: DragSourceProps) => {
   const pressed = useRef<Point>(undefined)
-  const [at, setAt] = useState<Point>()
+  const [draggedTo, setDraggedTo] = useState<Point>()
   const end = () => {
     pressed.current = undefined
     // delayed, because the browser sends a click after the drag, which must not count as a press
-    setTimeout(() => setAt(undefined))
+    setTimeout(() => setDraggedTo(undefined))
   }
   return (
     <>
       <button
         type="button"
         {...button}
-        className={`${style.source} ${at ? style.away : ''} ${className}`}
-        onClick={() => !at && onPress()}
+        className={`${style.source} ${draggedTo ? style.away : ''} ${className}`}
+        onClick={() => !draggedTo && onPress()}
         onPointerDown={(event) => {
           event.currentTarget.setPointerCapture(event.pointerId)
           pressed.current = pointOf(event)
@@ -38,16 +38,16 @@ export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...
           const { current: start } = pressed
           const to = pointOf(event)
           // drawn synchronously, because the pointer may be released before the next frame
-          if (start && (at || distance(start, to) >= tremble)) flushSync(() => setAt(to))
+          if (start && (draggedTo || distance(start, to) >= tremble)) flushSync(() => setDraggedTo(to))
         }}
         onPointerUp={() => {
-          if (at && scene.contains(at)) onPut(scene.sceneAt(at))
+          if (draggedTo && scene.contains(draggedTo)) onPut(scene.sceneAt(draggedTo))
           end()
         }}
         onPointerCancel={end}
       />
-      {at && (
-        <div className={style.carried} style={{ left: at.x, top: at.y }} aria-hidden="true">
+      {draggedTo && (
+        <div className={style.carried} style={{ left: draggedTo.x, top: draggedTo.y }} aria-hidden="true">
           {carried}
         </div>
       )}

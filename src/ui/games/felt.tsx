@@ -27,24 +27,24 @@ interface FeltProps {
   /** Buttons that are shown before those for zooming. */
   readonly tools?: ReactNode
   /** Called when an empty place is pressed. */
-  readonly onGround?: () => void
+  readonly onPressEmpty?: () => void
 }
 
 export const FeltTool = (props: Omit<Parameters<typeof IconAction>[0], 'className'>) => (
   <IconAction {...props} className={style.tool} />
 )
 
-export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltProps) => {
+export const Felt = ({ scene, objects, children, inert, tools, onPressEmpty }: FeltProps) => {
   const l = useL()
   const { x, y, width, height } = feltAround(objects)
-  const [measured, room] = useSize()
-  const lying = objects.filter(liesOnFelt)
+  const [measured, visibleSize] = useSize()
+  const shown = objects.filter(liesOnFelt)
   useLayoutEffect(() => {
     scene.felt = { x, y, width, height }
-    scene.occupied = occupied(lying)
+    scene.occupied = occupied(shown)
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever there is another room for it, or another thing on it
-  useLayoutEffect(() => scene.resized(), [scene, room, lying.length])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the visible size or the number of objects changes
+  useLayoutEffect(() => scene.fit(), [scene, visibleSize, shown.length])
   useEffect(() => followWheel(scene.viewport, (factor, at) => scene.zoomBy(factor, at)), [scene])
   const release = ({ pointerId }: PointerEvent) => scene.release(pointerId)
   return (
@@ -58,7 +58,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
         className={style.viewport}
         onPointerDown={(event) => {
           scene.touch(event.pointerId, pointOf(event))
-          onGround?.()
+          onPressEmpty?.()
         }}
         onPointerMove={(event) => {
           if (scene.drag(event.pointerId, pointOf(event))) event.currentTarget.setPointerCapture(event.pointerId)
@@ -73,7 +73,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onGround }: FeltP
           className={style.content}
         >
           <div className={style.felt} style={{ left: x, top: y, width, height }} />
-          <div inert={inert}>{lying.map(children)}</div>
+          <div inert={inert}>{shown.map(children)}</div>
         </div>
       </div>
       <div className={style.tools}>

@@ -44,7 +44,7 @@ const start = async () => {
   await key('channel-parlour').click()
 }
 
-const askForTable = async () => {
+const openStartDialog = async () => {
   await key('join-voice').click()
   await key('games-button').click()
 }
@@ -53,7 +53,7 @@ beforeEach(() => setStartData({ environment: { VELWYN_FAKE_GAMES: '1' } }))
 
 test('a table is started in a voice channel, left for the chat and found again', async () => {
   await start()
-  await askForTable()
+  await openStartDialog()
   await expect.element(key('game-castle-siege')).toBeVisible()
   await field('picker-search').fill('blackjack')
   await expect.element(page.getByText('No games match your search.')).toBeVisible()
@@ -69,7 +69,7 @@ test('a table is started in a voice channel, left for the chat and found again',
   await expect.element(key('composer')).toBeVisible()
   await key('table-open-4096').click()
   await expect.element(key('composer')).not.toBeInTheDocument()
-  // once more leads there
+  // pressing it again moves the focus to the table
   await key('table-open-4096').click()
   await expect.element(page.getByRole('region', { name: 'Table' })).toHaveFocus()
 
@@ -83,7 +83,7 @@ test('a table is started in a voice channel, left for the chat and found again',
 
 test('an imported game is selected, and can be removed', async () => {
   await start()
-  await askForTable()
+  await openStartDialog()
   chooseFiles(new File(['a game'], 'Quiz.vwgame'))
   await key('picker-make-or-import').click()
   await key('picker-import').click()

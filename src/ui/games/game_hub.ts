@@ -47,10 +47,11 @@ export class GameHub extends HomePart {
   /** The document that is open in the builder, which covers the table. */
   @observableRef accessor builder: OpenBuilder | undefined = undefined
   /** The table at which the person tries out their game. When they leave it, the builder opens again. */
-  #tried: { readonly table: TableKey; readonly builder: OpenBuilder } | undefined
+  #trial: { readonly table: TableKey; readonly builder: OpenBuilder } | undefined
   /** Documents with changes that aren't saved, by id. */
   @observableShallow accessor unsaved = new Map<string, BuilderDoc>()
   #openings = 0
+  /** The communities in which tables can be started. */
   @observableShallow private accessor available = new Set<string>()
   /** The rooms of the open community, of the person's call, and of the tables where they sit or that they look at. */
   @observableShallow private accessor rooms = new Map<string, RoomView>()
@@ -82,6 +83,7 @@ export class GameHub extends HomePart {
   /** Opens a table. If it is open already, its screen takes the keyboard focus. */
   show(table: TableKey) {
     runInAction(() => {
+      // a new object, since that makes an open screen take the focus
       this.shownTable = { ...table }
       this.builder = undefined
       this.home.panels.closeDrawers()
@@ -90,7 +92,7 @@ export class GameHub extends HomePart {
   }
 
   tryOut(table: TableKey, builder: OpenBuilder) {
-    this.#tried = { table, builder }
+    this.#trial = { table, builder }
     this.show(table)
   }
 
@@ -98,8 +100,9 @@ export class GameHub extends HomePart {
   enterTable({ key, kind, joined }: TableSummary, watch: boolean) {
     if (kind === 'dnd') return
     return attempt(async () => {
-      const stayed = joined || (await this.home.place.staysDuring(this.controller?.join(key, watch)))
-      if (stayed) this.show(key)
+      // if the person has opened something else while they joined, that stays open
+      const isStillHere = joined || (await this.home.place.staysDuring(this.controller?.join(key, watch)))
+      if (isStillHere) this.show(key)
     })
   }
 
@@ -120,7 +123,7 @@ export class GameHub extends HomePart {
     // closes what belongs to the table, such as its log or its list of watchers
     dismissLayers()
     this.closeTable()
-    if (table && this.#tried && tableText(table) === tableText(this.#tried.table)) this.builder = this.#tried.builder
+    if (table && this.#trial && tableText(table) === tableText(this.#trial.table)) this.builder = this.#trial.builder
     if (table) await attempt(async () => this.controller?.leave(table))
   }
 
@@ -157,8 +160,8 @@ export class GameHub extends HomePart {
     const { place } = this.home
     const channels = place.currentCommunity?.channels.filter(({ isVoice, canView }) => isVoice && canView) ?? []
     const rooms = channels.map(({ channelId }) => ({ community: place.community ?? '', channel: channelId }))
-    const talk = voicePlace(this.home)
-    if (talk) rooms.push({ community: talk.community.communityId, channel: talk.channel.channelId })
+    const call = voicePlace(this.home)
+    if (call) rooms.push({ community: call.community.communityId, channel: call.channel.channelId })
     return this.shownTable ? [...rooms, this.shownTable.room] : rooms
   }
 

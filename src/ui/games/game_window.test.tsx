@@ -6,7 +6,7 @@ import { openGameWindow, parseGameWindowArgument } from './game_window'
 
 beforeEach(() => setStartData({ environment: { VELWYN_FAKE_GAMES: '1' } }))
 
-test('a window is told which table it shows', () => {
+test('the argument of a window names its table and kind of game', () => {
   const room = { community: 'c 1', channel: 'gen/eral' }
   expect(parseGameWindowArgument('velwyn-game:c%201/gen%2Feral/7/chess')).toEqual({
     table: { id: 7, room },
@@ -26,11 +26,11 @@ test('a table is played in a window of its own', async () => {
   const find = (key: string) => page.querySelector<HTMLElement>(`[data-key="${key}"]`)
   await expect.poll(() => find('sq-e2')).not.toBeNull()
   find('sq-e2')?.click()
-  const moves = () => {
+  const panelAfterMove = () => {
     find('sq-e4')?.click()
     return find('board-panel')?.textContent
   }
-  await expect.poll(moves).toContain('e4')
+  await expect.poll(panelAfterMove).toContain('e4')
   expect(page.title).toBe('Chess')
   opened?.close()
 })

@@ -13,6 +13,7 @@ const readable = 0.6
 /** How far the table can be moved beyond its edges, in its own units. */
 const margin = 400
 
+/** Limits a value to the range between two others, whichever of them is larger. */
 const within = (value: number, one: number, other: number) =>
   Math.min(Math.max(one, other), Math.max(Math.min(one, other), value))
 
@@ -46,30 +47,31 @@ export class SceneState {
   }
 
   contains({ x, y }: Point) {
-    const place = this.viewport?.getBoundingClientRect()
-    return place !== undefined && x >= place.left && x <= place.right && y >= place.top && y <= place.bottom
+    const edges = this.viewport?.getBoundingClientRect()
+    return edges !== undefined && x >= edges.left && x <= edges.right && y >= edges.top && y <= edges.bottom
   }
 
   /** Shows a part of the table in the middle of the screen. It may be made smaller, but not larger. */
   lookAt(part: Area | undefined) {
     this.#chosen = part
     this.#isFitted = true
-    this.resized()
+    this.fit()
   }
 
   /** Makes a new object visible, unless the person has moved or zoomed the table. */
   include(part: Area) {
-    if (this.#isFitted && !this.#shows(part)) this.lookAt(unionOf(this.#chosen ?? this.felt, part))
+    if (this.#isFitted && !this.#isVisible(part)) this.lookAt(unionOf(this.#chosen ?? this.felt, part))
   }
 
-  #shows({ x, y, width, height }: Area) {
+  #isVisible({ x, y, width, height }: Area) {
     const { clientWidth = 0, clientHeight = 0 } = this.viewport ?? {}
     const [left, top] = [x * this.#scale + this.#x, y * this.#scale + this.#y]
     const [right, bottom] = [left + width * this.#scale, top + height * this.#scale]
     return left >= 0 && top >= 0 && right <= clientWidth && bottom <= clientHeight
   }
 
-  resized() {
+  /** Fits the chosen part into the viewport again, unless the person has moved or zoomed the table. */
+  fit() {
     if (!this.viewport || !this.#isFitted) return
     const { clientWidth, clientHeight } = this.viewport
     const scaleOf = (part: Area) => Math.min(1, clientWidth / part.width, clientHeight / part.height)
@@ -78,7 +80,7 @@ export class SceneState {
     this.#scale = scaleOf(part)
     this.#x = Math.max(0, (clientWidth - width * this.#scale) / 2) - x * this.#scale
     this.#y = Math.max(0, (clientHeight - height * this.#scale) / 2) - y * this.#scale
-    this.#show()
+    this.#apply()
   }
 
   /** The table stays in place at this point of the window, or in the middle if there is none. */
@@ -99,11 +101,11 @@ export class SceneState {
 
   /** Returns whether the table moves with the finger. The finger has to go some way first. */
   drag(finger: number, at: Point) {
-    const done = this.#fingers.drag(finger, at, this.#isMoving)
-    if (!done) return false
+    const movement = this.#fingers.drag(finger, at, this.#isMoving)
+    if (!movement) return false
     this.#isMoving = true
-    this.#moveTo(this.#x + done.x, this.#y + done.y)
-    if (done.zoom !== 1) this.zoomBy(done.zoom, done.middle)
+    this.#moveTo(this.#x + movement.x, this.#y + movement.y)
+    if (movement.zoom !== 1) this.zoomBy(movement.zoom, movement.middle)
     return true
   }
 
@@ -121,10 +123,10 @@ export class SceneState {
     this.#isFitted = false
     this.#x = between(x, felt.x, felt.width, clientWidth)
     this.#y = between(y, felt.y, felt.height, clientHeight)
-    this.#show()
+    this.#apply()
   }
 
-  #show() {
+  #apply() {
     if (this.content) this.content.style.transform = `translate(${this.#x}px, ${this.#y}px) scale(${this.#scale})`
   }
 }

@@ -85,7 +85,7 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
         {l.pickerMyGames}
         <span className={style.headingNote}>{l.pickerSavedHereOnly}</span>
       </h3>
-      <Tiles games={myGames} state={state} own />
+      <Tiles games={myGames} state={state} areMine />
       {builtIn.length + myGames.length === 0 && <p className={style.nothing}>{l.pickerNoMatch}</p>}
       {state.note && (
         <p role="status" data-key="picker-note">
@@ -103,11 +103,11 @@ interface TilesProps {
   readonly games: readonly GameInfo[]
   readonly state: StartTableState
   /** The games that are stored on this device. They can be removed, and others can be added. */
-  readonly own?: boolean
+  readonly areMine?: boolean
 }
 
-const Tiles = observer(({ games, state, own = false }: TilesProps) => (
-  <div className={own ? `${style.tiles} ${style.own}` : style.tiles}>
+const Tiles = observer(({ games, state, areMine = false }: TilesProps) => (
+  <div className={areMine ? `${style.tiles} ${style.mine}` : style.tiles}>
     {games.map((game) => (
       <GameTile
         key={game.id}
@@ -118,10 +118,10 @@ const Tiles = observer(({ games, state, own = false }: TilesProps) => (
         }}
         start={() => state.startGame(game)}
         edit={game.mine && (() => state.close({ builderDoc: game.id }))}
-        remove={own && (() => state.remove(game))}
+        remove={areMine && (() => state.remove(game))}
       />
     ))}
-    {own && <MakeOrImport state={state} />}
+    {areMine && <MakeOrImport state={state} />}
   </div>
 ))
 

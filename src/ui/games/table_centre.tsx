@@ -14,8 +14,8 @@ const TableCentre = observer(({ home }: { readonly home: HomeScreenState }) => {
   if (!shownTable || !actions) return null
   const leading = home.panels.channelsToggleShown && <ChannelsToggle home={home} />
   const { community, channel } = shownTable.room
-  const places = home.data.communities.find(({ communityId }) => communityId === community)?.channels
-  const roomTitle = places?.find(({ channelId }) => channelId === channel)?.name
+  const channels = home.data.communities.find(({ communityId }) => communityId === community)?.channels
+  const roomTitle = channels?.find(({ channelId }) => channelId === channel)?.name
   return <TableScreen key={tableText(shownTable)} table={shownTable} actions={{ ...actions, leading, roomTitle }} />
 })
 

@@ -26,7 +26,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
   const { key, kind, name, players, maxPlayers, hostName, joined } = table
   const game = gameTitleFor(l, kind, name)
   const text = l.tableListPlaying({ game, count: players })
-  const button = (action: string, label: string, watch: boolean) => (
+  const button = (action: 'open' | 'join' | 'watch', label: string) => (
     <button
       type="button"
       role="treeitem"
@@ -35,7 +35,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
       tabIndex={-1}
       className={style.button}
       aria-label={`${label}, ${text}`}
-      onClick={() => onOpen(table, watch)}
+      onClick={() => onOpen(table, action === 'watch')}
     >
       {label}
     </button>
@@ -51,9 +51,9 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
         <span>{l.tableListPlaying({ game: '', count: players })}</span>
       </span>
       <span className={style.buttons}>
-        {joined && button('open', l.tableListOpen, false)}
-        {!joined && players < maxPlayers && button('join', l.tableListJoin, false)}
-        {!joined && button('watch', l.tableListWatch, true)}
+        {joined && button('open', l.tableListOpen)}
+        {!joined && players < maxPlayers && button('join', l.tableListJoin)}
+        {!joined && button('watch', l.tableListWatch)}
       </span>
     </div>
   )
@@ -92,8 +92,8 @@ export const TablesNotice = observer(({ home, community, channel }: ChannelConte
 
 export const ChannelTablesMark = observer(({ home, channel }: ChannelTablesProps) => {
   const people = home.voiceRooms.peopleIn({ communityId: channel.community, channelId: channel.channel })
-  // players report their tables before this list is loaded; several of them may sit at the same one, so the numbers aren't
-  // added
+  // Until the list of tables is loaded, the channel's people report at how many each of them plays. These numbers aren't added,
+  // because several people may play at the same table.
   const count = Math.max(home.games.tablesIn(channel).length, ...people.map(({ games }) => games))
   return count > 0 && <TablesMark count={count} />
 })

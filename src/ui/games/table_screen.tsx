@@ -71,6 +71,7 @@ export const TableScreen = observer(({ table, actions }: TableScreenProps) => {
   const { view } = useViewState(() => new TableScreenState(table, actions))
   const l = useL()
   const screen = useRef<HTMLElement>(null)
+  // also runs when `table` is replaced by an equal object
   useEffect(() => pointOut(table && screen.current?.querySelector('section')), [table])
   const waiting = <p className={style.waiting}>{l.gameWaitingForTable}</p>
   const View = view && views[view.kind]

@@ -20,9 +20,9 @@ interface DragProps {
   readonly onMenu?: (at: Point) => void
 }
 
-const longPress = 500
+const longPressMs = 500
 /** How far a finger may slip after a long press before that counts as dragging. */
-const slip = 24
+const longPressSlip = 24
 
 const keyStep = 10
 
@@ -40,27 +40,30 @@ export const movedByKey = (key: string, { x, y }: Point): Point | undefined => {
 }
 
 interface Grip {
+  /** Where the press began, in the window. */
   readonly start: Point
+  /** From the object's centre to the point where it was touched, on the table. */
   readonly offset: Point
+  /** Where the object has been dragged to; undefined if it hasn't moved yet. */
   to?: Point
   /** Fires when the press has become a long one. */
-  readonly hold: ReturnType<typeof setTimeout> | undefined
+  readonly longPressTimer: ReturnType<typeof setTimeout> | undefined
 }
 
 export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps) => {
   const grip = useRef<Grip>(undefined)
-  const isHeld = useRef(false)
+  const isLongPress = useRef(false)
   const letGo = () => {
     const { current } = grip
-    clearTimeout(current?.hold)
+    clearTimeout(current?.longPressTimer)
     grip.current = undefined
     return current
   }
-  useEffect(() => () => clearTimeout(grip.current?.hold), [])
+  useEffect(() => () => clearTimeout(grip.current?.longPressTimer), [])
   return {
     onPointerDown(event: PointerEvent<HTMLElement>) {
       const { target, currentTarget } = event
-      isHeld.current = false
+      isLongPress.current = false
       // buttons on an object get the press themselves; on an object that can't be moved, it goes to the table below
       const isButton = target instanceof Element && target !== currentTarget && target.closest('button')
       if (at || isButton) event.stopPropagation()
@@ -69,26 +72,26 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const touched = scene.sceneAt(pointOf(event))
       const offset = at ? { x: touched.x - at.x, y: touched.y - at.y } : touched
       const start = pointOf(event)
-      const hold =
+      const longPressTimer =
         onMenu &&
         setTimeout(() => {
           // the pointer wasn't captured, so the end of this press may not be reported here
           if (!at) letGo()
-          isHeld.current = true
+          isLongPress.current = true
           onMenu(start)
-        }, longPress)
-      grip.current = { start, offset, hold }
+        }, longPressMs)
+      grip.current = { start, offset, longPressTimer }
     },
     onPointerMove(event: PointerEvent<HTMLElement>) {
       const { current } = grip
       if (!current) return
       const { x, y } = pointOf(event)
       const way = distance(current.start, { x, y })
-      if (!current.to && way < (isHeld.current ? slip : tremble)) return
-      clearTimeout(current.hold)
+      if (!current.to && way < (isLongPress.current ? longPressSlip : tremble)) return
+      clearTimeout(current.longPressTimer)
       // a person who drags after a long press doesn't want its menu
-      if (isHeld.current) dismissLayers()
-      isHeld.current = false
+      if (isLongPress.current) dismissLayers()
+      isLongPress.current = false
       if (!at) {
         grip.current = undefined
         return
@@ -101,7 +104,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
     onPointerUp() {
       const current = letGo()
       if (current?.to) onDrop(current.to)
-      else if (current && !isHeld.current) onTap()
+      else if (current && !isLongPress.current) onTap()
     },
     onPointerCancel() {
       const current = letGo()
@@ -109,14 +112,14 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
     },
     /** Prevents the click after a long press, which would close the menu again. */
     onTouchEnd(event: TouchEvent) {
-      if (isHeld.current) event.preventDefault()
+      if (isLongPress.current) event.preventDefault()
     },
     onContextMenu(event: MouseEvent) {
       if (!onMenu) return
       event.preventDefault()
       letGo()
       // some browsers send this event for a long press too, which has already opened the menu
-      if (!isHeld.current) onMenu(pointOf(event))
+      if (!isLongPress.current) onMenu(pointOf(event))
     },
   }
 }

@@ -1,4 +1,7 @@
-/** A backgammon board, the same for everybody: White's home is at the bottom right, Black's above it. */
+/**
+ * A backgammon board, the same for everybody: White's home is at the bottom right, Black's above it. A place is the number of a
+ * point, or stands for the bar or the checkers that have left the board.
+ */
 import {
   type BackgammonView,
   backgammonBar as barPlace,
@@ -15,6 +18,7 @@ interface BackgammonBoardProps extends TableProps {
   readonly backgammon: BackgammonView
 }
 
+/** The points of each quarter from left to right: the two upper quarters, then the two lower ones. */
 const quarters = [
   [12, 13, 14, 15, 16, 17],
   [18, 19, 20, 21, 22, 23],
@@ -22,7 +26,8 @@ const quarters = [
   [5, 4, 3, 2, 1, 0],
 ]
 
-const mostShown = 5
+/** A point with more checkers shows their number on the last one that is drawn. */
+const mostDrawn = 5
 
 interface PlaceProps {
   readonly isPicked: boolean
@@ -30,7 +35,7 @@ interface PlaceProps {
   readonly onTap: () => void
 }
 
-const looksOf = ({ isPicked, isTarget }: Omit<PlaceProps, 'onTap'>) =>
+const markOf = ({ isPicked, isTarget }: Omit<PlaceProps, 'onTap'>) =>
   isTarget ? style.target : isPicked ? style.picked : ''
 
 export const BackgammonBoard = ({ view, actions, backgammon }: BackgammonBoardProps) => {
@@ -54,9 +59,9 @@ export const BackgammonBoard = ({ view, actions, backgammon }: BackgammonBoardPr
   const bar = (side: 'white' | 'black', count: number) => (
     <Bar side={side} count={count} canStart={canStart(barPlace)} {...placeProps(barPlace)} />
   )
-  const quarter = (at: number) => (
+  const quarter = (index: number) => (
     <div className={style.quarter}>
-      {quarters[at]?.map((point) => (
+      {quarters[index]?.map((point) => (
         <Point key={point} point={point} count={points[point] ?? 0} {...placeProps(point)} />
       ))}
     </div>
@@ -69,6 +74,7 @@ export const BackgammonBoard = ({ view, actions, backgammon }: BackgammonBoardPr
         <div className={style.bar}>
           {bar('black', barBlack)}
           <span role="img" aria-label={l.backgammonCube(cube)} className={style.cube}>
+            {/* a cube has no 1: until somebody doubles, its 64 is on top */}
             {cube === 1 ? 64 : cube}
           </span>
           {bar('white', barWhite)}
@@ -88,7 +94,7 @@ export const BackgammonBoard = ({ view, actions, backgammon }: BackgammonBoardPr
       <button
         type="button"
         data-key="bg-off"
-        className={`${style.off} ${looksOf(off)}`}
+        className={`${style.off} ${markOf(off)}`}
         aria-label={l.gameLabelValue({ fieldLabel: l.backgammonOff, fieldValue: `${offWhite} / ${offBlack}` })}
         disabled={!off.isTarget}
         onClick={off.onTap}
@@ -114,12 +120,12 @@ const Point = ({ point, count, onTap, ...marks }: PointProps) => {
   const number = Math.abs(count)
   const name =
     count === 0 ? l.backgammonPointEmpty(point + 1) : l.backgammonPoint({ point: point + 1, count: number, colour })
-  const looks = [style.point, point > 11 && style.top, point % 2 === 0 && style.pale, looksOf(marks)]
+  const classes = [style.point, point > 11 && style.top, point % 2 === 0 && style.pale, markOf(marks)]
   return (
     <button
       type="button"
       data-key={`pt-${point}`}
-      className={looks.filter(Boolean).join(' ')}
+      className={classes.filter(Boolean).join(' ')}
       aria-label={marks.isTarget ? `${name}, ${l.gameMoveTarget}` : name}
       aria-pressed={marks.isPicked}
       onClick={onTap}
@@ -127,10 +133,10 @@ const Point = ({ point, count, onTap, ...marks }: PointProps) => {
       <svg viewBox="0 0 100 100" preserveAspectRatio="none" className={style.triangle} aria-hidden="true">
         <path d={point > 11 ? 'M0 0H100L50 95Z' : 'M0 100H100L50 5Z'} />
       </svg>
-      {Array.from({ length: Math.min(number, mostShown) }, (_, at) => (
+      {Array.from({ length: Math.min(number, mostDrawn) }, (_, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: checkers are alike
         <span key={at} className={count > 0 ? style.white : style.black}>
-          {number > mostShown && at === mostShown - 1 && number}
+          {number > mostDrawn && at === mostDrawn - 1 && number}
         </span>
       ))}
     </button>

@@ -13,11 +13,11 @@ interface BoardClockProps {
   /** The time that was left when the clock started to run. */
   readonly milliseconds: number
   readonly runningSince: number | undefined
-  /** The lower clock: the person's own, or that of the first seat if they only watch. */
-  readonly isOwn: boolean
+  /** Only the lower clock is highlighted while it runs: it is the person's own, unless they only watch. */
+  readonly isLower: boolean
 }
 
-export const BoardClock = ({ seat, player, milliseconds, runningSince, isOwn }: BoardClockProps) => {
+export const BoardClock = ({ seat, player, milliseconds, runningSince, isLower }: BoardClockProps) => {
   const l = useL()
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
@@ -32,7 +32,7 @@ export const BoardClock = ({ seat, player, milliseconds, runningSince, isOwn }: 
       role="timer"
       data-key={`clock-${seat}`}
       aria-label={l.boardClock({ player, time })}
-      className={`${style.clock} ${isOwn && runningSince !== undefined ? style.own : ''}`}
+      className={`${style.clock} ${isLower && runningSince !== undefined ? style.highlighted : ''}`}
     >
       {time}
     </span>

@@ -21,7 +21,7 @@ import { pgnText } from './pgn'
 const resultOf = ({ chess, checkers, backgammon }: TableView) => (chess ?? checkers ?? backgammon)?.result
 
 /** The seat whose turn it is; undefined once the game is over. */
-const onTurn = (view: TableView) => {
+const seatToMove = (view: TableView) => {
   const { chess, checkers, backgammon } = view
   if (resultOf(view)) return undefined
   if (chess) return chess.whiteToMove ? chess.white : chess.black
@@ -33,9 +33,9 @@ export const BoardPanel = (props: TableProps) => {
   const { view } = props
   const { chess, backgammon, watchers, seats } = view
   const l = useL()
-  const turn = onTurn(view)
+  const turn = seatToMove(view)
   const result = resultOf(view)
-  const onTurnNow = turn === undefined ? undefined : seats[turn]
+  const playerToMove = turn === undefined ? undefined : seats[turn]
   const notes = [
     chess && l.boardTimeControl({ minutes: chess.minutes, seconds: chess.increment }),
     watchers.length > 0 && l.gameWatching(watchers.length),
@@ -45,9 +45,9 @@ export const BoardPanel = (props: TableProps) => {
       {/* first, so that it is visible below the board of a phone */}
       {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       <h2 className={style.title}>{chess ? l.boardMoves : gameTitleFor(l, view.kind, view.name)}</h2>
-      {onTurnNow && (
+      {playerToMove && (
         <p role="status" data-key="board-turn" className={style.turn}>
-          {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(onTurnNow.name)}
+          {turn === mySeatIndex(view) ? l.gameYourTurn : l.gameTurnOf(playerToMove.name)}
         </p>
       )}
       {result && <p className={style.turn}>{resultText(l, result)}</p>}
@@ -72,12 +72,12 @@ const scrollIntoView = (offer: HTMLElement | null) => offer?.scrollIntoView({ bl
 /** An offered draw. Everybody sees it, but only the other player can answer. */
 const DrawOffer = ({ view, actions, offeredBy }: TableProps & { readonly offeredBy: number }) => {
   const l = useL()
-  const own = mySeatIndex(view)
+  const mySeat = mySeatIndex(view)
   const answer = (request: ChessRequest) => () => sendIntent(actions, view, { t: 'chessask', request })
   return (
     <div ref={scrollIntoView} className={style.offer}>
       <span role="status">{l.boardDrawOffered(view.seats[offeredBy]?.name ?? '')}</span>
-      {own !== undefined && own !== offeredBy && (
+      {mySeat !== undefined && mySeat !== offeredBy && (
         <>
           <TableButton name="draw-accept" label={l.boardAccept} onPress={answer('acceptDraw')} />
           <TableButton name="draw-decline" label={l.boardDecline} onPress={answer('declineDraw')} />
@@ -146,10 +146,11 @@ const ChessButtons = ({ chess, ...props }: TableProps & { readonly chess: ChessV
 const BackgammonButtons = ({ view, actions }: TableProps) => {
   const l = useL()
   const seat = mySeatIndex(view)
+  // while nobody owns the cube, both players may double
   const { rolled = true, cube = 1, cubeOwner = seat } = view.backgammon ?? {}
-  const isFree = seat !== undefined && onTurn(view) === seat && !rolled
+  const mayRoll = seat !== undefined && seatToMove(view) === seat && !rolled
   const ask = (request: BackgammonRequest) => () => sendIntent(actions, view, { t: 'bgask', request })
-  const mayDouble = isFree && cube < highestCube && cubeOwner === seat
+  const mayDouble = mayRoll && cube < highestCube && cubeOwner === seat
   return (
     <div className={style.buttons}>
       <TableButton
@@ -160,7 +161,7 @@ const BackgammonButtons = ({ view, actions }: TableProps) => {
             <DieFace sides={6} value={5} size={16} />
           </span>
         }
-        onPress={isFree && ask('roll')}
+        onPress={mayRoll && ask('roll')}
       />
       <TableButton name="bg-double" label={l.backgammonDouble} onPress={mayDouble && ask('double')} />
     </div>

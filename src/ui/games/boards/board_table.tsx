@@ -26,7 +26,7 @@ export const BoardTable = (props: TableProps) => {
   const { view, actions } = props
   const l = useL()
   const seat = mySeatIndex(view)
-  const own = seat ?? 0
+  const lowerSeat = seat ?? 0
   const isRunning = seat !== undefined && !view.over && view.seats.every(Boolean)
   const leave = async () => {
     const question = { title: l.tableLeave, explanation: l.gameLeaveExplain, yes: l.tableLeave, danger: true }
@@ -38,9 +38,9 @@ export const BoardTable = (props: TableProps) => {
       <div className={style.area}>
         <div className={`${style.places} ${view.backgammon ? style.oblong : ''}`} inert={view.hostAway}>
           <div className={style.column}>
-            <SeatRow key={1 - own} view={view} seat={1 - own} />
+            <SeatRow key={1 - lowerSeat} view={view} seat={1 - lowerSeat} />
             <Board {...props} />
-            <SeatRow key={own} view={view} seat={own} isOwn />
+            <SeatRow key={lowerSeat} view={view} seat={lowerSeat} isLower />
           </div>
           <BoardPanel {...props} />
         </div>
@@ -53,7 +53,7 @@ interface SeatRowProps {
   readonly view: TableView
   readonly seat: number
   /** The lower row: the person's own, or that of the first seat if they only watch. */
-  readonly isOwn?: boolean
+  readonly isLower?: boolean
 }
 
 /** The last player in this seat if it is empty now, so that the seat can say who has left. */
@@ -65,11 +65,11 @@ const useLeaver = (player: Player | undefined) => {
   return player ? undefined : last.current
 }
 
-const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
+const SeatRow = ({ view, seat, isLower = false }: SeatRowProps) => {
   const l = useL()
   const player = view.seats[seat]
   const leaver = useLeaver(player)
-  const isYou = isOwn && player?.slot === view.you
+  const isYou = player?.slot === view.you
   const nobody = leaver ? l.gamePlayerLeft(leaver.name) : l.gameEmptySeat
   return (
     <div className={style.seat}>
@@ -77,13 +77,13 @@ const SeatRow = ({ view, seat, isOwn = false }: SeatRowProps) => {
       <span className={style.name}>{player ? (isYou ? l.memberYouSuffix(player.name) : player.name) : nobody}</span>
       {isGone(view, player) && <span className={style.gone}>{l.gamePlayerAway}</span>}
       <SeatColour view={view} seat={seat} />
-      <SeatClock view={view} seat={seat} isOwn={isOwn} />
+      <SeatClock view={view} seat={seat} isLower={isLower} />
     </div>
   )
 }
 
 /** Shows which colour a player has. Only backgammon needs it, because its board isn't turned towards the player. */
-const SeatColour = ({ view: { backgammon }, seat }: Omit<SeatRowProps, 'isOwn'>) => {
+const SeatColour = ({ view: { backgammon }, seat }: Omit<SeatRowProps, 'isLower'>) => {
   const l = useL()
   if (!backgammon) return null
   const isWhite = seat === backgammon.white
@@ -96,7 +96,7 @@ const SeatColour = ({ view: { backgammon }, seat }: Omit<SeatRowProps, 'isOwn'>)
   )
 }
 
-const SeatClock = ({ view, seat, isOwn = false }: SeatRowProps) => {
+const SeatClock = ({ view, seat, isLower = false }: SeatRowProps) => {
   const l = useL()
   const { chess, seats } = view
   if (!chess) return null
@@ -108,7 +108,7 @@ const SeatClock = ({ view, seat, isOwn = false }: SeatRowProps) => {
       player={seats[seat]?.name ?? l.gameEmptySeat}
       milliseconds={isWhite ? chess.whiteMs : chess.blackMs}
       runningSince={isRunning ? chess.runningSince : undefined}
-      isOwn={isOwn}
+      isLower={isLower}
     />
   )
 }

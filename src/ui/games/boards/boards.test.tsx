@@ -9,18 +9,18 @@ import type { GameIntent } from '../../../games/model/intents'
 import { decodeTableView, type TableView } from '../../../games/model/table_view'
 import { BoardTable } from './board_table'
 
-/** Shows a table with these members. Returns the intents that the person sends. */
-const show = (known: Partial<TableView>) => {
-  const asked: GameIntent[] = []
-  const controller = { act: (_key: TableKey, intent: GameIntent) => asked.push(intent) } as unknown as GameController
+/** Shows a table whose view has these fields. Returns the intents that the person sends. */
+const show = (fields: Partial<TableView>) => {
+  const sent: GameIntent[] = []
+  const controller = { act: (_key: TableKey, intent: GameIntent) => sent.push(intent) } as unknown as GameController
   const seats = ['Ada', 'Bob'].map((name, at) => ({ slot: at + 1, account: name, name }))
-  const view = { ...decodeTableView({ community: '', channel: '' }, '{}', 'parlour'), seats, you: 1, ...known }
+  const view = { ...decodeTableView({ community: '', channel: '' }, '{}', 'parlour'), seats, you: 1, ...fields }
   draw(
     <div style={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
       <BoardTable view={view} actions={{ controller, leave: async () => {}, say: () => {} }} />
     </div>,
   )
-  return asked
+  return sent
 }
 
 test('chess is played by clicks and given up after a question', async () => {
@@ -48,19 +48,19 @@ test.each([
   await expect.element(key('chess-draw')).toBeDisabled()
 })
 
-test('after mate the board can be looked at, nobody is in check any more, and another game can begin', async () => {
-  const asked = show({ kind: 'chess', over: true, chess: ChessView.read({ check: true, result: '1-0' }) })
+test('after mate the result can be closed, nobody is in check any more, and another game can begin', async () => {
+  const sent = show({ kind: 'chess', over: true, chess: ChessView.read({ check: true, result: '1-0' }) })
   await key('game-result-close').click()
   await expect.element(key('game-result')).not.toBeInTheDocument()
   await expect.element(key('board-panel')).toHaveTextContent('White wins · 1-0')
   await expect.element(key('board-panel')).not.toHaveTextContent('Check')
   await key('table-again').click()
-  expect(asked).toEqual([{ t: 'again' }])
+  expect(sent).toEqual([{ t: 'again' }])
 })
 
 test('Black chooses what a pawn becomes, on a board that is turned towards them', async () => {
   const chess = { board: { e2: 'p', e1: 'K' }, legal: { e2: ['d1', 'e3'] }, whiteToMove: false }
-  const asked = show({ you: 2, chess: ChessView.read(chess) })
+  const sent = show({ you: 2, chess: ChessView.read(chess) })
   // this table doesn't allow taking moves back, so it has no button for that
   await expect.element(key('chess-undo')).not.toBeInTheDocument()
   const squares = page.getByRole('button', { name: /^[a-h][1-8], / })
@@ -68,21 +68,21 @@ test('Black chooses what a pawn becomes, on a board that is turned towards them'
   await key('sq-e2').click()
   await key('sq-d1').click()
   await userEvent.keyboard('{Escape}')
-  expect(asked).toEqual([])
+  expect(sent).toEqual([])
   await key('sq-d1').click()
   await key('promote-n').click()
-  expect(asked).toEqual([{ t: 'chess', from: 'e2', to: 'd1', promotion: 'n' }])
+  expect(sent).toEqual([{ t: 'chess', from: 'e2', to: 'd1', promotion: 'n' }])
 })
 
 test('a capture of two checkers is entered square by square, with the keyboard too', async () => {
   const checkers = { pieces: { 42: 'b', 33: 'w', 17: 'w' }, legal: [[42, 24, 10]] }
-  const asked = show({ kind: 'checkers', checkers: CheckersView.read(checkers) })
+  const sent = show({ kind: 'checkers', checkers: CheckersView.read(checkers) })
   await key('ck-42').click()
   await key('ck-24').click()
-  expect(asked).toEqual([])
+  expect(sent).toEqual([])
   await expect.element(key('ck-10')).toHaveAccessibleName('Square 6, empty, a move')
   await userEvent.keyboard('{ArrowUp}{ArrowUp}{Enter}')
-  expect(asked).toEqual([{ t: 'checkers', path: [42, 24, 10] }])
+  expect(sent).toEqual([{ t: 'checkers', path: [42, 24, 10] }])
 })
 
 test('checkers on the bar come in first, the last ones leave the board', async () => {
@@ -96,21 +96,22 @@ test('checkers on the bar come in first, the last ones leave the board', async (
     rolled: true,
     dice: [4],
   }
-  const asked = show({ kind: 'backgammon', backgammon: BackgammonView.read(backgammon) })
+  const sent = show({ kind: 'backgammon', backgammon: BackgammonView.read(backgammon) })
   await key('bar-black').click()
   await key('pt-3').click()
   await key('pt-0').click()
   await key('bg-off').click()
-  expect(asked).toEqual([
+  expect(sent).toEqual([
     { t: 'bgmove', from: 24, to: 3 },
     { t: 'bgmove', from: 0, to: -1 },
   ])
 })
 
-test.each(['checkers', 'backgammon'])('%s is answered by the other side', async (game) => {
+test.each(['checkers', 'backgammon'])('in %s the opponent moves after the person', async (game) => {
   const { view } = await sitAt(game)
   if (game === 'backgammon') await key('bg-roll').click()
   await expect.poll(() => view()?.backgammon?.rolled).not.toBe(false)
+  // in backgammon two equal dice give four moves
   for (let moves = 0; moves < 4; moves++) {
     const { checkers, backgammon } = view() ?? {}
     const path = checkers?.legal[0] ?? backgammon?.legal[0]
@@ -118,7 +119,7 @@ test.each(['checkers', 'backgammon'])('%s is answered by the other side', async 
     for (const place of path) await key(`${checkers ? 'ck' : 'pt'}-${place}`).click()
     if (checkers) break
   }
-  const isWaiting = () => view()?.checkers?.blackToMove === false || view()?.backgammon?.whiteToMove === false
-  await expect.poll(isWaiting).toBe(true)
-  await expect.poll(isWaiting).toBe(false)
+  const isOpponentsTurn = () => view()?.checkers?.blackToMove === false || view()?.backgammon?.whiteToMove === false
+  await expect.poll(isOpponentsTurn).toBe(true)
+  await expect.poll(isOpponentsTurn).toBe(false)
 })

@@ -29,12 +29,13 @@ export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) =
   const [path, setPath] = usePicked(view.playedAt, noPath)
   const { pieces, legal, last } = checkers
   const isFlipped = mySeatIndex(view) === checkers.white
-  const goingOn = (steps: readonly number[]) =>
-    legal.filter((way) => way.length > steps.length && steps.every((square, at) => way[at] === square))
-  const targets = path.length > 0 ? goingOn(path).map((way) => way[path.length]) : []
+  /** The legal moves that begin with these squares and go on from there. */
+  const movesFrom = (steps: readonly number[]) =>
+    legal.filter((move) => move.length > steps.length && steps.every((square, at) => move[at] === square))
+  const targets = path.length > 0 ? movesFrom(path).map((move) => move[path.length]) : []
 
-  // if the player has to capture, only the pieces that can do so are selectable, and they are marked
-  const mustTake = path.length === 0 && legal.some(([from = 0, to = 0]) => Math.abs((from >> 3) - (to >> 3)) === 2)
+  // a capture jumps over a row; if there is one, only pieces that can capture may move, and they are marked
+  const mustCapture = path.length === 0 && legal.some(([from = 0, to = 0]) => Math.abs((from >> 3) - (to >> 3)) === 2)
 
   const squares = Array.from({ length: 64 }, (_, at) => {
     const square = isFlipped ? 63 - at : at
@@ -43,6 +44,7 @@ export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) =
     const isLight = (row + column) % 2 === 0
     const piece = pieces.get(square)
     const isTarget = targets.includes(square)
+    // the dark squares are numbered from 1 to 32
     const number = 4 * row + (column >> 1) + 1
     const name = piece
       ? l.checkersSquare({
@@ -60,16 +62,16 @@ export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) =
       isPicked: path.includes(square),
       isLast: last.includes(square),
       isTarget,
-      isAsked: mustTake && goingOn([square]).length > 0,
+      mustMove: mustCapture && movesFrom([square]).length > 0,
       piece: piece && <Disc piece={piece} />,
     }
   })
 
   const tap = (key: string) => {
     const square = Number(key.slice('ck-'.length))
-    if (!targets.includes(square)) return setPath(goingOn([square]).length > 0 ? [square] : noPath)
+    if (!targets.includes(square)) return setPath(movesFrom([square]).length > 0 ? [square] : noPath)
     const steps = [...path, square]
-    if (goingOn(steps).length > 0) return setPath(steps)
+    if (movesFrom(steps).length > 0) return setPath(steps)
     sendIntent(actions, view, { t: 'checkers', path: steps })
     setPath(noPath)
   }

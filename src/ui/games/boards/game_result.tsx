@@ -18,8 +18,8 @@ export const GameResult = ({ result }: GameResultProps) => result && <Cover resu
 
 const Cover = ({ result }: { readonly result: string }) => {
   const l = useL()
-  const [isAway, setAway] = useState(false)
-  if (isAway) return null
+  const [isClosed, setClosed] = useState(false)
+  if (isClosed) return null
   return (
     <div className={style.cover}>
       <p role="status" data-key="game-result" className={style.result}>
@@ -31,7 +31,7 @@ const Cover = ({ result }: { readonly result: string }) => {
         data-key="game-result-close"
         className={style.close}
         aria-label={l.actionClose}
-        onClick={() => setAway(true)}
+        onClick={() => setClosed(true)}
       />
     </div>
   )

@@ -8,10 +8,10 @@ interface Names {
 
 const inQuotes = (text: string) => `"${text.replace(/[\r\n]+/g, ' ').replace(/["\\]/g, '\\$&')}"`
 
-const two = (number: number) => String(number).padStart(2, '0')
+const twoDigits = (number: number) => String(number).padStart(2, '0')
 
 export const pgnText = ({ san, result = '*' }: ChessView, { white, black }: Names, date = new Date()) => {
-  const day = `${date.getFullYear()}.${two(date.getMonth() + 1)}.${two(date.getDate())}`
+  const day = `${date.getFullYear()}.${twoDigits(date.getMonth() + 1)}.${twoDigits(date.getDate())}`
   const tags = Object.entries({ Event: 'Velwyn', Date: day, White: white, Black: black, Result: result })
   const moves = san.map((move, at) => (at % 2 === 0 ? `${at / 2 + 1}. ${move} ` : `${move} `))
   return `${tags.map(([name, value]) => `[${name} ${inQuotes(value)}]\n`).join('')}\n${moves.join('')}${result}\n`

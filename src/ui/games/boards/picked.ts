@@ -2,7 +2,7 @@
 import { useState } from 'react'
 
 export const usePicked = <T>(playedAt: number, nothing: T) => {
-  const [picked, setPicked] = useState({ playedAt, what: nothing })
-  const pick = (what: T) => setPicked({ playedAt, what })
-  return [picked.playedAt === playedAt ? picked.what : nothing, pick] as const
+  const [picked, setPicked] = useState({ playedAt, value: nothing })
+  const pick = (value: T) => setPicked({ playedAt, value })
+  return [picked.playedAt === playedAt ? picked.value : nothing, pick] as const
 }

@@ -14,7 +14,7 @@ export interface Square {
   /** The selected piece can move here. */
   readonly isTarget?: boolean
   /** The player has to move one of the pieces that are marked like this. */
-  readonly isAsked?: boolean
+  readonly mustMove?: boolean
   readonly piece?: ReactNode
   readonly rank?: string | undefined
   readonly file?: string | undefined
@@ -39,11 +39,12 @@ const steps: Readonly<Record<string, readonly number[]>> = {
 const moveOnBoard = (event: KeyboardEvent) => {
   const squares = [...event.currentTarget.children]
   const at = squares.findIndex((square) => square.matches(':focus'))
-  const ways = steps[event.key]
-  if (!ways || at < 0) return
+  const choices = steps[event.key]
+  if (!choices || at < 0) return
   event.preventDefault()
+  // at the edge of the board, the next number is at the other end of the next row
   const isNear = (to: number) => Math.abs((to % 8) - (at % 8)) <= 2
-  const next = ways
+  const next = choices
     .map((step) => (isNear(at + step) ? squares[at + step] : undefined))
     .find((to) => to?.matches('button'))
   if (next instanceof HTMLElement) next.focus()
@@ -71,15 +72,15 @@ interface BoardSquareProps extends Pick<SquareBoardProps, 'onTap'> {
 }
 
 const BoardSquare = ({ square, isFirst, onTap }: BoardSquareProps) => {
-  const { key, label, isLight, isPicked, isLast, isTarget, isAsked, piece, rank, file } = square
-  const looks = [
+  const { key, label, isLight, isPicked, isLast, isTarget, mustMove, piece, rank, file } = square
+  const classes = [
     style.square,
     isLight && style.light,
-    isAsked && style.asked,
+    mustMove && style.mustMove,
     isPicked && style.picked,
     isLast && style.last,
   ]
-  const className = looks.filter(Boolean).join(' ')
+  const className = classes.filter(Boolean).join(' ')
   if (label === undefined) return <span className={className} />
   return (
     <button

@@ -18,7 +18,7 @@ const open = (docId: string) => {
   const said: string[] = []
   const shown: TableKey[] = []
   const isOpen = observable.box(true)
-  const Place = observer(() => (
+  const Screen = observer(() => (
     <div style={{ display: 'flex', height: '100%' }}>
       {isOpen.get() && (
         <BuilderScreen
@@ -33,7 +33,7 @@ const open = (docId: string) => {
       )}
     </div>
   ))
-  draw(<Place />)
+  draw(<Screen />)
   return { controller, said, shown, isOpen, unsaved }
 }
 
@@ -74,6 +74,7 @@ test('a game is made from pictures and tried out, and closing the screen loses n
   await expect.poll(() => shown.length).toBe(1)
   await expect.element(key('builder-file')).toHaveTextContent('saved on this device')
   const [table] = shown
+  // the hand of the first player
   const hand = table && controller.table(table)?.objects.get(100)?.kind
   expect(hand).toMatchObject({ cards: { length: 3 } })
   // trying it again doesn't store a second game
@@ -117,6 +118,7 @@ test('new objects don’t cover each other', async () => {
 
 test('things are added, dragged, changed and removed, and the game is saved', async () => {
   const { controller, said } = open('castle-siege')
+  // this game has objects up to 23, so the new ones are 24 and 25
   await key('builder-add-note').click()
   await field('prop-note').fill('Knights move first')
   await expect.element(key('bobj-24')).toHaveTextContent('Knights move first')

@@ -10,7 +10,7 @@ import { DragSource } from '../drag_source'
 import { TableButton } from '../table_button'
 import style from './builder_palette.module.css'
 import type { BuilderState } from './builder_state'
-import { joinedLabel } from './builder_table'
+import { labelWithKind } from './builder_table'
 import { PiecePreview } from './piece_preview'
 
 interface PaletteProps {
@@ -39,13 +39,9 @@ export const BuilderPalette = observer(({ state, doc }: PaletteProps) => {
         <TableButton
           name="builder-add-pictures"
           label={`+ ${l.builderAddPictures}`}
-          onPress={() => state.addPictures(false)}
+          onPress={() => state.addPictures()}
         />
-        <TableButton
-          name="builder-add-sheet"
-          label={`+ ${l.builderCardSheet}`}
-          onPress={() => state.addPictures(true)}
-        />
+        <TableButton name="builder-add-sheet" label={`+ ${l.builderCardSheet}`} onPress={() => state.addSheets()} />
       </div>
       {doc.pieces.length > 0 && <h2 className={style.heading}>{l.builderPieces}</h2>}
       <div className={style.pieces}>
@@ -71,7 +67,7 @@ const PieceTile = ({ state, doc, piece }: PaletteProps & { readonly piece: Build
     <div className={style.place}>
       <DragSource
         data-key={`piece-${id}`}
-        aria-label={joinedLabel(l, caption, kind)}
+        aria-label={labelWithKind(l, caption, kind)}
         className={style.piece}
         scene={state.scene}
         carried={<PiecePreview doc={doc} piece={piece} size={64} />}

@@ -27,7 +27,9 @@ interface PropertiesProps {
   readonly doc: BuilderDoc
 }
 
+/** Of a single piece. A sheet can have more cards. */
 const mostCopies = 200
+/** How many cards each player gets, if cards are dealt at the start. */
 const usualDeal = 3
 
 export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
@@ -122,6 +124,7 @@ const GameProperties = observer(({ state, doc }: PropertiesProps) => {
 interface ObjectProps {
   readonly state: BuilderState
   readonly object: Obj
+  /** What the object was made from. Ready-made objects, such as zones and notes, have none. */
   readonly piece: BuilderPiece | undefined
 }
 
@@ -218,6 +221,7 @@ const SheetProperties = observer(({ state, doc, piece }: SheetProps) => {
       <div className={style.back}>
         <span>
           {l.builderBackPicture}
+          {/* a picture whose file is missing is shown by its id */}
           <span className={style.backName}>{findAsset(doc, back)?.name ?? back ?? '—'}</span>
         </span>
         <TableButton name="prop-back-choose" label={l.builderChoose} onPress={() => state.chooseBack(id)} />

@@ -24,13 +24,13 @@ interface BuilderScreenProps extends BuilderProps {
 }
 
 /** The smallest window in which the builder can be used. */
-const leastRoom = { width: 600, height: 420 }
+const smallestWindow = { width: 600, height: 420 }
 
 export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps) => {
   const state = useViewState(() => new BuilderState(props))
   const l = useL()
   const { doc } = state
-  if (layout.width < leastRoom.width || layout.height < leastRoom.height)
+  if (layout.width < smallestWindow.width || layout.height < smallestWindow.height)
     return <TooSmall leading={leading} onClose={() => state.close()} />
   if (!doc) return <main className={style.screen} />
   return (

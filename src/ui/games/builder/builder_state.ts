@@ -43,12 +43,13 @@ export interface BuilderProps {
 
 const seatColors = [0xff3ddc97, 0xff6c9cff, 0xffffb86b, 0xffff79c6, 0xffc39bff, 0xff6fd3f0, 0xffffd27a, 0xffff6b6e]
 
+/** How a new card sheet is cut, until the person changes it. */
 const sheetCut = { count: 12, cols: 4, rows: 3 }
 const pieceColor = 0xff3a3f48
 /** A picture at least this wide or high becomes a board, a smaller one a token. */
 const boardFrom = 600
 
-/** New objects are placed in diagonal rows: the distance between two, the number in each row, and the distance between rows. */
+/** New objects are put in diagonal rows: the distance between two, the number in each row, and the distance between rows. */
 const objectGap = 48
 const perRow = 8
 const rowGap = 240
@@ -60,7 +61,8 @@ const freeId = (letter: string, taken: readonly { readonly id: string }[]) => {
   return `${letter}${number}`
 }
 
-const measured = async (file: File): Promise<Omit<BuilderAsset, 'id'>> => {
+/** Reads a picture with its size. Fails if tables can't show it. */
+const readPicture = async (file: File): Promise<Omit<BuilderAsset, 'id'>> => {
   const bytes = await bytesOf(file)
   try {
     if (readPictureHeader(bytes)?.kind !== 'gif') return { name: file.name, ...(await measurePicture(bytes)) }
@@ -70,9 +72,9 @@ const measured = async (file: File): Promise<Omit<BuilderAsset, 'id'>> => {
   throw new CoreError('pictures must be PNG, JPEG or WebP')
 }
 
-const pickPictures = async (multiple: boolean) => {
+const pickPictures = async ({ multiple }: { readonly multiple: boolean }) => {
   const files = await pickFiles({ accept: '.png,.jpg,.jpeg,.webp', multiple })
-  return Promise.all(files.map(measured))
+  return Promise.all(files.map(readPicture))
 }
 
 /** The length of a new board's longer side. */
@@ -184,6 +186,7 @@ export class BuilderState extends ViewState {
     this.change({ pieces, assets: this.doc?.assets.filter(({ id }) => used.has(id)) })
   }
 
+  /** Pieces lie above boards, and below ready-made objects such as dice. */
   addPiece(piece: BuilderPiece, at = this.#freePlace()) {
     this.#add(kindOf(piece, this.doc && findAsset(this.doc, piece.asset)), piece.kind === 'board' ? 0 : 3, at)
   }
@@ -197,8 +200,8 @@ export class BuilderState extends ViewState {
     const { x, y } = this.scene.middle
     const isTaken = (place: Point) => this.doc?.objects.some((object) => distance(object, place) < objectGap)
     for (let step = 0; ; step++) {
-      const down = (step % perRow) * objectGap
-      const place = { x: x + down + Math.floor(step / perRow) * rowGap, y: y + down }
+      const shift = (step % perRow) * objectGap
+      const place = { x: x + shift + Math.floor(step / perRow) * rowGap, y: y + shift }
       if (!isTaken(place)) return place
     }
   }
@@ -207,9 +210,9 @@ export class BuilderState extends ViewState {
     if (!this.doc) return
     const id = Math.max(0, ...this.doc.objects.map((object) => object.id)) + 1
     const object: Obj = { id, x: Math.round(x), y: Math.round(y), rot: 0, z, locked: false, layer: 'all', kind }
-    const place = occupied([object])
-    if (this.doc.objects.length === 0) this.scene.lookAt(place)
-    else if (place) this.scene.include(place)
+    const area = occupied([object])
+    if (this.doc.objects.length === 0) this.scene.lookAt(area)
+    else if (area) this.scene.include(area)
     this.change({ objects: [...this.doc.objects, object] })
     this.selectedId = id
   }
@@ -230,15 +233,21 @@ export class BuilderState extends ViewState {
     })
   }
 
-  /** With `asSheet`, the pictures are card sheets. The last one is put on the table as a deck. */
-  addPictures(asSheet: boolean) {
+  addPictures() {
     return attempt(async () => {
-      for (const picture of await pickPictures(true)) {
-        const single: PieceKind = Math.max(picture.width, picture.height) >= boardFrom ? 'board' : 'token'
-        this.#addPicture(picture, asSheet ? 'cards' : single)
+      for (const picture of await pickPictures({ multiple: true })) {
+        const isBoard = Math.max(picture.width, picture.height) >= boardFrom
+        this.#addPicture(picture, isBoard ? 'board' : 'token')
       }
+    })
+  }
+
+  /** Adds card sheets, and puts the last one on the table as a deck. */
+  addSheets() {
+    return attempt(async () => {
+      for (const picture of await pickPictures({ multiple: true })) this.#addPicture(picture, 'cards')
       const sheet = this.doc?.pieces.at(-1)
-      if (asSheet && sheet?.kind === 'cards') this.addPiece(sheet)
+      if (sheet?.kind === 'cards') this.addPiece(sheet)
     })
   }
 
@@ -269,7 +278,7 @@ export class BuilderState extends ViewState {
 
   chooseBack(pieceId: string) {
     return attempt(async () => {
-      const [picture] = await pickPictures(false)
+      const [picture] = await pickPictures({ multiple: false })
       if (picture) this.changePiece(pieceId, { back: this.#addAsset(picture) })
     })
   }

@@ -37,12 +37,11 @@ export const labelOf = (l: L, { kind }: Obj, piece: BuilderPiece | undefined) =>
     board: 'board',
     token: 'token',
   }
-  const word = kinds[kind.t]
   const name = piece?.name ?? names[kind.t] ?? ''
-  return joinedLabel(l, name, word)
+  return labelWithKind(l, name, kinds[kind.t])
 }
 
-export const joinedLabel = (l: L, name: string, kindName: string | undefined) => {
+export const labelWithKind = (l: L, name: string, kindName: string | undefined) => {
   const kind = kindName && l.builderPieceKindName(kindName)
   return name && kind ? l.gameLabelValue({ fieldLabel: name, fieldValue: kind }) : name || kind || ''
 }
@@ -55,7 +54,7 @@ export const BuilderTable = observer(({ state, doc }: BuilderTableProps) => {
       <Felt
         scene={state.scene}
         objects={objects}
-        onGround={() => {
+        onPressEmpty={() => {
           state.selectedId = undefined
         }}
       >

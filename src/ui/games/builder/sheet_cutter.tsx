@@ -16,10 +16,11 @@ const cardShape = 0.72
 export const SheetCutter = ({ asset, piece: { cols, rows, color } }: SheetCutterProps) => {
   const l = useL()
   const shape = asset?.width && asset.height ? asset.width / asset.height : (cols * cardShape) / rows
+  const drawnShape = Math.min(3, Math.max(0.4, shape)) // so that a long sheet fits into the panel
   const text = l.builderCardSheetCount({ sheetColumns: cols, sheetRows: rows, cardCount: cols * rows })
   return (
     <figure className={style.cutter} data-key="sheet-cutter">
-      <div className={style.sheet} style={{ aspectRatio: Math.min(3, Math.max(0.4, shape)) }}>
+      <div className={style.sheet} style={{ aspectRatio: drawnShape }}>
         {asset ? (
           <SizedPicture bytes={asset.bytes} fit="fill" />
         ) : (

@@ -4,7 +4,8 @@ import type { Point } from '../../../toolkit/point'
 import { cardSize } from '../pieces/object_face'
 
 const gap = 16
-export const room: Point = { x: cardSize.width + gap, y: cardSize.height + gap }
+/** How far apart the centres of two cards are if they lie side by side. */
+export const cardStep: Point = { x: cardSize.width + gap, y: cardSize.height + gap }
 
 /**
  * `from`, or the next free place in the given direction. A card may lie exactly on another one, so cards that are played one
@@ -14,10 +15,10 @@ export const clearPlace = (objects: Iterable<Obj>, from: Point, along: 'x' | 'y'
   const place = { ...from }
   const cards = [...objects].filter(({ kind }) => kind.t === 'card' || kind.t === 'deck')
   const isCovered = ({ x, y, kind }: Obj) => {
-    const isUnder = x === place.x && y === place.y && kind.t === 'card'
-    return !isUnder && Math.abs(x - place.x) < room.x && Math.abs(y - place.y) < room.y
+    const isExactlyBelow = x === place.x && y === place.y && kind.t === 'card'
+    return !isExactlyBelow && Math.abs(x - place.x) < cardStep.x && Math.abs(y - place.y) < cardStep.y
   }
-  for (let next = cards.find(isCovered); next; next = cards.find(isCovered))
-    place[along] = Math.ceil(next[along] + room[along])
+  for (let covered = cards.find(isCovered); covered; covered = cards.find(isCovered))
+    place[along] = Math.ceil(covered[along] + cardStep[along])
   return place
 }

@@ -6,7 +6,7 @@ import { key } from '../../../../tests/views'
 test('cards go from the deck into the hand, to the table and where they are dragged', async () => {
   const { view } = await sitAt('crazy_eights')
   const object = (id: number) => view()?.objects.get(id)
-  const hand = () => object(100)?.kind
+  const hand = () => object(100)?.kind // the hand of the first player
 
   await key('obj-1').click()
   await expect.element(key('hand-card-5')).toBeVisible()
@@ -63,13 +63,14 @@ test('a card that is released right after it was moved lands in the right place'
   await expect.poll(() => view()?.objects.get(3)).toMatchObject(at)
 })
 
-test('things are rolled, counted and locked; what is locked stays', async () => {
+test('dice are rolled, points counted, and a locked object can’t be moved', async () => {
   const { view } = await sitAt('free_dice')
   const kind = (id: number) => view()?.objects.get(id)?.kind
   await key('counter-up-9').click()
   await expect.poll(() => kind(9)).toMatchObject({ value: 1 })
   const { seq = 0 } = view() ?? {}
   await key('roll-all').click()
+  // one change for each of the seven dice
   await expect.poll(() => view()?.seq).toBe(seq + 7)
 
   key('obj-6').element().focus()

@@ -12,7 +12,7 @@ import type { GameIntent } from '../../../games/model/intents'
 import type { Obj } from '../../../games/model/objects'
 import { tr } from '../../../l10n/locales'
 import { type Action, actionsOf } from '../../../toolkit/actions'
-import { clearPlace, room } from './clear_place'
+import { cardStep, clearPlace } from './clear_place'
 
 interface Table {
   /** The person has a hand at this table. */
@@ -29,7 +29,7 @@ export const objectActions = (object: Obj, { hasHand, objects, send }: Table) =>
     icon: <Icon fontSize="small" />,
     run: () => send(intent),
   })
-  const besideDeck = () => clearPlace(objects.values(), { x: x + room.x, y }, 'x')
+  const besideDeck = () => clearPlace(objects.values(), { x: x + cardStep.x, y }, 'x')
   const isCard = kind.t === 'card'
   const isDeck = kind.t === 'deck' && kind.cards.length > 0
   return actionsOf(

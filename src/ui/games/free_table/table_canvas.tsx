@@ -80,7 +80,7 @@ interface TableObjectProps {
 }
 
 /** Milliseconds between two moves that others see while an object is dragged. */
-const moveInterval = 50
+const moveIntervalMs = 50
 /** How long a dropped object stays where it is if the table doesn't answer. */
 const answerTimeoutMs = 2000
 
@@ -91,7 +91,7 @@ const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: Ta
   const { id, x, y, rot, locked, kind } = object
   const element = useRef<HTMLDivElement>(null)
   /** Where the person is dragging the object. The table's answers lag behind, so they don't move it in the meantime. */
-  const held = useRef<Point>(undefined)
+  const draggedTo = useRef<Point>(undefined)
   const lastMove = useRef(0)
   const { width, height } = canvasObjectSize(kind)
   const movable = isMovable(kind, locked)
@@ -99,26 +99,27 @@ const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: Ta
   const showAt = (to: Point) => {
     if (element.current) element.current.style.translate = `${to.x}px ${to.y}px`
   }
-  const latest = useRef<Point>(undefined)
-  latest.current = { x, y }
+  /** Where the object lies by the table's latest answer. */
+  const answered = useRef<Point>(undefined)
+  answered.current = { x, y }
   useLayoutEffect(() => {
-    if (!held.current) showAt({ x, y })
+    if (!draggedTo.current) showAt({ x, y })
   })
   const openMenu = (at: Point | Element) => showMenu(at, objectActions(object, { hasHand, objects: objects(), send }))
   const drag = useDrag({
     scene,
     at: movable ? { x, y } : undefined,
     onMove(to) {
-      held.current = to
-      if (Date.now() - lastMove.current < moveInterval) return
+      draggedTo.current = to
+      if (Date.now() - lastMove.current < moveIntervalMs) return
       lastMove.current = Date.now()
       send({ t: 'move', id, ...to, done: false })
     },
     onDrop(to) {
-      held.current = undefined
+      draggedTo.current = undefined
       send({ t: 'move', id, ...to, done: true })
       // if the table has refused the move, the object goes back
-      setTimeout(() => !held.current && latest.current && showAt(latest.current), answerTimeoutMs)
+      setTimeout(() => !draggedTo.current && answered.current && showAt(answered.current), answerTimeoutMs)
     },
     onTap() {
       const intent = tapIntent(object, hasHand)

@@ -37,6 +37,7 @@ const levels = [0, 4, 8, 12, 16]
 
 export const ChipStack = ({ amount, size }: { readonly amount: number; readonly size: number }) => {
   const l = useL()
+  // one more chip for each further digit of the amount
   const chips = levels.slice(0, Math.max(1, Math.floor(Math.log(Math.max(0, amount) + 1) / Math.LN10)))
   return (
     <span

@@ -25,11 +25,11 @@ test('names for screen readers don’t reveal hidden cards', () => {
 
 test('buttons change a counter; a deck shows its number of cards and the picture of its visible side', async () => {
   const sent: GameIntent[] = []
-  const asked: string[] = []
+  const requested: string[] = []
   const deck = { t: 'deck', cards: ['card:2C', 'piece:x#5'], back: 'piece:x#back' } as const
   const counter = { t: 'counter', label: 'Points', value: 0 } as const
   const picture = (reference: string) => {
-    asked.push(reference)
+    requested.push(reference)
     return { bytes: new Uint8Array(), cols: 4, rows: 3, index: 5 }
   }
   const face = (kind: Kind, id: number) => (
@@ -48,7 +48,7 @@ test('buttons change a counter; a deck shows its number of cards and the picture
     { t: 'counter', id: 7, value: -1 },
     { t: 'counter', id: 7, value: 1 },
   ])
-  expect(asked).toEqual(['piece:x#5', 'piece:x#back'])
+  expect(requested).toEqual(['piece:x#5', 'piece:x#back'])
   expect(page.getByText('2', { exact: true }).elements()).toHaveLength(2)
   // the sheet is shifted so that the cell in its second column and row is visible
   const card = page.getByRole('img').first().element().getBoundingClientRect()

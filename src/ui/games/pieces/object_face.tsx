@@ -21,7 +21,7 @@ import { TokenDisc } from './token_disc'
 
 const cardWidth = 70
 export const cardSize: Size = { width: cardWidth, height: 98 }
-const nothing: Size = { width: 0, height: 0 }
+const noSize: Size = { width: 0, height: 0 }
 
 /** The size before the object is rotated. */
 export const canvasObjectSize = (kind: Kind): Size => {
@@ -44,7 +44,7 @@ export const canvasObjectSize = (kind: Kind): Size => {
       return cardSize
     case 'hand':
     case 'fog':
-      return nothing
+      return noSize
   }
 }
 

@@ -52,6 +52,7 @@ const Face = ({ code, small }: { readonly code: string; readonly small: boolean 
 export const PlayingCard = ({ code, up, width, picture }: PlayingCardProps) => {
   const l = useL()
   const face = up ? code : undefined
+  // a card that is face down may have a picture on its back
   if (face === undefined && (up || !picture)) return <CardBack width={width} label={l.gameFaceDownCard} />
   return (
     <span role="img" aria-label={cardName(l, face)} className={style.face} style={{ width }}>

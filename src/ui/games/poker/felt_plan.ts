@@ -90,11 +90,11 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const rowsIn = (from: number, to: number, rows: number) =>
     Array.from({ length: rows }, (_, row) => from + ((row + 0.5) * (to - from)) / rows + (above - below) / 2)
   const others = seatCount - 1
-  const aside = Math.floor(others / 2)
-  const low = Math.floor(aside / 2)
+  const perSide = Math.floor(others / 2)
+  const belowBoard = Math.floor(perSide / 2)
   const rows = [
-    ...rowsIn(0, board.y - halfBoard, aside - low),
-    ...rowsIn(board.y + halfBoard + potsHeight, height, low),
+    ...rowsIn(0, board.y - halfBoard, perSide - belowBoard),
+    ...rowsIn(board.y + halfBoard + potsHeight, height, belowBoard),
   ]
 
   const edge = margin + seatWidth / 2
@@ -118,8 +118,15 @@ const overlap = (one: Box, other: Box) =>
   Math.abs(one.x - other.x) < (one.width + other.width) / 2 &&
   Math.abs(one.y - other.y) < (one.height + other.height) / 2
 
-/** Undefined if the felt is too small for all seats. `isOwn`: the person has the first seat. */
-export const planFelt = (room: Size, seatCount: number, isNarrow: boolean, isOwn: boolean): FeltPlan | undefined => {
+interface Seating {
+  readonly seatCount: number
+  readonly isNarrow: boolean
+  /** The first seat is the person's own, which isn't drawn on the felt. */
+  readonly hasOwnSeat: boolean
+}
+
+/** Undefined if the felt is too small for all seats. */
+export const planFelt = (room: Size, { seatCount, isNarrow, hasOwnSeat }: Seating): FeltPlan | undefined => {
   const plan = isNarrow ? narrowFelt(room, seatCount) : wideFelt(room, seatCount)
   const { board, boardCard, seatWidth, small, seats } = plan
   const plateHeight = small ? 40 : 62
@@ -132,7 +139,7 @@ export const planFelt = (room: Size, seatCount: number, isNarrow: boolean, isOwn
       height: boardCard * heightOfCard + potsHeight,
     },
     ...seats
-      .slice(isOwn ? 1 : 0)
+      .slice(hasOwnSeat ? 1 : 0)
       .map(({ x, y }) => ({ x, y: y + statusHeight / 2, width: seatWidth, height: plateHeight + statusHeight })),
   ]
   const isCrowded = boxes.some((box, at) => boxes.slice(at + 1).some((other) => overlap(box, other)))

@@ -54,22 +54,22 @@ const OutOfChips = () => (
 )
 
 /** When this many seconds are left, the bar gets a warning colour. */
-const hurry = 5
+const hurrySeconds = 5
 
 const Turn = observer(({ state }: PartProps) => {
   const l = useL()
   const { isMyTurn, secondsLeft, view, poker } = state
   const { toAct, turnEndsAt, turnSeconds } = poker
-  const nobody = state.isAlone ? l.gameNeedsPlayer : state.isBetweenHands ? l.pokerNextHand : ''
-  const other = toAct === undefined ? nobody : l.pokerToAct(view.seats[toAct]?.name ?? '')
+  const pauseText = state.isAlone ? l.gameNeedsPlayer : state.isBetweenHands ? l.pokerNextHand : ''
+  const othersText = toAct === undefined ? pauseText : l.pokerToAct(view.seats[toAct]?.name ?? '')
   return (
     <div className={style.turn} data-key="poker-turn">
       {/* for screen readers: announced once for each turn, not every second */}
       <span role="status" className="visually-hidden">
-        {isMyTurn ? l.gameYourTurn : other}
+        {isMyTurn ? l.gameYourTurn : othersText}
       </span>
-      <span aria-hidden="true">{isMyTurn ? l.pokerYourTurnSeconds(secondsLeft) : other}</span>
-      <div className={style.time} data-hurry={secondsLeft <= hurry}>
+      <span aria-hidden="true">{isMyTurn ? l.pokerYourTurnSeconds(secondsLeft) : othersText}</span>
+      <div className={style.time} data-hurry={secondsLeft <= hurrySeconds}>
         {/* the key creates a new bar for each turn, so that it starts full without an animation */}
         <div key={turnEndsAt} style={{ width: isMyTurn ? `${(100 * secondsLeft) / turnSeconds}%` : 0 }} />
       </div>
@@ -83,7 +83,7 @@ const Move = ({ name, ...button }: ButtonProps & { readonly name: string }) => (
 
 const Moves = observer(({ state, isLow }: MovesProps) => {
   const l = useL()
-  const [asksForAmount, setAsksForAmount] = useState(false)
+  const [showsAmount, setShowsAmount] = useState(false)
   const { isMyTurn, canRaise, raiseAmount, poker } = state
   const toPay = Math.min(state.myStack, poker.toCall)
   const amount = formatChips(raiseAmount)
@@ -97,7 +97,7 @@ const Moves = observer(({ state, isLow }: MovesProps) => {
       <Move name="poker-call" className={style.call} disabled={!isMyTurn} onClick={() => state.checkOrCall()}>
         {toPay === 0 ? l.pokerCheck : l.pokerCall(formatChips(toPay))}
       </Move>
-      {(!isLow || asksForAmount) && <Amount state={state} />}
+      {(!isLow || showsAmount) && <Amount state={state} />}
       <Move name="poker-raise" className={style.raise} disabled={!canRaise} onClick={() => state.raise()}>
         {state.isAllIn ? l.pokerAllIn : raiseLabel}
       </Move>
@@ -105,9 +105,9 @@ const Moves = observer(({ state, isLow }: MovesProps) => {
         <IconAction
           data-key="poker-amounts"
           label={l.pokerRaiseAmount}
-          aria-expanded={asksForAmount}
-          color={asksForAmount ? 'primary' : undefined}
-          onClick={() => setAsksForAmount(!asksForAmount)}
+          aria-expanded={showsAmount}
+          color={showsAmount ? 'primary' : undefined}
+          onClick={() => setShowsAmount(!showsAmount)}
         >
           <AmountIcon />
         </IconAction>

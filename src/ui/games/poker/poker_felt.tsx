@@ -26,9 +26,9 @@ const nothingYet: PokerPlayer = { stack: 0, bet: 0, status: 'waiting', last: und
 export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
   const [measured, size] = useSize()
   const { poker, seats } = view
-  const mine = mySeatIndex(view)
-  const me = mine === undefined ? undefined : seats[mine]
-  const plan = size && planFelt(size, seats.length, isNarrow, me !== undefined)
+  const mySeat = mySeatIndex(view)
+  const me = mySeat === undefined ? undefined : seats[mySeat]
+  const plan = size && planFelt(size, { seatCount: seats.length, isNarrow, hasOwnSeat: me !== undefined })
   const small = isNarrow || isLow
   return (
     <div className={style.room} data-narrow={isNarrow} inert={view.hostAway}>
@@ -39,8 +39,8 @@ export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
       {me && (
         <OwnSeat
           player={me}
-          poker={poker.players.get(mine ?? 0) ?? nothingYet}
-          isToAct={poker.toAct === mine}
+          poker={poker.players.get(mySeat ?? 0) ?? nothingYet}
+          isToAct={poker.toAct === mySeat}
           small={small}
           cardWidth={small ? 46 : 72}
         />
@@ -49,7 +49,7 @@ export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
   )
 }
 
-const at = ({ x, y }: { readonly x: number; readonly y: number }) => ({ left: x, top: y })
+const leftTop = ({ x, y }: { readonly x: number; readonly y: number }) => ({ left: x, top: y })
 
 interface SeatViewProps {
   readonly view: PokerTableView
@@ -61,14 +61,14 @@ interface SeatViewProps {
 const SeatView = ({ view, seat, ...looks }: SeatViewProps) => {
   const { poker, seats } = view
   const player = seats[seat]
-  const about = poker.players.get(seat)
-  if (!player || !about) return <EmptySeat />
+  const pokerPlayer = poker.players.get(seat)
+  if (!player || !pokerPlayer) return <EmptySeat />
   return (
     <SeatBox
       seat={seat}
       isGone={isGone(view, player)}
       player={player}
-      poker={about}
+      poker={pokerPlayer}
       isToAct={poker.toAct === seat}
       {...looks}
     />
@@ -85,14 +85,14 @@ interface AroundProps {
 const SeatsAroundOval = ({ view, plan, isNarrow }: AroundProps) => {
   const { poker, seats } = view
   const { oval, board, boardCard, seatWidth, small, seats: places } = plan
-  const mine = mySeatIndex(view)
+  const mySeat = mySeatIndex(view)
   // clockwise from the person's own seat, which is at the bottom
-  const placeOf = (seat: number) => places[(seat - (mine ?? 0) + seats.length) % seats.length]
+  const placeOf = (seat: number) => places[(seat - (mySeat ?? 0) + seats.length) % seats.length]
   const button = poker.hand > 0 && placeOf(poker.button)?.button
   return (
     <>
-      <div className={style.oval} style={{ ...at(oval), width: oval.width, height: oval.height }} />
-      <div className={style.middle} style={at(board)}>
+      <div className={style.oval} style={{ ...leftTop(oval), width: oval.width, height: oval.height }} />
+      <div className={style.middle} style={leftTop(board)}>
         <Board cards={poker.board} width={boardCard} />
         <div className={style.below}>
           <Pots poker={poker} />
@@ -100,15 +100,15 @@ const SeatsAroundOval = ({ view, plan, isNarrow }: AroundProps) => {
       </div>
       {seats.map((_, seat) => {
         const place = placeOf(seat)
-        if (!place || seat === mine) return null
+        if (!place || seat === mySeat) return null
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: a seat is its place
-          <div key={seat} className={style.seat} data-edge={place.edge} style={{ ...at(place), width: seatWidth }}>
+          <div key={seat} className={style.seat} data-edge={place.edge} style={{ ...leftTop(place), width: seatWidth }}>
             <SeatView view={view} seat={seat} small={small} isNarrow={isNarrow} />
           </div>
         )
       })}
-      {button && <DealerButton place={at(button)} />}
+      {button && <DealerButton place={leftTop(button)} />}
     </>
   )
 }
@@ -116,7 +116,7 @@ const SeatsAroundOval = ({ view, plan, isNarrow }: AroundProps) => {
 /** Used if there is no room for an oval: the players in a row, with the board beside or below them. */
 const SeatsInRow = ({ view }: Pick<PokerFeltProps, 'view'>) => {
   const { poker, seats } = view
-  const mine = mySeatIndex(view)
+  const mySeat = mySeatIndex(view)
   const button = <DealerButton place={{ left: '100%', top: 4 }} />
   return (
     <div className={style.together}>
@@ -124,7 +124,7 @@ const SeatsInRow = ({ view }: Pick<PokerFeltProps, 'view'>) => {
         {seats.map(
           (player, seat) =>
             player &&
-            seat !== mine && (
+            seat !== mySeat && (
               <div key={player.slot} className={style.other} data-in-row>
                 <SeatView view={view} seat={seat} small isNarrow />
                 {poker.button === seat && button}
@@ -135,7 +135,7 @@ const SeatsInRow = ({ view }: Pick<PokerFeltProps, 'view'>) => {
       <div className={style.cloth}>
         <Board cards={poker.board} width={36} />
         <Pots poker={poker} />
-        {poker.button === mine && button}
+        {poker.button === mySeat && button}
       </div>
     </div>
   )

@@ -48,16 +48,16 @@ interface SeatBoxProps extends SeatProps {
   readonly isNarrow: boolean
 }
 
-export const SeatBox = ({ seat, isGone, isNarrow, ...about }: SeatBoxProps) => {
+export const SeatBox = ({ seat, isGone, isNarrow, ...seatProps }: SeatBoxProps) => {
   const l = useL()
-  const { player, poker, isToAct, small } = about
+  const { player, poker, isToAct, small } = seatProps
   const status = isGone ? l.gamePlayerAway : seatStatus(l, poker, isToAct)
   const hand = poker.best && handDescription(l, poker.best)
   const label = [player.name, l.gameChipCount(formatChips(poker.stack)), status, hand].filter(Boolean).join(', ')
   const isOpen = poker.hole.some((code) => code !== undefined)
   const width = (isNarrow ? 24 : small ? 30 : 44) * (poker.hole.length > 2 ? 0.75 : 1)
-  const cards = (look: string | undefined) => (
-    <div className={look}>
+  const cards = (className: string | undefined) => (
+    <div className={className}>
       {poker.hole.map((code, at) => (
         <PlayingCard key={code ?? at} code={code} up width={width} />
       ))}
@@ -66,7 +66,7 @@ export const SeatBox = ({ seat, isGone, isNarrow, ...about }: SeatBoxProps) => {
   return (
     <div role="img" aria-label={label} className={style.seat} data-key={`seat-${seat}`} data-small={small}>
       {!isNarrow && cards(isOpen ? style.openCards : style.cards)}
-      <NamePlate {...about} name={player.name} cards={isNarrow && isOpen && cards(style.cardsOnPlate)} />
+      <NamePlate {...seatProps} name={player.name} cards={isNarrow && isOpen && cards(style.cardsOnPlate)} />
       <div className={style.below}>
         <span className={style.status} data-accent={isToAct || hand !== undefined}>
           {hand ?? status}
@@ -86,9 +86,9 @@ interface OwnSeatProps extends SeatProps {
 }
 
 /** The person's own seat, with larger cards. */
-export const OwnSeat = ({ cardWidth, ...about }: OwnSeatProps) => {
+export const OwnSeat = ({ cardWidth, ...seatProps }: OwnSeatProps) => {
   const l = useL()
-  const { player, poker, small } = about
+  const { player, poker, small } = seatProps
   const name = l.memberYouSuffix(player.name)
   const hand = poker.best && handDescription(l, poker.best)
   const label = [name, l.gameChipCount(formatChips(poker.stack)), hand, seatStatus(l, poker, false)]
@@ -104,7 +104,7 @@ export const OwnSeat = ({ cardWidth, ...about }: OwnSeatProps) => {
         </span>
       ))}
       <div role="img" aria-label={label.filter(Boolean).join(', ')} className={style.ownPlate}>
-        <NamePlate {...about} name={name}>
+        <NamePlate {...seatProps} name={name}>
           {detail && (
             <div className={style.hand} data-key="my-hand-name">
               {detail}

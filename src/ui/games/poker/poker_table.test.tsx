@@ -11,23 +11,23 @@ import { PokerTable } from './poker_table'
 
 const room = { community: 'a', channel: 'b' }
 
-/** Notes the intents that the person sends. */
-class WatchedGames extends FakeGames {
-  readonly asked: GameIntent[] = []
+/** Remembers the intents that the person sends. */
+class RecordedGames extends FakeGames {
+  readonly sent: GameIntent[] = []
 
-  override act(table: TableKey, intent: GameIntent, seen: number) {
-    this.asked.push(intent)
-    super.act(table, intent, seen)
+  override act(table: TableKey, intent: GameIntent, seq: number) {
+    this.sent.push(intent)
+    super.act(table, intent, seq)
   }
 }
 
-let games: WatchedGames
+let games: RecordedGames
 
 beforeEach(() => {
   // time stands still while the test clicks, however busy the machine is
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] })
   connectFakeCore({ avatar: undefined })
-  games = new WatchedGames()
+  games = new RecordedGames()
 })
 
 afterEach(() => {
@@ -69,13 +69,13 @@ test.each(['holdem', 'omaha'])('a hand of %s is played to its end by clicks', as
   expect(waitForTurn(table)).toBe(true)
   await key('poker-pot').click()
   await key('poker-raise').click()
-  expect(games.asked).toMatchObject([{ t: 'poker', move: 'raise' }])
+  expect(games.sent).toMatchObject([{ t: 'poker', move: 'raise' }])
   while (waitForTurn(table)) await key('poker-call').click()
   await expect.element(key('poker-winners')).toHaveTextContent(/wins? \d/)
   await expect.element(key('poker-side-panel')).toHaveTextContent(/River/)
 })
 
-test('letters are moves, but not while somebody types or means a shortcut', async () => {
+test('letters are moves, except while the person types an amount or presses Ctrl', async () => {
   const table = await sitDown('holdem')
   waitForTurn(table)
   await expect.element(key('poker-raise')).toBeEnabled()
@@ -85,13 +85,13 @@ test('letters are moves, but not while somebody types or means a shortcut', asyn
   await expect.element(key('poker-raise')).toHaveTextContent('300')
   await userEvent.keyboard('{ArrowUp}')
   await expect.element(key('poker-raise')).toHaveTextContent('320')
-  expect(games.asked).toEqual([])
+  expect(games.sent).toEqual([])
   await userEvent.keyboard('{Enter}')
-  expect(games.asked).toEqual([{ t: 'poker', move: 'raise', amount: 320 }])
+  expect(games.sent).toEqual([{ t: 'poker', move: 'raise', amount: 320 }])
   expect(waitForTurn(table)).toBe(true)
   await expect.element(key('poker-fold')).toBeEnabled()
   await userEvent.keyboard('f')
-  expect(games.asked[1]).toMatchObject({ move: 'fold' })
+  expect(games.sent[1]).toMatchObject({ move: 'fold' })
 })
 
 test('the winner of all chips is shown with the sum of all pots, and no next hand is announced', async () => {

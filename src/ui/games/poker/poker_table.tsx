@@ -71,6 +71,7 @@ const Poker = observer(({ view, actions }: PokerProps) => {
   const width = size?.width ?? panelFrom
   const isNarrow = width < narrowBelow
   const isLow = (size?.height ?? Number.POSITIVE_INFINITY) < lowBelow[isNarrow ? 'narrow' : 'wide']
+  // the header has no room for the blinds and all buttons, so they get a strip of their own
   const hasStrip = isNarrow && !isLow
   const watchersButton = watchers.length > 0 && (
     <TableButton

@@ -5,11 +5,12 @@ import type { TableKey } from '../../../games/model/games'
 import type { GameIntent } from '../../../games/model/intents'
 import { isPokerTable, PokerTableState } from './poker_table_state'
 
-class Listener extends FakeGames {
-  readonly asked: GameIntent[] = []
+/** Only remembers what the person sends, and never answers. */
+class SilentGames extends FakeGames {
+  readonly sent: GameIntent[] = []
 
   override act(_table: TableKey, intent: GameIntent) {
-    this.asked.push(intent)
+    this.sent.push(intent)
   }
 }
 
@@ -17,14 +18,15 @@ class Listener extends FakeGames {
 const sitAt = (kind: 'holdem' | 'omaha') => {
   const view = openTrial(kind, ['Ann', 'Bo', 'Cy']).view(1)
   if (!isPokerTable(view)) throw new Error('no poker table')
-  const controller = new Listener()
+  const controller = new SilentGames()
   const state = new PokerTableState(view, { controller, leave: async () => {}, say() {} })
-  return { state, sent: controller.asked }
+  return { state, sent: controller.sent }
 }
 
 test('a raise lies between the least one and all chips, and the presets go by the pot after calling', () => {
   const { state, sent } = sitAt('holdem')
   expect([state.isMyTurn, state.raiseAmount]).toEqual([true, 40])
+  // the blinds are 10 and 20, so calling costs 20 and makes the pot 50
   expect([state.potRaise(0.5), state.potRaise(1)]).toEqual([45, 70])
   state.setRaise(7)
   expect(state.raiseAmount).toBe(40)

@@ -77,7 +77,10 @@ export class PokerTableState extends ViewState {
     return this.#me?.stack === 0 && this.#me.status === 'out'
   }
 
-  /** By leaving now, the person would give up more than a blind that they could still win back. */
+  /**
+   * Whether the person would lose chips that they can still win back if they left now. Before the first cards of the board, a
+   * mere blind doesn't count.
+   */
   get hasStake() {
     const { pots, street, big } = this.poker
     const isPlaying = this.#me?.status === 'active' || this.#me?.status === 'allIn'

@@ -46,6 +46,7 @@ export class MapGeometry {
     const isThere = (column: number, row: number) => column >= 0 && column < cols && row >= 0 && row < rows
     if (!hex) return isThere(near.column, near.row) ? near.row * cols + near.column : undefined
 
+    // rows of hexagons overlap, so the point may belong to a cell beside this one
     let nearest: number | undefined
     let least = size
     for (let row = near.row - 1; row <= near.row + 1; row++) {
@@ -67,6 +68,7 @@ export class MapGeometry {
     const to = this.#place(other)
     const down = to.row - from.row
     if (!this.grid.hex) return Math.max(Math.abs(to.column - from.column), Math.abs(down))
+    // with slanted columns, each step to a neighbour changes exactly two of the three numbers below by one
     const slanted = ({ column, row }: typeof from) => column - Math.floor(row / 2)
     const right = slanted(to) - slanted(from)
     return (Math.abs(right) + Math.abs(down) + Math.abs(right + down)) / 2

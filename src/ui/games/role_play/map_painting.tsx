@@ -88,10 +88,10 @@ export const MapPainting = (map: MapPaintingProps) => {
   useEffect(() => {
     const context = canvas.current?.getContext('2d')
     if (!context) return
-    const sharpness = window.devicePixelRatio
-    context.canvas.width = width * sharpness
-    context.canvas.height = height * sharpness
-    context.scale(sharpness, sharpness)
+    const pixelRatio = window.devicePixelRatio
+    context.canvas.width = width * pixelRatio
+    context.canvas.height = height * pixelRatio
+    context.scale(pixelRatio, pixelRatio)
     paint(context, map)
   })
   return <canvas ref={canvas} style={{ display: 'block', width, height }} />

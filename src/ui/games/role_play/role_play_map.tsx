@@ -20,7 +20,7 @@ interface RolePlayMapProps extends TableProps {
 }
 
 const border = 24
-const nothing: ReadonlySet<number> = new Set()
+const noCells: ReadonlySet<number> = new Set()
 
 interface Stroke {
   readonly cells: ReadonlySet<number>
@@ -33,7 +33,7 @@ interface Ruler {
 }
 
 /** The cells under the brush, which is three cells wide. */
-const around = ({ cols, rows }: Grid, cell: number) => {
+const brushedCells = ({ cols, rows }: Grid, cell: number) => {
   const column = cell % cols
   const row = Math.floor(cell / cols)
   return [-1, 0, 1]
@@ -48,13 +48,14 @@ export const RolePlayMap = (props: RolePlayMapProps) => {
   const l = useL()
   const board = view.objects.get(dnd.board)
   const grid = isKind(board, 'board') ? board.kind.grid : undefined
-  const whole = grid && new MapGeometry(grid, 1).size
-  const scale = whole && room && Math.min((room.width - border) / whole.width, (room.height - border) / whole.height)
+  const unscaled = grid && new MapGeometry(grid, 1).size
+  const scale =
+    unscaled && room && Math.min((room.width - border) / unscaled.width, (room.height - border) / unscaled.height)
   return (
     <div ref={measured} className={style.room}>
       {grid && scale !== undefined && scale > 0 && <Ground {...props} geometry={new MapGeometry(grid, scale)} />}
       <p className={style.hint} data-key="dnd-hint">
-        {toolsOf(l, dnd.youGm).find((known) => known.tool === tool)?.hint}
+        {toolsOf(l, dnd.youGm).find((entry) => entry.tool === tool)?.hint}
       </p>
       {view.hostAway && (
         <div className={style.away}>
@@ -81,20 +82,20 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
   const { grid, cellSize, scale } = geometry
   const objects = sortedObjects(view.objects.values())
   const fog = objects.find((object) => isKind(object, 'fog'))
-  const hidden = isKind(fog, 'fog') ? fog.kind.hidden : nothing
+  const hidden = isKind(fog, 'fog') ? fog.kind.hidden : noCells
   const tokens = objects.filter((object): object is ObjOf<'token'> => isKind(object, 'token'))
   const cellUnder = (event: PointerEvent) => {
     const { left, top } = event.currentTarget.getBoundingClientRect()
     return geometry.cellAt({ x: event.clientX - left, y: event.clientY - top })
   }
   const brush = ({ cells, hides }: Stroke, cell: number | undefined) =>
-    setStroke({ hides, cells: new Set([...cells, ...(cell === undefined ? [] : around(grid, cell))]) })
+    setStroke({ hides, cells: new Set([...cells, ...(cell === undefined ? [] : brushedCells(grid, cell))]) })
 
   const press = (event: PointerEvent) => {
     if (view.hostAway) return
     event.currentTarget.setPointerCapture(event.pointerId)
     const cell = cellUnder(event)
-    if (tool === 'fog') brush({ cells: nothing, hides: event.shiftKey }, cell)
+    if (tool === 'fog') brush({ cells: noCells, hides: event.shiftKey }, cell)
     else if (tool === 'measure' && cell !== undefined) setRuler({ from: cell, to: cell })
     else if (tool === 'ping' && cell !== undefined) sendIntent(actions, view, { t: 'ping', cell })
   }
@@ -111,10 +112,10 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
     setStroke(undefined)
   }
 
-  const note = tokens.find(({ layer }) => layer === 'gm')
+  const hiddenToken = tokens.find(({ layer }) => layer === 'gm')
   const [firstHidden] = hidden
-  const notePlace = note
-    ? { x: note.x * scale, y: note.y * scale + 2.4 * cellSize }
+  const notePlace = hiddenToken
+    ? { x: hiddenToken.x * scale, y: hiddenToken.y * scale + 2.4 * cellSize }
     : firstHidden !== undefined && geometry.centre(firstHidden)
   return (
     <div
@@ -129,7 +130,7 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
         geometry={geometry}
         fog={hidden}
         youGm={youGm}
-        brush={stroke?.cells ?? nothing}
+        brush={stroke?.cells ?? noCells}
         brushHides={stroke?.hides ?? false}
         pings={pings}
         measureFrom={ruler?.from}
@@ -184,8 +185,8 @@ const Token = ({ view, actions, dnd, tool, geometry, token, isHidden }: TokenPro
   const { id, x, y, layer, kind } = token
   const { scale } = geometry
   const size = kind.size * scale
-  const isMasters = layer === 'gm'
-  const mayMove = tool === 'move' && !view.hostAway && (dnd.youGm || !isMasters)
+  const isForMaster = layer === 'gm'
+  const mayMove = tool === 'move' && !view.hostAway && (dnd.youGm || !isForMaster)
   const mayHide = tool === 'gm' && dnd.youGm
   const at = dragged ?? { x: x * scale, y: y * scale }
   const name = dnd.initiative.find((entry) => entry.token === id)?.name ?? kind.label
@@ -200,8 +201,8 @@ const Token = ({ view, actions, dnd, tool, geometry, token, isHidden }: TokenPro
     <button
       type="button"
       data-key={`token-${id}`}
-      aria-label={isMasters ? l.dndHiddenFromPlayers(name) : l.gameTokenName(name)}
-      className={isMasters ? `${style.token} ${style.masters}` : style.token}
+      aria-label={isForMaster ? l.dndHiddenFromPlayers(name) : l.gameTokenName(name)}
+      className={isForMaster ? `${style.token} ${style.masters}` : style.token}
       style={{
         width: size,
         height: size,
@@ -209,7 +210,7 @@ const Token = ({ view, actions, dnd, tool, geometry, token, isHidden }: TokenPro
         translate: `${at.x}px ${at.y}px`,
         pointerEvents: mayMove || mayHide ? 'auto' : 'none',
       }}
-      onClick={() => mayHide && sendIntent(actions, view, { t: 'layer', id, layer: isMasters ? 'all' : 'gm' })}
+      onClick={() => mayHide && sendIntent(actions, view, { t: 'layer', id, layer: isForMaster ? 'all' : 'gm' })}
       onPointerDown={(event) => {
         event.stopPropagation()
         event.currentTarget.setPointerCapture(event.pointerId)

@@ -127,6 +127,7 @@ const signed = (modifier: number) => (modifier === 0 ? '' : modifier > 0 ? ` +${
 const LogEntry = ({ roll }: { readonly roll: DiceRoll }) => {
   const l = useL()
   const { who, label, formula, dice, modifier, total, secret } = roll
+  // only the game master gets the dice of a secret roll
   const isHidden = secret && dice.length === 0
   return (
     <li className={style.roll}>

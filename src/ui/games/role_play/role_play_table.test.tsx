@@ -8,8 +8,8 @@ import { RolePlayTable } from './role_play_table'
 
 /** Shows the table as the person with this slot sees it. Returns the intents that they send. */
 const sit = (slot: number) => {
-  const asked: GameIntent[] = []
-  const act: GameController['act'] = (_key, intent) => asked.push(intent)
+  const sent: GameIntent[] = []
+  const act: GameController['act'] = (_key, intent) => sent.push(intent)
   const controller = { act, picture: () => undefined } as unknown as GameController
   const { view } = openTrial('dnd', ['Me', 'Ann', 'Bo', 'Cem', 'Dee'])
   draw(
@@ -17,27 +17,27 @@ const sit = (slot: number) => {
       <RolePlayTable view={view(slot)} actions={{ controller, leave: async () => {}, say: () => {} }} />
     </div>,
   )
-  return asked
+  return sent
 }
 
 test('a game master moves and hides tokens, clears fog, and counts hit points', async () => {
-  const asked = sit(1)
+  const sent = sit(1)
   await key('token-10').dropTo(key('token-14'))
-  expect(asked.pop()).toMatchObject({ t: 'move', id: 10, x: 14.5 * 48, y: 6.5 * 48, done: true })
+  expect(sent.pop()).toMatchObject({ t: 'move', id: 10, x: 14.5 * 48, y: 6.5 * 48, done: true })
   await key('dnd-tool-gm').click()
   await key('token-14').click()
-  expect(asked.pop()).toEqual({ t: 'layer', id: 14, layer: 'gm' })
+  expect(sent.pop()).toEqual({ t: 'layer', id: 14, layer: 'gm' })
   await key('dnd-tool-fog').click()
   await key('dnd-map').click({ position: { x: 2, y: 2 } })
-  expect(asked.pop()).toEqual({ t: 'fog', cells: new Set([0, 1, 26, 27]), reveal: true })
+  expect(sent.pop()).toEqual({ t: 'fog', cells: new Set([0, 1, 26, 27]), reveal: true })
   await key('init-1').click()
   await field('dnd-hp-field').fill('7')
   await key('dnd-hp-save').click()
-  await expect.poll(() => asked.pop()).toEqual({ t: 'hp', index: 1, hp: 7 })
+  await expect.poll(() => sent.pop()).toEqual({ t: 'hp', index: 1, hp: 7 })
 })
 
 test('a player has their own tools and rolls openly', async () => {
-  const asked = sit(2)
+  const sent = sit(2)
   await expect.element(key('dnd-tool-fog')).not.toBeInTheDocument()
   await expect.element(key('token-16')).not.toBeInTheDocument()
   await expect.element(key('dnd-dice-log')).toHaveTextContent('GM rolled in secret')
@@ -46,5 +46,5 @@ test('a player has their own tools and rolls openly', async () => {
   await expect.element(page.getByText(/^Not a dice formula/)).toBeVisible()
   await field('dnd-formula').fill(' 4d6kh3 ')
   await key('dnd-roll').click()
-  expect(asked).toEqual([{ t: 'formula', formula: '4d6kh3', label: '', secret: false }])
+  expect(sent).toEqual([{ t: 'formula', formula: '4d6kh3', label: '', secret: false }])
 })

@@ -32,7 +32,7 @@ export const RolePlayTable = (props: TableProps) => {
   const [tool, setTool] = useState<DndTool>('move')
   const { dnd } = view
   if (!dnd) return null
-  const tellWhere = () => actions.say(l.dndMapsComeWithGame)
+  const sayWhereTheyAre = () => actions.say(l.dndMapsComeWithGame)
   return (
     <>
       <TableHeader
@@ -41,8 +41,8 @@ export const RolePlayTable = (props: TableProps) => {
         subtitle=""
         chips={<MasterChip view={view} />}
       >
-        <TableButton name="dnd-maps" label={l.dndMaps} icon={<MapsIcon />} onPress={tellWhere} />
-        <TableButton name="dnd-sheets" label={l.dndSheets} icon={<SheetsIcon />} onPress={tellWhere} />
+        <TableButton name="dnd-maps" label={l.dndMaps} icon={<MapsIcon />} onPress={sayWhereTheyAre} />
+        <TableButton name="dnd-sheets" label={l.dndSheets} icon={<SheetsIcon />} onPress={sayWhereTheyAre} />
         {dnd.youGm && (
           <TableButton name="table-save" label={l.tableSave} icon={<SaveIcon />} onPress={() => saveTableFile(props)} />
         )}
@@ -50,17 +50,17 @@ export const RolePlayTable = (props: TableProps) => {
       <div className={style.places}>
         <div className={style.field}>
           <div className={style.tools}>
-            {toolsOf(l, dnd.youGm).map(({ tool: known, label, Icon }) => (
+            {toolsOf(l, dnd.youGm).map(({ tool: shown, label, Icon }) => (
               <button
-                key={known}
+                key={shown}
                 type="button"
-                data-key={`dnd-tool-${known}`}
+                data-key={`dnd-tool-${shown}`}
                 aria-label={label}
                 data-tip={label}
-                aria-pressed={known === tool}
+                aria-pressed={shown === tool}
                 disabled={view.hostAway}
                 className={style.tool}
-                onClick={() => setTool(known)}
+                onClick={() => setTool(shown)}
               >
                 <Icon />
               </button>
