@@ -245,9 +245,10 @@ export class BuilderState extends ViewState {
   /** Adds card sheets, and puts the last one on the table as a deck. */
   addSheets() {
     return attempt(async () => {
-      for (const picture of await pickPictures({ multiple: true })) this.#addPicture(picture, 'cards')
+      const pictures = await pickPictures({ multiple: true })
+      for (const picture of pictures) this.#addPicture(picture, 'cards')
       const sheet = this.doc?.pieces.at(-1)
-      if (sheet?.kind === 'cards') this.addPiece(sheet)
+      if (sheet && pictures.length > 0) this.addPiece(sheet)
     })
   }
 
