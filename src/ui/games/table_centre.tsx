@@ -43,14 +43,14 @@ const BuilderCentre = observer(({ home }: { readonly home: HomeScreenState }) =>
 export const builderView: CentreView = {
   applies: ({ games }) => games.builder !== undefined,
   View: BuilderCentre,
-  giveWay: ({ games }) => games.closeBuilder(),
+  close: ({ games }) => games.closeBuilder(),
   alone: true,
 }
 
 export const tableView: CentreView = {
   applies: ({ games }) => games.shownTable !== undefined,
   View: TableCentre,
-  giveWay: ({ games }) => games.closeTable(),
+  close: ({ games }) => games.closeTable(),
   alone: true,
-  leavesRoom: true,
+  roomForStream: true,
 }
