@@ -17,7 +17,7 @@ import { channelKey, messageKey } from '../messages/message_ids'
 import { messageImages } from '../messages/message_image'
 import { attachedParts, Outgoing, quoteOf, type Unsent } from '../messages/outgoing'
 
-/** A message that isn't sent by then says why. */
+/** If a message takes longer than this to be sent, it says why. */
 const lateAfterMs = 2500
 
 /** The name under which people save a voice message that their program can't play. */

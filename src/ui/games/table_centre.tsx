@@ -44,13 +44,13 @@ export const builderView: CentreView = {
   applies: ({ games }) => games.builder !== undefined,
   View: BuilderCentre,
   close: ({ games }) => games.closeBuilder(),
-  alone: true,
+  hidesThreadAndMembers: true,
 }
 
 export const tableView: CentreView = {
   applies: ({ games }) => games.shownTable !== undefined,
   View: TableCentre,
   close: ({ games }) => games.closeTable(),
-  alone: true,
+  hidesThreadAndMembers: true,
   roomForStream: true,
 }

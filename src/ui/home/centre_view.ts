@@ -10,7 +10,7 @@ export interface CentreView {
   /** The open channel's messages are visible in it. */
   readonly showsChat?: boolean
   /** It isn't about the open channel: neither a thread nor the list of members is shown beside it. */
-  readonly alone?: boolean
+  readonly hidesThreadAndMembers?: boolean
   /** A stream that the person watches is shown above it. */
   readonly roomForStream?: boolean
 }

@@ -27,7 +27,7 @@ export class HomeHistory extends HomePart {
   /** How many lines are asked for, and of which channel. */
   #page = { key: '', size: pageOfLines }
   @observableRef private accessor list: MessageListState | undefined = undefined
-  #keepHighlight: (() => void) | undefined
+  #cancelFading: (() => void) | undefined
   #jumping = false
 
   /** The open channel's lines, oldest first. */
@@ -154,10 +154,10 @@ export class HomeHistory extends HomePart {
 
   async #jumpTo(isWanted: (line: core.LineView) => boolean) {
     this.#jumping = true
-    this.#keepHighlight?.()
+    this.#cancelFading?.()
     const line = await this.#find(isWanted)
     this.highlight = line && { messageId: line.id }
-    this.#keepHighlight = this.after(highlightMs, () => {
+    this.#cancelFading = this.after(highlightMs, () => {
       this.highlight = undefined
       this.#jumping = false
     })

@@ -50,7 +50,7 @@ export class HomePanels extends HomePart {
 
   @computed get threadShown() {
     const { thread, channel } = this.home.place
-    return thread !== undefined && channel !== undefined && !this.centre?.alone
+    return thread !== undefined && channel !== undefined && !this.centre?.hidesThreadAndMembers
   }
 
   /** A watched stream is shown above the chat or the friends. */
@@ -77,7 +77,7 @@ export class HomePanels extends HomePart {
   /** The member panel is shown beside the chat. */
   @computed get membersShown() {
     const isWanted = this.roomForMembers && !this.membersHidden && !this.threadShown
-    return isWanted && !this.centre?.alone && this.home.place.currentCommunity !== undefined
+    return isWanted && !this.centre?.hidesThreadAndMembers && this.home.place.currentCommunity !== undefined
   }
 
   @computed get channelDrawerShown() {

@@ -79,7 +79,7 @@ test('a channel is not marked as read before its messages are loaded', async () 
 })
 
 test.each(covers)(
-  'a chat that is covered by %s is marked as read: %s; opening its channel uncovers it',
+  'with %s, new messages of the open chat are marked as read: %s; opening the channel shows the chat again',
   async (_name, isRead, cover) => {
     const news = [
       make(core.NewMessageView, { communityId: 'engine', channelId: 'general', text: 'for you', mentionsMe: true }),

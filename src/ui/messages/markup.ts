@@ -130,7 +130,7 @@ const spanAt = (text: string, at: number, unclosed: Set<string>): Part | undefin
     unclosed.add(marker)
     return undefined
   }
-  // this recursion is never deeper than there are kinds of markers, since the content can't contain this one again
+  // never recurses deeper than there are kinds of markers: the content has no closing marker of the same kind
   return { run: { kind: 'styled', mark, children: parseInline(text.slice(start, close)) }, end: close + marker.length }
 }
 

@@ -236,6 +236,6 @@ export const friendsView: CentreView = {
   applies: ({ friends }) => friends.friendsOpen,
   View: FriendsPage,
   close: ({ friends }) => friends.close(),
-  alone: true,
+  hidesThreadAndMembers: true,
   roomForStream: true,
 }
