@@ -91,15 +91,16 @@ export class HomeHistory extends HomePart {
     const { lines } = answer
     // while the list is scrolled up, it keeps its first message, so that nothing moves when others write
     const shown = new Set(wantsOlder || this.isAtNewest ? [] : this.lines.map(({ id }) => id))
-    const older = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
-    const isTooShort = older === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
+    const firstShown = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
     // the person has scrolled up since the request, and the answer lacks messages that are on the screen
+    const isTooShort =
+      firstShown === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
     if (isTooShort) return this.load()
     this.#lastAnswer.keep(page, answer.token)
     if (lines) {
       runInAction(() => {
-        this.#remember(key, lines.slice(older))
-        this.hasMore = older > 0 || lines.length >= limit
+        this.#remember(key, lines.slice(firstShown))
+        this.hasMore = firstShown > 0 || lines.length >= limit
       })
     }
     if (this.lines.some(({ fromFollowedChannel, authorName }) => fromFollowedChannel && authorName === '')) {

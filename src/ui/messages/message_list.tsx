@@ -54,7 +54,7 @@ export const MessageList = observer((props: MessageListProps) => {
   const { rows, atStart } = useSteps(wanted, state)
   const { current } = state
   useImperativeHandle(ref, () => state, [state])
-  useLayoutEffect(() => state.follow(rows), [state, rows])
+  useLayoutEffect(() => state.setRows(rows), [state, rows])
   useLayoutEffect(() => state.focusOn(current), [state, current])
   useLayoutEffect(() => {
     if (highlight) state.jumpTo(highlight.messageId)
@@ -126,8 +126,8 @@ export const MessageList = observer((props: MessageListProps) => {
           bufferSize={state.margin}
           // a row that is removed from the page would lose the focus
           keepMounted={focusedIndex < 0 ? undefined : [focusedIndex]}
-          onScroll={() => state.scrolled()}
-          onScrollEnd={() => state.stopped()}
+          onScroll={() => state.onScroll()}
+          onScrollEnd={() => state.onScrollEnd()}
           onResize={() => state.keepAtNewest()}
         >
           {drawRow}

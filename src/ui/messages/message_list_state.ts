@@ -66,7 +66,7 @@ export class MessageListState extends ViewState {
     })
   }
 
-  follow(rows: readonly Row[]) {
+  setRows(rows: readonly Row[]) {
     this.rows = rows
     this.keepAtNewest()
   }
@@ -76,7 +76,7 @@ export class MessageListState extends ViewState {
     const { scroller } = this
     if (!scroller) return
     // the browser reports scrolling only with the next frame: a person who has just scrolled up must not be pulled back
-    if (this.#isAbove(scroller)) this.atNewest = false
+    if (this.#hasScrolledUp(scroller)) this.atNewest = false
     if (this.atNewest) {
       scroller.scrollTop = scroller.scrollHeight
       this.#rememberPosition(scroller)
@@ -89,11 +89,11 @@ export class MessageListState extends ViewState {
   }
 
   /** The list only leaves the newest message if the person scrolls up, not if the list grows. */
-  scrolled() {
+  onScroll() {
     if (!this.scroller) return
     const { scrollTop, scrollHeight, clientHeight } = this.scroller
     if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.atNewest = !this.#jumping
-    else if (this.#isAbove(this.scroller)) this.atNewest = false
+    else if (this.#hasScrolledUp(this.scroller)) this.atNewest = false
     else if (this.atNewest) this.scroller.scrollTop = scrollHeight
     this.#rememberPosition(this.scroller)
     if (!this.atNewest && scrollTop < clientHeight) this.events.onOldest?.()
@@ -109,16 +109,16 @@ export class MessageListState extends ViewState {
    * Whether the person has scrolled up from the list's last position. A list that gets lower, as on a phone that is turned, moves
    * up by itself.
    */
-  #isAbove({ scrollTop, scrollHeight, clientHeight }: Element) {
+  #hasScrolledUp({ scrollTop, scrollHeight, clientHeight }: Element) {
     const hasMoved = scrollTop < this.#offset && scrollHeight >= this.#height
     return hasMoved && scrollTop + clientHeight < scrollHeight - nearEnd
   }
 
   /** Called when the list has stopped moving. This ends a jump. */
-  stopped() {
+  onScrollEnd() {
     this.#jumping = false
     this.settling = false
-    this.scrolled()
+    this.onScroll()
   }
 
   /** Scrolls to the newest message, as after sending one. The next `focus` begins there too. */
