@@ -10,7 +10,8 @@ export const channelMuteKey = (communityId: string, channelId: string) => `ch:${
 type MuteLength = number | 'forever'
 
 const setting = 'mutes'
-const forever = 0
+/** The end of a mute that lasts until the person ends it. */
+export const forever = 0
 
 class MuteList {
   /** When each mute ends, in milliseconds since 1970; 0 for never. Views that read it are redrawn when a mute ends. */

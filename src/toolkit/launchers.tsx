@@ -41,7 +41,7 @@ interface DialogOptions {
 
 interface LayerOptions {
   /** The layer covers the content below, which therefore doesn't count as read. */
-  readonly covers?: boolean
+  readonly coversWindow?: boolean
   /** The layer's content would be lost if it were closed by mistake. */
   readonly stays?: boolean
 }
@@ -107,7 +107,7 @@ export const showOnPages = (head: ReactNode) => {
 let shown = aboveMainWindow
 
 /** Has new layers open above this window, because the person is using it now. */
-export const openAbove = (window = aboveMainWindow) => {
+export const openDialogsIn = (window = aboveMainWindow) => {
   shown = window
 }
 
@@ -115,7 +115,7 @@ export const openAbove = (window = aboveMainWindow) => {
 export const isAnythingOpen = () => shown.layers.some(({ open }) => open)
 
 /** Whether a dialog or sheet covers the main window, so that the person doesn't see new messages there. */
-export const isCovered = () => aboveMainWindow.layers.some(({ open, options }) => open && options.covers)
+export const isCovered = () => aboveMainWindow.layers.some(({ open, options }) => open && options.coversWindow)
 
 /** Whether a layer above a window has unsaved content. */
 export const holdsUnsaved = (above = aboveMainWindow) => above.layers.some((layer) => layer.open && layer.holdsUnsaved)
@@ -194,7 +194,7 @@ export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: 
         <Guarded>{render(close)}</Guarded>
       </DialogLayer>
     ),
-    { covers: true, stays: options.stays },
+    { coversWindow: true, stays: options.stays },
   )
 
 const LayerContext = createContext<Layer | undefined>(undefined)
@@ -276,7 +276,7 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode, label?: st
         <Guarded>{render(close)}</Guarded>
       </Drawer>
     ),
-    { covers: true },
+    { coversWindow: true },
   )
 
 /** Shows a short notice for as long as it takes to read it. A new notice replaces the current one. */

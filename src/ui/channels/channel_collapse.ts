@@ -6,7 +6,7 @@ import { HomePart } from '../home/home_part'
 const settingOf = (communityId: string) => `collapsed:${communityId}`
 
 export class ChannelCollapse extends HomePart {
-  /** By community. Those that are missing weren't read from the settings yet. */
+  /** The ids of folded categories, by community. Communities whose setting isn't read yet are missing. */
   @observableShallow private accessor collapsed = new Map<string, ReadonlySet<number>>()
 
   override start() {
@@ -19,7 +19,7 @@ export class ChannelCollapse extends HomePart {
     )
   }
 
-  /** Undefined until the setting is read. */
+  /** The community's folded categories. Undefined until the setting is read. */
   folded(communityId: string) {
     return this.collapsed.get(communityId)
   }

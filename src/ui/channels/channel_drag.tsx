@@ -45,14 +45,14 @@ export const DragItem = ({ item, children }: DragItemProps) => {
   const dragged = useDragOperation<ListItem>().source?.data
   // the dragged row takes the position of the row it is dropped on: below that one if it comes from above
   const fromAbove = dragged?.list === item.list && dragged.position < item.position
-  const place = isDropTarget && !isDragSource ? (fromAbove ? style.below : style.above) : ''
+  const insertLine = isDropTarget && !isDragSource ? (fromAbove ? style.below : style.above) : ''
   return (
     <div
       ref={(element) => {
         source(element)
         target(element)
       }}
-      className={`${style.item} ${isDragSource ? style.source : ''} ${place}`}
+      className={`${style.item} ${isDragSource ? style.source : ''} ${insertLine}`}
     >
       {children}
     </div>

@@ -10,7 +10,7 @@ import { showMenu } from '../../toolkit/menu'
 import type { Point } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { type ChannelContext, channelTitle } from './channel_context'
-import { type ChannelPosition, last, positionInCategory, positionInList, shownCategory } from './channel_order'
+import { atEnd, type ChannelPosition, positionInCategory, positionInList, shownCategory } from './channel_order'
 
 export const moveChannel = (home: HomeScreenState, channelId: string, to: ChannelPosition) => {
   const { community: communityId } = home.place
@@ -70,7 +70,7 @@ const showCategoryChoice = ({ home, community, channel }: ChannelContext, at: Po
       label: name,
       checked: categoryId === inCategory,
       run: () => {
-        if (categoryId !== inCategory) moveChannel(home, channel.channelId, { categoryId, position: last })
+        if (categoryId !== inCategory) moveChannel(home, channel.channelId, { categoryId, position: atEnd })
       },
     })),
     channelTitle(channel),

@@ -1,4 +1,4 @@
-/** Muting a channel, or a conversation as a whole. */
+/** Mutes a channel, or a whole conversation. */
 import { channelMuteKey, communityMuteKey } from '../../background/mutes'
 import { muteAction } from '../parts/mutes'
 import { type ChannelContext, placeName } from './channel_context'

@@ -7,16 +7,16 @@ export interface ChannelPosition {
   readonly position: number
 }
 
-/** As a position: after all others. */
-export const last = 2 ** 30
+/** The position after all others. */
+export const atEnd = 2 ** 30
 
 /**
  * The channels of a category in their order. If `categoryId` is undefined: those without a category, or with an unknown one.
  */
 export const channelsOf = ({ channels, categories }: CommunityView, categoryId: number | undefined) => {
-  const known = new Set(categories.map((category) => category.categoryId))
+  const existing = new Set(categories.map((category) => category.categoryId))
   const categoryOf = (channel: ChannelView) =>
-    channel.categoryId !== undefined && known.has(channel.categoryId) ? channel.categoryId : undefined
+    channel.categoryId !== undefined && existing.has(channel.categoryId) ? channel.categoryId : undefined
   return channels.filter((channel) => categoryOf(channel) === categoryId)
 }
 
@@ -32,21 +32,22 @@ export const positionInCategory = (
 ): ChannelPosition | undefined => {
   const categoryId = shownCategory(community, channel)
   const siblings = channelsOf(community, categoryId)
-  const seen = siblings.filter(({ canView }) => canView)
-  const neighbour = seen[seen.indexOf(channel) + step]
+  const visible = siblings.filter(({ canView }) => canView)
+  const neighbour = visible[visible.indexOf(channel) + step]
   return neighbour && { categoryId, position: siblings.indexOf(neighbour) }
 }
 
-/** Like `placeBeside`, but continues in the next category at the end of this one. */
+/** Like `positionInCategory`, but at the end of a category it continues in the next one. */
 export const positionInList = (
   community: CommunityView,
   channel: ChannelView,
   step: 1 | -1,
 ): ChannelPosition | undefined => {
+  // undefined stands for the top of the list, where the channels without a category are
   const groups = [undefined, ...community.categories.map(({ categoryId }) => categoryId)]
-  const at = groups.indexOf(shownCategory(community, channel)) + step
+  const nextGroup = groups.indexOf(shownCategory(community, channel)) + step
   return (
     positionInCategory(community, channel, step) ??
-    (at in groups ? { categoryId: groups[at], position: step === 1 ? 0 : last } : undefined)
+    (nextGroup in groups ? { categoryId: groups[nextGroup], position: step === 1 ? 0 : atEnd } : undefined)
   )
 }

@@ -28,13 +28,14 @@ export interface ChannelRowProps {
 }
 
 /** The icon before a channel's name: who can read it, or that it is a voice channel. */
-const accessOf = (l: L, { isAfk, isVoice, encrypted }: ChannelView) => {
+const mainMarkOf = (l: L, { isAfk, isVoice, encrypted }: ChannelView) => {
   if (isAfk) return { Icon: AwayIcon, label: l.afkBadge, tip: l.afkChannelDescription, dataKey: 'afk-channel-icon' }
   if (isVoice) return { Icon: VoiceIcon, label: l.channelKindVoice }
   return encrypted ? { Icon: LockIcon, label: l.encryptedLabel } : { Icon: OpenIcon, label: l.channelKindOpen }
 }
 
-const kindOf = (l: L, { isVoice, kind, name }: ChannelView) => {
+/** The icon for a forum or an announcement channel. */
+const kindMarkOf = (l: L, { isVoice, kind, name }: ChannelView) => {
   if (isVoice) return undefined
   const dataKey = `kind-${kind}-${name}`
   if (kind === 'forum') return { Icon: ForumIcon, label: l.channelKindForum, dataKey }
@@ -49,9 +50,9 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const community = place.community ?? ''
   const selected = place.channel?.channelId === channelId
   const muted = isChannelMuted(community, channelId)
-  const kind = kindOf(l, channel)
+  const kindMark = kindMarkOf(l, channel)
   const note = !encrypted ? l.channelMarkOpen : isPrivate ? l.channelMarkPrivate : undefined
-  const looks = [list.row, style.row, muted && style.muted, unreadCount > 0 && style.unread]
+  const classes = [list.row, style.row, muted && style.muted, unreadCount > 0 && style.unread]
   return (
     <button
       type="button"
@@ -60,7 +61,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       data-key={`channel-${channelId}`}
       tabIndex={-1}
       aria-current={selected || undefined}
-      className={looks.filter(Boolean).join(' ')}
+      className={classes.filter(Boolean).join(' ')}
       onClick={() => place.openChannel(channelId)}
       onDoubleClick={() =>
         channel.isVoice && channel.canConnect && home.voice.joinVoice({ communityId: community, channelId })
@@ -71,8 +72,8 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       <span className={style.name} data-tip={name}>
         {name}
       </span>
-      <RowMark {...accessOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
-      {kind && <RowMark {...kind} className={style.kind} />}
+      <RowMark {...mainMarkOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
+      {kindMark && <RowMark {...kindMark} className={style.kind} />}
       {serverCanRead && (
         <RowMark
           Icon={ServerIcon}
@@ -84,7 +85,7 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       {channel.isVoice && <ChannelTablesMark home={home} channel={{ community, channel: channelId }} />}
       {muted && <MutedMark />}
       {note && (
-        // screen readers get the same from the icon of an open channel
+        // for an open channel, screen readers read the icon's label instead
         <span aria-hidden={!encrypted} className={style.note}>
           {note}
         </span>

@@ -13,7 +13,7 @@ export class ChannelSettingsState extends FormState {
   @observable accessor tab: 'general' | 'permissions' = 'general'
   readonly permissions: ChannelPermissionsState
   @observableRef accessor #saved: { readonly name: string; readonly topic: string }
-  readonly #place: ChannelIds
+  readonly #channel: ChannelIds
 
   constructor(
     communityId: string,
@@ -24,8 +24,8 @@ export class ChannelSettingsState extends FormState {
     this.name = name
     this.topic = topic
     this.#saved = { name, topic }
-    this.#place = { communityId, channelId }
-    this.permissions = new ChannelPermissionsState(this.#place, isVoice, kind)
+    this.#channel = { communityId, channelId }
+    this.permissions = new ChannelPermissionsState(this.#channel, isVoice, kind)
   }
 
   override start() {
@@ -47,9 +47,9 @@ export class ChannelSettingsState extends FormState {
   save() {
     const { name, topic } = this.#typed
     return this.run(async () => {
-      if (name !== this.#saved.name) await core.renameChannel({ ...this.#place, name })
+      if (name !== this.#saved.name) await core.renameChannel({ ...this.#channel, name })
       this.#saved = { ...this.#saved, name }
-      if (topic !== this.#saved.topic) await core.setChannelTopic({ ...this.#place, topic })
+      if (topic !== this.#saved.topic) await core.setChannelTopic({ ...this.#channel, topic })
       this.#saved = { name, topic }
       if (this.permissions.hasChanges) await this.permissions.save()
       showNotice(tr.channelSettingsSaved)

@@ -39,7 +39,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   const l = useL()
   const { communityId, canManage, categories } = community
   const folded = home.collapse.folded(communityId)
-  const movable = (item: ListItem, row: ReactNode) =>
+  const draggable = (item: ListItem, row: ReactNode) =>
     mayDrag(community) ? (
       <DragItem key={item.id} item={item}>
         {row}
@@ -51,7 +51,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
     channelsOf(community, categoryId).map(
       (channel, position) =>
         channel.canView &&
-        movable(
+        draggable(
           {
             kind: 'channel',
             id: channel.channelId,
@@ -67,7 +67,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
           ),
         ),
     )
-  const heading = movable(
+  const heading = draggable(
     {
       kind: 'heading',
       id: 'heading',
@@ -90,8 +90,9 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   // One flat list, so that a row which moves to another category stays the same element and keeps the focus.
   const rows = [
     ...channelsIn(),
+    // until it is known which categories are folded, none is shown
     ...(folded ? categories : []).flatMap((category, position) => [
-      movable(
+      draggable(
         {
           kind: 'category',
           id: String(category.categoryId),
@@ -149,7 +150,7 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
   const { communityId, canManage } = community
   const { categoryId, name } = category
   const folded = home.collapse.folded(communityId)?.has(categoryId) ?? false
-  const fold = (fold: boolean) => home.collapse.fold(communityId, categoryId, fold)
+  const setFolded = (fold: boolean) => home.collapse.fold(communityId, categoryId, fold)
   const Arrow = folded ? FoldedIcon : OpenIcon
   return (
     <div className={style.category}>
@@ -161,11 +162,11 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
         tabIndex={-1}
         aria-expanded={!folded}
         className={style.fold}
-        onClick={() => fold(!folded)}
+        onClick={() => setFolded(!folded)}
         onKeyDown={(event) => {
           moveWithKeys(event, (step) => stepCategory(home, category, step))
-          if (event.key === 'ArrowLeft') fold(true)
-          if (event.key === 'ArrowRight') fold(false)
+          if (event.key === 'ArrowLeft') setFolded(true)
+          if (event.key === 'ArrowRight') setFolded(false)
         }}
         onContextMenu={atPointer((at) => canManage && showCategoryMenu(home, category, at))}
       >

@@ -28,7 +28,7 @@ test('a channel can only be created after choosing who can read it', async () =>
   const create = vi.fn().mockRejectedValueOnce(new CoreError('the connection is gone')).mockResolvedValueOnce('c7')
   connectFakeCore({ createChannel: (channel) => create(channel) })
   draw(<main />)
-  const made = showCreateChannelDialog(books)
+  const created = showCreateChannelDialog(books)
   await field('channel-name').fill(' novels ')
   await expect.element(key('channel-create')).toBeDisabled()
   await key('channel-open').click()
@@ -44,7 +44,7 @@ test('a channel can only be created after choosing who can read it', async () =>
   await key('channel-create').click()
   await expect.element(page.getByRole('alert')).toBeVisible()
   await key('channel-create').click()
-  expect(await made).toEqual({
+  expect(await created).toEqual({
     channelId: 'c7',
     name: 'novels',
     encrypted: false,

@@ -22,7 +22,7 @@ import { ChannelKindPicker } from './channel_kind_picker'
 import style from './create_channel_dialog.module.css'
 import { CreateChannelState, type NewChannel } from './create_channel_state'
 
-interface NewChannelPlace {
+interface TargetCommunity {
   readonly communityId: string
   readonly communityName: string
   readonly serverAddress: string
@@ -33,7 +33,7 @@ interface NewChannelPlace {
   readonly ownRoleIds: readonly number[] | undefined
 }
 
-interface CreateChannelDialogProps extends NewChannelPlace {
+interface CreateChannelDialogProps extends TargetCommunity {
   readonly close: (channel: NewChannel) => void
 }
 
@@ -50,7 +50,7 @@ const CreateChannelDialog = observer(
     const state = useViewState(() => new CreateChannelState(communityId, close))
     const l = useL()
     const { isVoice, isPrivate, channel, busy, error } = state
-    const seesAnyway = ownRoleIds?.some((id) => state.roleIds.includes(id)) ?? true
+    const willHaveAccess = ownRoleIds?.some((id) => state.roleIds.includes(id)) ?? true
     return (
       <AppDialog
         title={l.channelCreateTitle(communityName)}
@@ -149,7 +149,7 @@ const CreateChannelDialog = observer(
           ]}
         />
         {isPrivate && <RolePicker state={state} roles={roles} />}
-        {isPrivate && !seesAnyway && <p className={dialog.note}>{l.channelCreateYouToo}</p>}
+        {isPrivate && !willHaveAccess && <p className={dialog.note}>{l.channelCreateYouToo}</p>}
         {!isVoice && <EncryptionChoice state={state} serverAddress={serverAddress} />}
         <p className={dialog.note}>{l.channelCreateAlwaysEncrypted}</p>
       </AppDialog>
@@ -224,5 +224,5 @@ const RolePicker = observer(({ state, roles }: RolePickerProps) => {
   )
 })
 
-export const showCreateChannelDialog = (place: NewChannelPlace) =>
-  showDialog<NewChannel>((close) => <CreateChannelDialog {...place} close={close} />)
+export const showCreateChannelDialog = (community: TargetCommunity) =>
+  showDialog<NewChannel>((close) => <CreateChannelDialog {...community} close={close} />)

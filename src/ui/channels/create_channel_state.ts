@@ -42,8 +42,8 @@ export class CreateChannelState extends FormState {
     if (!channel) return
     const { name, encrypted, isPrivate, roleIds, isVoice } = channel
     await this.run(async () => {
-      const known = { communityId, name, isPrivate, roleIds }
-      const channelId = await (isVoice ? core.createVoiceChannel(known) : core.createChannel({ ...known, encrypted }))
+      const common = { communityId, name, isPrivate, roleIds }
+      const channelId = await (isVoice ? core.createVoiceChannel(common) : core.createChannel({ ...common, encrypted }))
       this.close({ ...channel, channelId })
     })
   }

@@ -3,7 +3,7 @@ import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { everyone } from '../roles/role_name'
-import { last } from './channel_order'
+import { atEnd } from './channel_order'
 
 export const newChannel = async (home: HomeScreenState) => {
   const { currentCommunity: community } = home.place
@@ -24,7 +24,7 @@ export const newChannel = async (home: HomeScreenState) => {
   const { channelId, categoryId, isVoice, kind } = created
   await home.change(async () => {
     await home.place.open(communityId, channelId, { inDirect: false })
-    if (categoryId !== undefined) await core.moveChannel({ communityId, channelId, categoryId, position: last })
+    if (categoryId !== undefined) await core.moveChannel({ communityId, channelId, categoryId, position: atEnd })
     if (!isVoice && kind !== 'text') await core.setChannelKind({ communityId, channelId, kind })
   }, tr.channelCreateFailed)
 }

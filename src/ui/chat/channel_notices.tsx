@@ -38,18 +38,19 @@ const AwayNotice = observer(({ home }: ChannelContext) => {
 })
 
 interface LastingNoticeProps extends ChannelContext, Pick<BannerProps, 'icon' | 'color' | 'text'> {
+  /** Tells a channel's lasting notices apart when one is closed. */
   readonly name: string
 }
 
 /** A notice that stays true. The person can close it for good. */
 const LastingNotice = observer(({ home, channel, community, name, ...banner }: LastingNoticeProps) => {
-  const { readNotices } = home.panels
+  const { closedNotices } = home.panels
   const id = `${name}:${community.communityId}/${channel.channelId}`
   const close = () => {
-    readNotices.add(id)
+    closedNotices.add(id)
     home.composer.focus()
   }
-  return readNotices.has(id) ? null : <Banner {...banner} onClose={close} />
+  return closedNotices.has(id) ? null : <Banner {...banner} onClose={close} />
 })
 
 const OpenNotice = (context: ChannelContext) => {

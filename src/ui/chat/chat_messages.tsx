@@ -39,26 +39,26 @@ class ChatMessagesState extends ViewState {
   }
 
   override start() {
-    const look = () => ({ line: this.home.history.lines.at(-1), known: this.home.history.linesLoaded })
-    let last = look()
-    this.react(look, (now) => {
+    const newest = () => ({ line: this.home.history.lines.at(-1), isLoaded: this.home.history.linesLoaded })
+    let before = newest()
+    this.react(newest, (now) => {
       const { line } = now
       // the first message of an empty channel is new too
-      const isNew = line && last.known && line.sentAt > (last.line?.sentAt ?? 0)
+      const isNew = line && before.isLoaded && line.sentAt > (before.line?.sentAt ?? 0)
       if (isNew && !line.mine && !this.home.data.blocked.has(line.authorId)) this.arrived = line
-      last = now
+      before = now
     })
     this.react(
       () => this.home.history.linesLoaded && !this.home.history.hasMore,
-      (isAll) => isAll && this.#lookEarlier(),
+      (isAll) => isAll && this.#readEarlier(),
       { fireImmediately: true },
     )
   }
 
-  async #lookEarlier() {
+  async #readEarlier() {
     const earlier = (await quietly(core.earlierMessages(this.channel))) ?? 'nothing'
     // right after joining, the messages may have arrived meanwhile
-    if (this.rows.length === 0) await quietly(this.home.history.read())
+    if (this.rows.length === 0) await quietly(this.home.history.load())
     this.earlier = earlier
   }
 
@@ -94,7 +94,8 @@ class ChatMessagesState extends ViewState {
 const beginningText = (l: L, earlier: core.Earlier = 'nothing') =>
   ({ nothing: undefined, before_person: l.chatBeforeYouCame, before_device: l.chatBeforeThisDevice })[earlier]
 
-const contentAloud = (l: L, line: core.LineView) => {
+/** What screen readers read of a message without text. */
+const contentText = (l: L, line: core.LineView) => {
   const kind = kindText(l, contentKind(line))
   return line.poll ? l.labelValue({ label: kind, value: line.poll.question }) : kind
 }
@@ -128,12 +129,12 @@ export const ChatMessages = observer((context: ChannelContext) => {
   const { history, composer } = home
   const { rows, arrived } = state
   const beginning = beginningText(l, state.earlier)
-  const aloud = (
+  const announcement = (
     <div aria-live="polite" className="visually-hidden">
       {arrived && (
         <p key={arrived.id}>
           <b>{arrived.authorName}</b>{' '}
-          {arrived.missedCall ? l.callMissed : plainTextOf(arrived.text, arrived.mentions) || contentAloud(l, arrived)}
+          {arrived.missedCall ? l.callMissed : plainTextOf(arrived.text, arrived.mentions) || contentText(l, arrived)}
         </p>
       )}
     </div>
@@ -148,7 +149,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
           {canRead && state.earlier && (beginning ?? (channel.canSend ? l.chatEmpty : l.chatEmptyReadOnly))}
           {canRead && !state.earlier && <CircularProgress aria-label={l.actionLoading} className={style.loading} />}
         </div>
-        {aloud}
+        {announcement}
       </>
     )
   }
@@ -162,10 +163,10 @@ export const ChatMessages = observer((context: ChannelContext) => {
         highlight={history.highlight}
         beginning={history.hasMore ? undefined : beginning}
         onOldest={() => history.showOlder()}
-        onNewest={() => history.atNewest()}
+        onNewest={() => history.resetPageSize()}
         onLeave={() => composer.focus()}
       />
-      {aloud}
+      {announcement}
     </>
   )
 })

@@ -67,4 +67,4 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
   )
 })
 
-export const chatView: CentreView = { applies: () => true, View: ChatPane, showsChat: true, leavesRoom: true }
+export const chatView: CentreView = { applies: () => true, View: ChatPane, showsChat: true, roomForStream: true }

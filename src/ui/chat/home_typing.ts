@@ -6,7 +6,7 @@ import { HomePart } from '../home/home_part'
 
 export class HomeTyping extends HomePart {
   @observableRef private accessor typers: readonly string[] = []
-  #asking: (() => void) | undefined
+  #cancelRefresh: (() => void) | undefined
 
   override start() {
     this.react(
@@ -25,10 +25,10 @@ export class HomeTyping extends HomePart {
    * types.
    */
   #refresh() {
-    this.#asking?.()
+    this.#cancelRefresh?.()
     const { channel } = this.home.place
     const typers = channel ? core.typingNames(channel) : []
     if (typers.join() !== this.typers.join()) this.typers = typers
-    if (typers.length > 0) this.#asking = this.after(1000, () => this.#refresh())
+    if (typers.length > 0) this.#cancelRefresh = this.after(1000, () => this.#refresh())
   }
 }

@@ -20,17 +20,17 @@ interface PlaceGoneProps {
 
 export const PlaceGone = ({ home, gone, next }: PlaceGoneProps) => {
   const l = useL()
-  const [typed] = useState(() => home.composer.typedIn(gone))
+  const [unsent] = useState(() => home.composer.unsentTextsIn(gone))
   return (
     <div className={style.start} data-key="place-gone">
       <h1 className={style.title}>{gone.name}</h1>
       <p role="status" className={style.text}>
         {explain(l, gone.kind)}
       </p>
-      {typed.length > 0 && (
+      {unsent.length > 0 && (
         <div className={style.typed}>
           <p className={style.text}>{l.placeGoneDraft}</p>
-          {typed.map((text) => (
+          {unsent.map((text) => (
             <TextField
               key={text}
               multiline

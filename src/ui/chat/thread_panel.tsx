@@ -75,7 +75,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
           onUp={() => state.list?.focus()}
           onFiles={(files) => state.attach(files)}
           before={<PictureButton text={reply} disabled={!canAttach} />}
-          behind={<GifButton text={reply} disabled={!canAttach} />}
+          after={<GifButton text={reply} disabled={!canAttach} />}
         />
       </div>
     </aside>

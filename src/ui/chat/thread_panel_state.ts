@@ -21,9 +21,10 @@ const refreshEveryMs = 4000
 
 export class ThreadPanelState extends ViewState {
   /** The thread's first message, then its replies. */
-  readonly #lines = new Fetched<core.LinesUpdate>(async (known) => {
-    const answer = await core.threadLines({ ...this.#thread, token: known?.token ?? '' })
-    return answer.lines || !known ? answer : known
+  readonly #lines = new Fetched<core.LinesUpdate>(async (last) => {
+    // without changes the answer has no lines
+    const answer = await core.threadLines({ ...this.#thread, token: last?.token ?? '' })
+    return answer.lines || !last ? answer : last
   })
   /** Replies that are being sent, each with the ids of the messages that were there before. */
   @observableRef private accessor unsentReplies: readonly {
@@ -59,13 +60,14 @@ export class ThreadPanelState extends ViewState {
     )
     this.react(
       () => this.shown.length > 0 && this.home.place.wantedReply,
-      (wanted) => wanted && this.#show(wanted),
+      (wanted) => wanted && this.#highlight(wanted),
       { fireImmediately: true },
     )
     this.reply.field?.focus()
   }
 
-  #show(wanted: (reply: core.LineView) => boolean) {
+  /** Highlights the last reply that `wanted` accepts. The list scrolls there. */
+  #highlight(wanted: (reply: core.LineView) => boolean) {
     const messageId = this.shown.findLast(wanted)?.id
     this.home.place.wantedReply = undefined
     this.highlight = messageId === undefined ? undefined : { messageId }
@@ -74,18 +76,22 @@ export class ThreadPanelState extends ViewState {
     })
   }
 
+  /** The thread's first message and its replies, without those of blocked people. */
   @computed get shown(): readonly core.LineView[] {
     const lines = this.#lines.value?.lines ?? []
-    const about = lines.filter(({ id }) => id === this.#thread.threadId)
+    const first = lines.filter(({ id }) => id === this.#thread.threadId)
     const replies = lines.filter(({ id }) => id !== this.#thread.threadId)
-    return [...about, ...withoutBlocked(replies, this.home.data.blocked)]
+    return [...first, ...withoutBlocked(replies, this.home.data.blocked)]
   }
 
   /** `shown`, and the replies that are being sent. */
   @computed get rows(): readonly Row[] {
-    const isThere = ({ line }: Outgoing, before: ReadonlySet<string>) =>
+    const hasArrived = ({ line }: Outgoing, before: ReadonlySet<string>) =>
       this.shown.some(({ id, mine, text }) => mine && text === line.text && !before.has(id))
-    return [...this.shown, ...this.unsentReplies.flatMap(({ reply, before }) => (isThere(reply, before) ? [] : reply))]
+    return [
+      ...this.shown,
+      ...this.unsentReplies.flatMap(({ reply, before }) => (hasArrived(reply, before) ? [] : reply)),
+    ]
   }
 
   /** Whether the thread's first message is there. People who joined later may have only the replies. */
@@ -141,14 +147,14 @@ export class ThreadPanelState extends ViewState {
     const { reply } = this
     if (!reply.canSend) return
     const text = reply.encoded
-    if (!(await this.home.composer.mayNotify(text))) return
+    if (!(await this.home.composer.confirmEveryone(text))) return
     const writing = reply.take()
-    reply.keepUntilSent(writing)
+    reply.keepStoring(writing)
     const sent = {
       reply: this.home.outbox.createRow({ ...writing, text, channel: this.#thread }),
       before: new Set(this.shown.map(({ id }) => id)),
     }
-    const arrive = () => {
+    const removeRow = () => {
       this.unsentReplies = this.unsentReplies.filter((other) => other !== sent)
     }
     this.unsentReplies = [...this.unsentReplies, sent]
@@ -156,12 +162,12 @@ export class ThreadPanelState extends ViewState {
     try {
       await this.#post(text, writing.attached)
     } catch (error) {
-      arrive()
+      removeRow()
       reply.putBack(writing)
       showNotice(tr.messageSendFailed(errorText(error)))
     }
-    reply.confirmSent(writing)
+    reply.stopStoring(writing)
     await this.refresh()
-    arrive()
+    removeRow()
   }
 }

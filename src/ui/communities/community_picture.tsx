@@ -13,7 +13,7 @@ const changePicture = async (home: HomeScreenState, communityId: string) => {
   showNotice(tr.communityPictureSaving)
   const change = async () => {
     await core.setCommunityIcon({ communityId, picture })
-    Pictures.forget({ community: communityId })
+    Pictures.refresh({ community: communityId })
   }
   await home.change(change, tr.communityPictureFailed, tr.communityPictureChanged)
 }

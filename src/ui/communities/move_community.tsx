@@ -14,11 +14,11 @@ export const showMoveCommunity = async ({ communityId, name, serverAddress }: co
   return showMoveDialog({
     title: tr.communityMoveTitle(name),
     explain: tr.communityMoveExplain,
-    alsoSay: async () => {
+    loadNote: async () => {
       const bots = (await quietly(core.bots({ communityId }))) ?? []
       return bots.length > 0 ? tr.communityMoveBots : undefined
     },
-    underWay: (server) => tr.communityMoving({ community: name, server }),
+    progressText: (server) => tr.communityMoving({ community: name, server }),
     serverAddress,
     move: async (serverAddress) => {
       await core.moveCommunity({ communityId, serverAddress })

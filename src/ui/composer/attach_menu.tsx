@@ -38,6 +38,7 @@ const addFiles = async (text: ComposerText) => {
   text.field?.focus()
 }
 
+/** Shows a message that was sent without the outbox. */
 const showPosted = async ({ data, history }: HomeScreenState) => {
   history.toNewest()
   await data.reload()

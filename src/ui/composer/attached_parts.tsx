@@ -7,10 +7,11 @@ import { FileAttachments } from './file_attachments'
 
 interface AttachedPartsProps {
   readonly attachments: Attachments
-  readonly leaveOut: (change: () => void) => void
+  /** Calls `remove`, then moves the focus to the text field. */
+  readonly removeAndFocus: (remove: () => void) => void
 }
 
-export const AttachedParts = observer(({ attachments, leaveOut }: AttachedPartsProps) => {
+export const AttachedParts = observer(({ attachments, removeAndFocus }: AttachedPartsProps) => {
   const { picture, gif, files, more = [] } = attachments.attached
   return (
     <div className={style.scroller}>
@@ -19,7 +20,7 @@ export const AttachedParts = observer(({ attachments, leaveOut }: AttachedPartsP
           <AttachmentPreview
             picture={picture?.bytes}
             gif={gif}
-            onRemove={() => leaveOut(() => attachments.removePicture())}
+            onRemove={() => removeAndFocus(() => attachments.removePicture())}
           />
         )}
         {more.map((picture, index) => (
@@ -27,11 +28,11 @@ export const AttachedParts = observer(({ attachments, leaveOut }: AttachedPartsP
             // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may be there twice
             key={index}
             picture={picture.bytes}
-            onRemove={() => leaveOut(() => attachments.removePicture(picture))}
+            onRemove={() => removeAndFocus(() => attachments.removePicture(picture))}
           />
         ))}
         {files.length > 0 && (
-          <FileAttachments files={files} onRemove={(file) => leaveOut(() => attachments.removeFile(file))} />
+          <FileAttachments files={files} onRemove={(file) => removeAndFocus(() => attachments.removeFile(file))} />
         )}
       </div>
     </div>

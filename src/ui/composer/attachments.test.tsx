@@ -12,7 +12,7 @@ const fileOf = (name: string, content: Uint8Array | string = 'content') =>
 const composer = () => key('composer')
 
 /** Drops files on the chat, or pastes them into the text. */
-const give = (type: 'drop' | 'paste', ...files: readonly File[]) => {
+const addFiles = (type: 'drop' | 'paste', ...files: readonly File[]) => {
   const data = new DataTransfer()
   for (const file of files) data.items.add(file)
   if (type === 'paste') {
@@ -41,24 +41,24 @@ test('files are attached up to the limit, also if two batches come at the same t
   await key('attach-file').click()
   await expect.element(page.getByText('too large.txt is larger than 5 MB, the most a file can be.')).toBeVisible()
   await expect.poll(attachedNames).toEqual(['1.txt', '2.txt'])
-  const heap = (name: string) => [fileOf(`${name}1`), fileOf(`${name}2`)]
-  await Promise.all([home.composer.attach(heap('a')), home.composer.attach(heap('b'))])
+  const twoFiles = (name: string) => [fileOf(`${name}1`), fileOf(`${name}2`)]
+  await Promise.all([home.composer.attach(twoFiles('a')), home.composer.attach(twoFiles('b'))])
   await expect.poll(() => attachedNames().length).toBe(5)
   await expect.element(page.getByText('A message can have at most 5 files.')).toBeVisible()
   await key('composer-attach').click()
   await expect.element(key('attach-file')).toHaveAttribute('aria-disabled', 'true')
 })
 
-test('pictures are recognised whatever their names, and each is a message of its own; other files are sent as files', async () => {
+test('pictures are recognised by their content, and each is sent as a message of its own', async () => {
   let queued = 0
   const { fake } = startChat([line('a')], { queueMessage: () => `q${++queued}`, sendQueued: undefined })
   await expect.element(composer()).toHaveFocus()
   const picture = await drawPicture(40, 20)
-  await give('drop', fileOf('no picture.png'))
+  await addFiles('drop', fileOf('no picture.png'))
   await expect.poll(attachedNames).toEqual(['no picture.png'])
-  await give('drop', fileOf('holiday', picture))
+  await addFiles('drop', fileOf('holiday', picture))
   await expect.element(key('attached-picture')).toBeVisible()
-  give('paste', fileOf('second.png', picture), fileOf('third.png', picture))
+  addFiles('paste', fileOf('second.png', picture), fileOf('third.png', picture))
   await expect.element(key('attached-picture')).toHaveLength(3)
   await key('attachment-remove').first().click()
   await expect.element(key('attached-picture')).toHaveLength(2)
@@ -94,29 +94,29 @@ test('dropping a file shows an error if nothing can be attached', async () => {
     ...community,
     channels: community.channels.map((one) => (one === channel ? { ...one, canAttach: false } : one)),
   }))
-  await give('drop', fileOf('a.txt'))
+  await addFiles('drop', fileOf('a.txt'))
   await expect.element(page.getByText("You can't attach files in this channel.")).toBeVisible()
   expect(attachedNames()).toEqual([])
 })
 
 test('a picture is visible while it is being sent; a refused message returns to the field', async () => {
-  let refuses = true
+  let isRefused = true
   const { fake } = startChat([line('a')], {
     queueMessage: () => {
-      if (refuses) throw new CoreError("You can't post pictures in this channel.")
+      if (isRefused) throw new CoreError("You can't post pictures in this channel.")
       return 'queued'
     },
     sendQueued: () => new Promise(() => {}),
   })
   await expect.element(composer()).toHaveFocus()
   const picture = await drawPicture(40, 20)
-  give('paste', fileOf('a.png', picture))
+  addFiles('paste', fileOf('a.png', picture))
   await expect.element(key('attached-picture')).toBeVisible()
   await userEvent.keyboard('look{Enter}')
   await expect.element(page.getByText(/You can't post pictures in this channel/)).toBeVisible()
   await expect.element(key('attached-picture')).toBeVisible()
   await expect.element(composer()).toHaveValue('look')
-  refuses = false
+  isRefused = false
   await userEvent.keyboard('{Enter}')
   await expect.element(key('message-image')).toBeEnabled()
   await expect.element(key('attached-picture')).not.toBeInTheDocument()

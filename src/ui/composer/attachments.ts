@@ -46,6 +46,7 @@ export class Attachments {
     return !picture && !gif && files.length === 0
   }
 
+  /** Whether another file can be attached. */
   @computed get hasRoom() {
     return this.attached.files.length < core.maxFiles()
   }
@@ -61,11 +62,11 @@ export class Attachments {
     else showNotice(tr.errNotAReadableImage)
   }
 
-  /** If the first picture is removed, the next one takes its place. */
+  /** Without `removed`, removes the first picture or the GIF. The next picture takes its place. */
   removePicture(removed = this.attached.picture) {
     const { picture, more = [], files } = this.attached
-    const [first, ...others] = [picture, ...more].filter((one) => one !== undefined && one !== removed)
-    this.attached = { files, picture: first, more: others.flatMap((one) => one ?? []) }
+    const [first, ...others] = (picture ? [picture, ...more] : more).filter((one) => one !== removed)
+    this.attached = { files, picture: first, more: others }
   }
 
   removeFile(file: core.NewFileView) {
@@ -82,8 +83,9 @@ export class Attachments {
       else others.push(file)
     }
     const { picture, gif, more = [] } = this.attached
-    const [first, ...following] = picture || gif ? [picture, ...more, ...pictures] : pictures
-    this.attached = { ...this.attached, picture: first, more: following.flatMap((one) => one ?? []) }
+    const [first, ...following] = pictures
+    if (picture || gif) this.attached = { ...this.attached, more: [...more, ...pictures] }
+    else this.attached = { ...this.attached, picture: first, more: following }
     if (others.length > 0) await this.attachFiles(others)
   }
 
@@ -91,24 +93,24 @@ export class Attachments {
   async attachFiles(files: readonly File[]) {
     const most = core.maxFiles()
     const refusals: string[] = []
-    const read: core.NewFileView[] = []
+    const accepted: core.NewFileView[] = []
     for (const file of files) {
-      if (this.attached.files.length + read.length >= most) {
+      if (this.attached.files.length + accepted.length >= most) {
         refusals.push(tr.fileTooMany(most))
         break
       }
       try {
-        read.push(await readFile(file))
+        accepted.push(await readFile(file))
       } catch (refusal) {
         refusals.push(refusal instanceof Refusal ? refusal.message : tr.fileUnreadable(file.name))
       }
     }
     // race: other files may have been attached while these were read
     const room = most - this.attached.files.length
-    if (read.length > room) refusals.push(tr.fileTooMany(most))
+    if (accepted.length > room) refusals.push(tr.fileTooMany(most))
     const [refusal] = refusals
     runInAction(() => {
-      this.attached = { ...this.attached, files: [...this.attached.files, ...read.slice(0, room)] }
+      this.attached = { ...this.attached, files: [...this.attached.files, ...accepted.slice(0, room)] }
     })
     if (refusal !== undefined) showNotice(refusal)
   }

@@ -31,19 +31,21 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const { replyTo, link, attachments } = draft
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const { communityId, timeoutUntil } = community
-  const disabled = !canSend || (encrypted && !hasKeys) || place.isLeaving
+  const disabled = !canSend || (encrypted && !hasKeys) || place.isOpening
   const ReaderIcon = isSealed(channel) ? LockIcon : OpenIcon
-  const leaveOut = (change: () => void) => {
-    change()
+  const removeAndFocus = (remove: () => void) => {
+    remove()
     // the pressed button disappears, so the focus moves to the text field
     composer.focus()
   }
   const dropReply = () => draft.dropReply()
   return (
     <>
-      {!attachments.isEmpty && <AttachedParts attachments={attachments} leaveOut={leaveOut} />}
-      {link.preview && <ComposerLinkPreview preview={link.preview} onClose={() => leaveOut(() => link.remove())} />}
-      {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={() => leaveOut(dropReply)} />}
+      {!attachments.isEmpty && <AttachedParts attachments={attachments} removeAndFocus={removeAndFocus} />}
+      {link.preview && (
+        <ComposerLinkPreview preview={link.preview} onClose={() => removeAndFocus(() => link.remove())} />
+      )}
+      {replyTo && <ReplyBar authorName={replyTo.authorName} onClose={() => removeAndFocus(dropReply)} />}
       {timeoutUntil > Date.now() ? (
         <TimeoutNotice home={home} communityId={communityId} until={timeoutUntil} />
       ) : (
@@ -69,7 +71,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
                 )}
               </>
             }
-            behind={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
+            after={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
           />
         </VoiceComposer>
       )}

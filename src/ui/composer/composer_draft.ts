@@ -29,7 +29,7 @@ export class Draft extends StoredText {
 
   override type(typed: Typed) {
     super.type(typed)
-    this.link.follow(typed.text)
+    this.link.update(typed.text)
     if (!this.isEmpty) quietly(core.sendTyping(this.channel))
   }
 
@@ -47,13 +47,13 @@ export class Draft extends StoredText {
    */
   takeMessages(text: string): readonly Unsent[] {
     const { channel } = this
-    const { attached, ...whole } = this.take()
+    const { attached, ...writing } = this.take()
     const { more = [], ...first } = attached
     const messages: readonly Unsent[] = [
-      { channel, text, ...whole, attached: first, linkPreview: this.link.take() },
+      { channel, text, ...writing, attached: first, linkPreview: this.link.take() },
       ...more.map((picture) => ({ ...nothingWritten, channel, attached: { picture, files: [] } })),
     ]
-    for (const message of messages) this.keepUntilSent(message)
+    for (const message of messages) this.keepStoring(message)
     return messages
   }
 
@@ -71,7 +71,7 @@ export class Draft extends StoredText {
   editAgain(message: Unsent) {
     if (hasAttachments(message.attached) && !this.attachments.isEmpty) return false
     this.putBack(message)
-    this.confirmSent(message)
+    this.stopStoring(message)
     return true
   }
 }

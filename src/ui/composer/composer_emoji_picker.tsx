@@ -39,8 +39,8 @@ const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelP
   useEffect(() => {
     isShown = true
     const openedByKey = document.activeElement !== field && document.activeElement?.matches(':focus-visible')
-    const first = openedByKey ? panel.current?.querySelector<HTMLElement>('[role=tab]') : field
-    first?.focus()
+    const firstFocus = openedByKey ? panel.current?.querySelector<HTMLElement>('[role=tab]') : field
+    firstFocus?.focus()
     const closeByKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return
       event.stopPropagation()
@@ -77,6 +77,6 @@ export const showComposerEmojiPicker = async (field: Field, communityId?: string
       <ComposerPanel field={field} communityId={communityId} open={open} close={close} gone={gone} />
     ),
     // on a narrow screen the panel leaves no room for messages
-    { covers: layout.isNarrow },
+    { coversWindow: layout.isNarrow },
   )
 }

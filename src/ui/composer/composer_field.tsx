@@ -28,8 +28,8 @@ interface ComposerFieldProps {
   readonly onEscape?: () => void
   /** Shown before the text: buttons, or an icon that says who can read the channel. */
   readonly before?: ReactNode
-  /** More buttons behind the text. */
-  readonly behind?: ReactNode
+  /** More buttons after the text. */
+  readonly after?: ReactNode
   /** Gets pasted files. */
   readonly onFiles?: (files: readonly File[]) => void
 }
@@ -52,7 +52,7 @@ export const chooseByKey = (text: ComposerText, key: string) => {
 }
 
 export const ComposerField = observer((props: ComposerFieldProps) => {
-  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, onEscape, before, behind, onFiles } = props
+  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, onEscape, before, after, onFiles } = props
   const { sendShown = true } = props
   const l = useL()
   const field = useRef<HTMLTextAreaElement>(null)
@@ -125,7 +125,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
             </span>
           )}
         </div>
-        {behind}
+        {after}
         <IconAction
           data-key="composer-emoji"
           label={l.composerEmoji}

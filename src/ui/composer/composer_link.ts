@@ -10,20 +10,21 @@ const typingPauseMs = 800
 export class ComposerLink {
   @observableRef accessor preview: core.LinkPreviewView | undefined = undefined
   #address: string | undefined
-  #fetching: (() => void) | undefined
+  #cancelFetch: (() => void) | undefined
   /** Addresses whose preview the person removed. */
   readonly #unwanted = new Set<string>()
 
   constructor(private readonly owner: ViewState) {}
 
-  follow(text: string) {
+  /** Called when the text has changed. */
+  update(text: string) {
     const address = core.findLink({ text })
     if (address === this.#address) return
     this.#address = address
     this.preview = undefined
-    this.#fetching?.()
+    this.#cancelFetch?.()
     if (address === undefined || this.#unwanted.has(address)) return
-    this.#fetching = this.owner.after(typingPauseMs, async () => {
+    this.#cancelFetch = this.owner.after(typingPauseMs, async () => {
       const preview = await quietly(core.linkPreview({ address }))
       if (this.#address === address && !this.#unwanted.has(address)) this.preview = preview
     })
@@ -37,7 +38,7 @@ export class ComposerLink {
   /** Returns the preview, and resets everything for the next message. */
   take() {
     const { preview } = this
-    this.follow('')
+    this.update('')
     this.#unwanted.clear()
     return preview
   }

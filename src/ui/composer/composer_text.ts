@@ -61,6 +61,7 @@ export class ComposerText {
    * names.
    */
   @computed get tooLongBy() {
+    // a sent mention has 29 characters, so short texts needn't be encoded at each key press
     const mostGrowth = 32 * this.text.split('@').length
     const longest = core.maxMessageLength()
     return this.text.length + mostGrowth > longest ? Math.max(0, this.encoded.length - longest) : 0
@@ -86,20 +87,21 @@ export class ComposerText {
     })
   }
 
-  /** Selects the next or the previous suggestion. After the last one comes the first. */
+  /** Selects the next suggestion (`step` 1) or the previous one (-1). After the last one comes the first. */
   choose(step: number) {
     const { length } = this.suggestions
     this.chosen = this.chosen < 0 && step < 0 ? length - 1 : (this.chosen + step + length) % length
   }
 
+  /** Replaces what was typed with a suggestion, by default the selected one. */
   pick(suggestion = this.suggestions[this.chosen]) {
     const { field, query } = this
     if (!query || !suggestion || !field) return
     const { start } = query
-    const typed = { text: field.value, cursor: field.selectionEnd }
-    const after = insertSuggestion(typed, start, suggestion, this.#mentionIds)
+    const before = { text: field.value, cursor: field.selectionEnd }
+    const after = insertSuggestion(before, start, suggestion, this.#mentionIds)
     field.focus()
-    field.setSelectionRange(start, typed.cursor)
+    field.setSelectionRange(start, before.cursor)
     // as if it was typed, so that the usual keys undo it
     document.execCommand('insertText', false, after.text.slice(start, after.cursor))
   }

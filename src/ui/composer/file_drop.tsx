@@ -8,7 +8,7 @@ import style from './file_drop.module.css'
 const holdsFiles = ({ dataTransfer }: { readonly dataTransfer: DataTransfer | null }) =>
   dataTransfer?.types.includes('Files') ?? false
 
-/** Refuses files that are dropped beside the chat. Otherwise the browser would open them in place of the application. */
+/** Refuses files that are dropped outside of the chat. Otherwise the browser would open them in place of the application. */
 export const refuseStrayFiles = (home: HomeScreenState) => {
   const refuse = (event: globalThis.DragEvent) => {
     if (event.defaultPrevented || !holdsFiles(event)) return
@@ -29,22 +29,22 @@ interface FileDropProps {
 
 export const FileDrop = ({ home, className, takesFiles, children }: FileDropProps) => {
   const l = useL()
-  const [held, setHeld] = useState(false)
+  const [isDragging, setDragging] = useState(false)
   const drop = (event: DragEvent) => {
     event.preventDefault()
-    setHeld(false)
+    setDragging(false)
     home.composer.attach([...event.dataTransfer.files])
   }
   return (
-    <main className={className} onDragEnter={(event) => takesFiles && holdsFiles(event) && setHeld(true)}>
+    <main className={className} onDragEnter={(event) => takesFiles && holdsFiles(event) && setDragging(true)}>
       {children}
-      {held && (
+      {isDragging && (
         // biome-ignore lint/a11y/noStaticElementInteractions: the same files can be chosen with a button
         <div
           data-key="file-drop"
           className={style.target}
           onDragOver={(event) => event.preventDefault()}
-          onDragLeave={() => setHeld(false)}
+          onDragLeave={() => setDragging(false)}
           onDrop={drop}
         >
           <div className={style.hint}>

@@ -6,7 +6,7 @@ import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { showGifPicker } from './gif_picker'
 
-test('of several GIF searches only the last one shows, also when it is answered first', async () => {
+test('only the result of the last GIF search is shown, even if it is answered first', async () => {
   const gif = { id: 'g', address: 'large', preview: 'small', width: 100, height: 50 }
   const answers = new Map<string, () => void>()
   const picture = await drawPicture(100, 50)

@@ -9,12 +9,13 @@ const searchAfterMs = 400
 
 export class GifPickerState extends ViewState {
   @observable accessor query = ''
+  /** Stickers are searched, not GIFs. */
   @observable accessor stickers = false
   readonly results = new Fetched(async () => {
     const page = await core.gifSearch({ stickers: this.stickers, query: this.query.trim(), page: 1 })
     return page.items
   })
-  #waiting: (() => void) | undefined
+  #cancelSearch: (() => void) | undefined
 
   override start() {
     this.search()
@@ -22,8 +23,8 @@ export class GifPickerState extends ViewState {
 
   type(query: string) {
     this.query = query
-    this.#waiting?.()
-    this.#waiting = this.after(searchAfterMs, () => this.search())
+    this.#cancelSearch?.()
+    this.#cancelSearch = this.after(searchAfterMs, () => this.search())
   }
 
   choose(stickers: boolean) {
@@ -32,7 +33,7 @@ export class GifPickerState extends ViewState {
   }
 
   search() {
-    this.#waiting?.()
+    this.#cancelSearch?.()
     this.results.load()
   }
 }

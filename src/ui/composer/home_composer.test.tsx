@@ -9,13 +9,13 @@ import { messagePerson } from '../people/start_conversation'
 
 const composer = () => key('composer')
 
-/** A core that queues all messages and sends them. */
+/** Answers of a core that queues all messages and sends them. */
 const sending = () => {
   let count = 0
   return { queueMessage: () => `q${++count}`, sendQueued: undefined }
 }
 
-test('each channel keeps its own text, answer and mentions; Enter sends to the channel that is open', async () => {
+test('each channel keeps its own text, reply and mentions; Enter sends to the channel that is open', async () => {
   const { home, fake } = startChat(lines(3), sending())
   await composer().fill('for general @b')
   await userEvent.keyboard('{Enter}see')
@@ -61,12 +61,12 @@ test('Escape cancels the reply, then closes the thread; the text stays', async (
 })
 
 test('a stored draft is put before text that is typed already, and deleted once the core has the message', async () => {
-  const taken = Promise.withResolvers<string>()
+  const queued = Promise.withResolvers<string>()
   const loaded = Promise.withResolvers<string>()
   const { home, settings } = startChat(lines(3), {
     getSetting: ({ key }) =>
       key === 'draft:engine:cards' ? loaded.promise : key.startsWith('draft') ? 'from before' : '',
-    queueMessage: () => taken.promise,
+    queueMessage: () => queued.promise,
     sendQueued: undefined,
   })
   await expect.element(composer()).toHaveValue('from before')
@@ -74,7 +74,7 @@ test('a stored draft is put before text that is typed already, and deleted once 
   await expect.poll(() => settings.get('draft:engine:general')).toBe('from before!')
   await userEvent.keyboard('{Enter}')
   expect(settings.get('draft:engine:general')).toBe('from before!')
-  taken.resolve('q1')
+  queued.resolve('q1')
   await expect.poll(() => settings.get('draft:engine:general')).toBe('')
   await home.place.openChannel('cards')
   await expect.element(page.getByText('Message #cards (encrypted)')).toBeVisible()
@@ -126,13 +126,13 @@ test('a message is formatted while it is being sent; one that fails says why and
 })
 
 test('new messages are fetched while a large file is still being sent', async () => {
-  let said = lines(1)
-  const { fake } = startChat(said, {
+  let messages = lines(1)
+  const { fake } = startChat(messages, {
     flushOutbox: () => new Promise(() => {}),
-    linesUpdate: () => ({ token: String(said.length), lines: said }),
+    linesUpdate: () => ({ token: String(messages.length), lines: messages }),
   })
   await expect.element(page.getByText('message m0')).toBeVisible()
-  said = lines(2)
+  messages = lines(2)
   fake.post('eventStream', 'engine')
   await expect.element(key('chat-list').getByText('message m1')).toBeVisible()
 })
@@ -184,13 +184,13 @@ test('text typed while nothing has the focus goes to the composer; a full name i
 
 test("a bot's commands are suggested only in its channels; a complete command is sent as typed", async () => {
   const commands = ['remind', 'rank', 'roll'].map((name) => make(core.CommandView, { name, botName: 'Helper' }))
-  const told = Promise.withResolvers<typeof commands>()
+  const answer = Promise.withResolvers<typeof commands>()
   const { home, fake } = startChat(lines(3), {
     ...sending(),
-    botCommands: ({ channelId }) => (channelId === 'general' ? told.promise : []),
+    botCommands: ({ channelId }) => (channelId === 'general' ? answer.promise : []),
   })
   await composer().fill('/R')
-  told.resolve(commands)
+  answer.resolve(commands)
   await expect.element(page.getByRole('option')).toHaveLength(3)
   await userEvent.keyboard('{ArrowUp}{Enter}')
   await expect.element(composer()).toHaveValue('/roll ')
@@ -213,7 +213,7 @@ test('a text that is too long is neither cut nor sent', async () => {
   await expect.poll(() => fake.asked('queueMessage')).toMatchObject([{ text: long.slice(0, -4).trim() }])
 })
 
-test('a message on a dead connection soon says that it is not sent yet', async () => {
+test('a message that gets no answer soon says that it is not sent yet', async () => {
   const queued: core.QueuedView[] = []
   startChat(lines(3), {
     queueMessage: ({ communityId, channelId, text }) => {
@@ -230,8 +230,8 @@ test('a message on a dead connection soon says that it is not sent yet', async (
 
 test('the field says who can read what is written there, a bot at the node too', async () => {
   const readers = { sealed: { encrypted: true }, bots: { encrypted: true, serverCanRead: true }, open: {} }
-  const channels = Object.entries(readers).map(([name, known]) =>
-    make(core.ChannelView, { channelId: name, name, canView: true, canSend: true, hasKeys: true, ...known }),
+  const channels = Object.entries(readers).map(([name, fields]) =>
+    make(core.ChannelView, { channelId: name, name, canView: true, canSend: true, hasKeys: true, ...fields }),
   )
   const community = make(core.CommunityView, { communityId: 'engine', kind: 'community', channels })
   const { home } = startChat([], { communitiesUpdate: { token: '1', communities: [community] } })

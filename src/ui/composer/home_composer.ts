@@ -32,11 +32,11 @@ export class HomeComposer extends HomePart {
     )
     this.react(
       () => this.home.sync.synced,
-      (synced) => synced && this.#askForGifs(),
+      (synced) => synced && this.#readGifsOffered(),
     )
   }
 
-  async #askForGifs() {
+  async #readGifsOffered() {
     this.gifsOffered = (await quietly(gifsOffered())) ?? false
   }
 
@@ -44,8 +44,8 @@ export class HomeComposer extends HomePart {
     this.draft?.field?.focus()
   }
 
-  /** Adds text to the open channel's draft, as if it was typed there. */
-  add(typed: string) {
+  /** Adds text at the end of the open channel's draft, as if it was typed there. */
+  appendTyped(typed: string) {
     const text = `${this.draft?.text ?? ''}${typed}`
     if (typed !== '') this.draft?.type({ text, cursor: text.length })
   }
@@ -53,22 +53,23 @@ export class HomeComposer extends HomePart {
   /** The draft of a reply in a thread. It is kept while the thread is closed, and over restarts. */
   replyIn(channel: ChannelIds, threadId: string) {
     const key = `${channelKey(channel)}/${threadId}`
-    const stored = `draft:${channel.communityId}:${channel.channelId}:${threadId}`
-    const reply = this.#replies.get(key) ?? new StoredText(this.home, this, stored)
+    const setting = `draft:${channel.communityId}:${channel.channelId}:${threadId}`
+    const reply = this.#replies.get(key) ?? new StoredText(this.home, this, setting)
     this.#replies.set(key, reply)
     return reply
   }
 
   /** All unsent texts of a channel with its threads, or of a whole community: drafts, and messages that are still waiting. */
-  typedIn({ communityId, channelId }: Partial<ChannelIds>) {
-    const place = `${communityId}/${channelId === undefined ? '' : `${channelId}/`}`
+  unsentTextsIn({ communityId, channelId }: Partial<ChannelIds>) {
+    // each text has a key such as "community/channel/thread"
+    const prefix = `${communityId}/${channelId === undefined ? '' : `${channelId}/`}`
     const waiting = this.home.outbox.outgoing.map(
       ({ channel, line }) => [channelKey(channel), { text: nameMentions(line.text, line.mentions) }] as const,
     )
-    const typed = [...waiting, ...this.#drafts, ...this.#replies].flatMap(([key, { text }]) =>
-      `${key}/`.startsWith(place) && text.trim() !== '' ? text : [],
+    const texts = [...waiting, ...this.#drafts, ...this.#replies].flatMap(([key, { text }]) =>
+      `${key}/`.startsWith(prefix) && text.trim() !== '' ? text : [],
     )
-    return [...new Set(typed)]
+    return [...new Set(texts)]
   }
 
   /** Whether any draft has a text or an attachment. */
@@ -94,8 +95,8 @@ export class HomeComposer extends HomePart {
     draft.field?.focus()
   }
 
-  /** Asks before a message notifies everyone who can read the channel. */
-  async mayNotify(text: string) {
+  /** Asks the person before a message notifies everyone who can read the channel. Returns false if they don't want that. */
+  async confirmEveryone(text: string) {
     if (!mentionsEveryone(text)) return true
     const people = this.home.data.members.filter(({ botKind }) => botKind === '')
     const sure = await confirm({
@@ -106,12 +107,12 @@ export class HomeComposer extends HomePart {
     return sure === true
   }
 
-  /** Sends the open draft to its own channel, also if the person opens another one before they answer `mayNotify`. */
+  /** Sends the open draft to its own channel, also if the person opens another one while `confirmEveryone` asks. */
   async send() {
     const { draft } = this
     if (!draft?.canSend) return
     const text = draft.encoded
-    if (!(await this.mayNotify(text))) return
+    if (!(await this.confirmEveryone(text))) return
     const { history, outbox } = this.home
     history.toNewest()
     // one action, so that the field is emptied at the same moment at which the message appears in the list
@@ -127,21 +128,21 @@ export class HomeComposer extends HomePart {
     return this.home.outbox.send({ ...nothingWritten, channel, attached: { files: [] }, replyTo, voice })
   }
 
-  /** Deletes the stored copy of a message: the core has it now, or the person discarded it. */
-  confirmSent(message: Unsent) {
-    this.#draftOf(message.channel).confirmSent(message)
+  /** Deletes the draft's copy of a message: the core has stored it now, or the person discarded it. */
+  stopStoring(message: Unsent) {
+    this.#draftOf(message.channel).stopStoring(message)
   }
 
-  /** Puts a message that couldn't be queued back into its draft. Returns whether it did. */
+  /** Puts a message that the core couldn't store back into its draft. Returns false if something else is written there. */
   restoreUnsent(message: Unsent) {
     return this.#draftOf(message.channel).restoreUnsent(message)
   }
 
-  /** Puts a refused message back into the field, so that the person can correct it. Returns whether it did. */
+  /** Puts a refused message back into the field, so that the person can correct it. Returns false if both have attachments. */
   editAgain(message: Unsent) {
-    const cameBack = this.#draftOf(message.channel).editAgain(message)
-    if (cameBack) this.focus()
-    return cameBack
+    const isBack = this.#draftOf(message.channel).editAgain(message)
+    if (isBack) this.focus()
+    return isBack
   }
 
   #draftOf(channel: ChannelIds) {

@@ -17,7 +17,7 @@ import { channelKey, messageKey } from '../messages/message_ids'
 import { messageImages } from '../messages/message_image'
 import { attachedParts, Outgoing, quoteOf, type Unsent } from '../messages/outgoing'
 
-/** After this time the reason is shown why a message hasn't been sent yet. */
+/** If a message takes longer than this to be sent, it says why. */
 const lateAfterMs = 2500
 
 /** The name under which people save a voice message that their program can't play. */
@@ -34,11 +34,11 @@ export class HomeOutbox extends HomePart {
   /** Messages of the open channel that aren't among its lines yet, in the order in which they were written. */
   @computed get inOpenChannel(): readonly Outgoing[] {
     const { history, place } = this.home
-    const written = this.outgoing.filter(({ channel }) => channelKey(channel) === place.key)
-    if (written.length === 0) return written
-    const ids = new Set(written.map(({ localId }) => localId))
+    const inChannel = this.outgoing.filter(({ channel }) => channelKey(channel) === place.key)
+    if (inChannel.length === 0) return inChannel
+    const ids = new Set(inChannel.map(({ localId }) => localId))
     const arrived = new Set(history.lines.map(({ id }) => id).filter((id) => ids.has(id)))
-    return written.filter(({ localId = '' }) => !arrived.has(localId))
+    return inChannel.filter(({ localId = '' }) => !arrived.has(localId))
   }
 
   /** Makes the row that shows a message while it is being sent. */
@@ -72,6 +72,7 @@ export class HomeOutbox extends HomePart {
       if (picture) messageImages.put(messageKey({ ...outgoing.channel, messageId: localId }), picture)
       await core.sendQueued({ localId })
     } catch (error) {
+      // without a `localId` the core hasn't taken the message
       if (outgoing.localId === undefined && message && this.home.composer.restoreUnsent(message)) {
         this.#remove(outgoing)
         showNotice(tr.messageSendFailed(errorText(error)))
@@ -97,9 +98,9 @@ export class HomeOutbox extends HomePart {
 
   async discard(outgoing: Outgoing) {
     const { localId, message } = outgoing
-    const discarded = localId === undefined || (await attempt(() => core.discardQueued({ localId })))
-    if (!discarded) return
-    if (message) this.home.composer.confirmSent(message)
+    const isDiscarded = localId === undefined || (await attempt(() => core.discardQueued({ localId })))
+    if (!isDiscarded) return
+    if (message) this.home.composer.stopStoring(message)
     this.#remove(outgoing)
   }
 
@@ -107,20 +108,20 @@ export class HomeOutbox extends HomePart {
   async refresh() {
     const queued = await quietly(core.outbox())
     if (!queued || this.ended || (queued.length === 0 && this.outgoing.length === 0)) return
-    const waiting = new Map(queued.map((message) => [message.localId, message]))
+    const queuedById = new Map(queued.map((message) => [message.localId, message]))
     runInAction(() => {
       this.outgoing = this.outgoing.filter(
-        ({ sending, localId }) => sending || localId === undefined || waiting.has(localId),
+        ({ sending, localId }) => sending || localId === undefined || queuedById.has(localId),
       )
       for (const outgoing of this.outgoing) {
-        const message = waiting.get(outgoing.localId ?? '')
-        if (message) readProblem(outgoing, message)
+        const message = queuedById.get(outgoing.localId ?? '')
+        if (message) setProblem(outgoing, message)
       }
-      // a message that is being queued may be in the answer already, under an id that isn't known here yet
+      // a message that is just being queued may be in the answer, but its row has no `localId` yet, and would appear twice
       if (this.outgoing.some(({ sending, localId }) => sending && localId === undefined)) return
-      const known = new Set(this.outgoing.map(({ localId }) => localId))
+      const shownIds = new Set(this.outgoing.map(({ localId }) => localId))
       this.outgoing.push(
-        ...queued.filter(({ localId }) => !known.has(localId)).map((message) => this.#restore(message)),
+        ...queued.filter(({ localId }) => !shownIds.has(localId)).map((message) => this.#restore(message)),
       )
     })
   }
@@ -164,7 +165,7 @@ export class HomeOutbox extends HomePart {
       files: attached.files,
       fallbackText: tr.fileNeedsUpdate,
     })
-    this.home.composer.confirmSent(message)
+    this.home.composer.stopStoring(message)
     return localId
   }
 
@@ -193,7 +194,7 @@ export class HomeOutbox extends HomePart {
     })
     const outgoing = new Outgoing(this, { communityId, channelId }, line)
     outgoing.localId = localId
-    readProblem(outgoing, queued)
+    setProblem(outgoing, queued)
     return outgoing
   }
 
@@ -202,7 +203,7 @@ export class HomeOutbox extends HomePart {
   }
 }
 
-const readProblem = (outgoing: Outgoing, { error, failed }: core.QueuedView) => {
+const setProblem = (outgoing: Outgoing, { error, failed }: core.QueuedView) => {
   outgoing.error = error === undefined ? undefined : errorText(error)
   outgoing.failed = failed
 }

@@ -32,7 +32,7 @@ class PollDialogState extends FormState {
   @observable accessor question = ''
   @observableShallow accessor options = [new Option(0), new Option(1)]
   @observable accessor multiple = false
-  #next = fewestOptions
+  #nextId = fewestOptions
 
   constructor(
     private readonly channel: ChannelIds,
@@ -41,6 +41,7 @@ class PollDialogState extends FormState {
     super()
   }
 
+  /** The texts of the options, as they are stored until the poll is posted. */
   get answers() {
     return this.options.map(({ text }) => text)
   }
@@ -51,7 +52,7 @@ class PollDialogState extends FormState {
   }
 
   add() {
-    this.options.push(new Option(this.#next++))
+    this.options.push(new Option(this.#nextId++))
   }
 
   remove(option: Option) {
@@ -92,7 +93,7 @@ const PollDialog = observer(({ channel, close }: PollDialogProps) => {
           data-key={`poll-answer-${index + 1}`}
           label={l.pollAlternative(index + 1)}
           {...bindText(option, 'text')}
-          // an answer that was just added gets the focus
+          // only fields that the person has added get the focus
           autoFocus={option.id >= fewestOptions}
           slotProps={{
             input: {

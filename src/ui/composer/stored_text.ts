@@ -17,7 +17,7 @@ const isText = (text: string) => text.trim() !== ''
 export class StoredText extends ComposerText {
   /** The message that is replied to. */
   @observableRef accessor replyTo: core.LineView | undefined = undefined
-  /** Taken out of the field to be sent, and not stored by the core yet. */
+  /** What was taken out of the field to be sent, until the core has stored it. */
   @observableShallow private accessor beingSent: Writing[] = []
   readonly #storeNow: readonly (() => void)[]
 
@@ -54,13 +54,13 @@ export class StoredText extends ComposerText {
     this.replyTo ??= writing.replyTo
   }
 
-  /** Keeps storing something that was taken out of the field, until `confirmSent` is called for it. */
-  keepUntilSent(writing: Writing) {
+  /** Stores something that was taken out of the field, until `stopStoring` is called for it. */
+  keepStoring(writing: Writing) {
     this.beingSent.push(writing)
   }
 
-  /** Stops storing it here: the core has it, it is back in its field, or the person has discarded it. */
-  confirmSent(writing: Writing) {
+  /** Called when the core has it, when it is back in its field, or when the person has discarded it. */
+  stopStoring(writing: Writing) {
     this.beingSent = this.beingSent.filter((other) => other !== writing)
     for (const store of this.#storeNow) store()
   }

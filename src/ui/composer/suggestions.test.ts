@@ -8,7 +8,7 @@ test.each([
   [':w', undefined],
   ['hello:wa', undefined],
   [':wave:', undefined],
-])('the emoji asked for at the end of %j is %j', (text, query) => {
+])('the emoji query at the end of %j is %j', (text, query) => {
   expect(emojiQueryAt({ text, cursor: text.length })).toEqual(query)
 })
 

@@ -24,7 +24,7 @@ interface EmojiPictureProps {
 export const EmojiPicture = observer(({ communityId, item, size }: EmojiPictureProps) => {
   const { id, kind, name, animated } = item
   const still = animated && motionReduced()
-  const { bytes, broken, giveUp } = useFetchedPicture(pictures, `${communityId}/${id}:${still}`, () =>
+  const { bytes, broken, markBroken } = useFetchedPicture(pictures, `${communityId}/${id}:${still}`, () =>
     core.emojiPicture({ communityId, itemId: id, still }),
   )
   const label = kind === 'sticker' ? name : `:${name}:`
@@ -33,7 +33,7 @@ export const EmojiPicture = observer(({ communityId, item, size }: EmojiPictureP
       {broken ? (
         <BrokenIcon sx={{ fontSize: size * 0.7, color: 'var(--muted-text)' }} />
       ) : (
-        bytes && <SizedPicture bytes={bytes} width={size} height={size} fit="contain" onBroken={giveUp} />
+        bytes && <SizedPicture bytes={bytes} width={size} height={size} fit="contain" onBroken={markBroken} />
       )}
     </span>
   )

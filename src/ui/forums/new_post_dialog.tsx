@@ -55,7 +55,7 @@ class NewPostState extends FormState {
   async post() {
     const { home, community, channel } = this.context
     const text = this.body.encoded
-    if (!(await home.composer.mayNotify(text))) return
+    if (!(await home.composer.confirmEveryone(text))) return
     await this.run(async () => {
       const { title, tagIds } = this
       const { communityId } = community

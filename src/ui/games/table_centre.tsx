@@ -43,14 +43,14 @@ const BuilderCentre = observer(({ home }: { readonly home: HomeScreenState }) =>
 export const builderView: CentreView = {
   applies: ({ games }) => games.builder !== undefined,
   View: BuilderCentre,
-  giveWay: ({ games }) => games.closeBuilder(),
-  alone: true,
+  close: ({ games }) => games.closeBuilder(),
+  hidesThreadAndMembers: true,
 }
 
 export const tableView: CentreView = {
   applies: ({ games }) => games.shownTable !== undefined,
   View: TableCentre,
-  giveWay: ({ games }) => games.closeTable(),
-  alone: true,
-  leavesRoom: true,
+  close: ({ games }) => games.closeTable(),
+  hidesThreadAndMembers: true,
+  roomForStream: true,
 }

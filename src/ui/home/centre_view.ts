@@ -6,11 +6,11 @@ export interface CentreView {
   readonly applies: (home: HomeScreenState) => boolean
   readonly View: ComponentType<{ readonly home: HomeScreenState }>
   /** Closes the view, because the person opens something else. Only the chat has none. */
-  readonly giveWay?: (home: HomeScreenState) => void
+  readonly close?: (home: HomeScreenState) => void
   /** The open channel's messages are visible in it. */
   readonly showsChat?: boolean
   /** It isn't about the open channel: neither a thread nor the list of members is shown beside it. */
-  readonly alone?: boolean
+  readonly hidesThreadAndMembers?: boolean
   /** A stream that the person watches is shown above it. */
-  readonly leavesRoom?: boolean
+  readonly roomForStream?: boolean
 }

@@ -14,8 +14,8 @@ export class HomeData extends HomePart {
   readonly #lastAnswers = { communities: new LastAnswer(), members: new LastAnswer() }
 
   /**
-   * Reads everything that the screen shows from the core. Reloads may overlap. If the person opens something else during it,
-   * this one stops, since that has started another.
+   * Reads everything that the screen shows from the core. Reloads may overlap. If the person opens something else meanwhile,
+   * this one stops: opening it has started another.
    */
   async reload() {
     const { place, history } = this.home
@@ -24,9 +24,10 @@ export class HomeData extends HomePart {
     await this.#readCommunities()
     if (this.ended || place.here !== here) return
     place.follow(this.communities)
-    const moved = place.here !== here
-    await Promise.all([this.#readBlocked(), history.read(), this.#readMembers()])
-    if (!moved || this.ended) return
+    const isOtherChannel = place.here !== here
+    await Promise.all([this.#readBlocked(), history.load(), this.#readMembers()])
+    if (!isOtherChannel || this.ended) return
+    // `follow` has opened a channel: marking it as read changes the numbers of unread messages
     await history.markRead()
     await this.#readCommunities()
   }
@@ -41,17 +42,18 @@ export class HomeData extends HomePart {
         .filter(({ channelId }) => !isChannelMuted(communityId, channelId))
         .map(({ unreadCount, mentionCount }) => ({
           unread: unreadCount,
+          // every message of a conversation is for the person
           mentions: kind === 'community' ? mentionCount : unreadCount,
         })),
     )
-    const length = this.home.sync.invites.length + this.home.friends.pendingFriends
+    const requests = this.home.sync.invites.length + this.home.friends.pendingFriends
     return channels.reduce(
       (sum, { unread, mentions }) => ({ unread: sum.unread + unread, mentions: sum.mentions + mentions }),
-      { unread: length, mentions: length },
+      { unread: requests, mentions: requests },
     )
   }
 
-  /** The name of a member of the open community, or the beginning of their id if they aren't known. */
+  /** The name of a member of the open community, or the beginning of their id if nobody there has it. */
   nameOf(userId: string) {
     return this.members.find((member) => member.userId === userId)?.name ?? userId.slice(0, 8)
   }

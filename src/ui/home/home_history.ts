@@ -27,7 +27,7 @@ export class HomeHistory extends HomePart {
   /** How many lines are asked for, and of which channel. */
   #page = { key: '', size: pageOfLines }
   @observableRef private accessor list: MessageListState | undefined = undefined
-  #fading: (() => void) | undefined
+  #cancelFading: (() => void) | undefined
   #jumping = false
 
   /** The open channel's lines, oldest first. */
@@ -40,11 +40,11 @@ export class HomeHistory extends HomePart {
     return this.recentLines.has(this.home.place.key ?? '')
   }
 
-  /** When the newest message comes into view, a reload marks the channel as read. */
   override start() {
+    // when the newest message comes into view, a reload marks the channel as read
     this.react(
       () => this.home.sight.channel,
-      (seen) => seen && this.home.data.reload(),
+      (visible) => visible && this.home.data.reload(),
     )
     this.react(
       () => this.home.data.communities,
@@ -72,11 +72,12 @@ export class HomeHistory extends HomePart {
     this.list?.toNewest()
   }
 
-  /** Reads the open channel's messages from the core. */
-  async read(): Promise<void> {
+  /** Loads the open channel's messages from the core. */
+  async load(): Promise<void> {
     const { here, key, channel } = this.home.place
     if (!channel || key === undefined) return
     const wantsOlder = this.loadingMore
+    // while the list is scrolled up, new messages must not push older ones out of the answer
     const limit =
       this.isAtNewest || wantsOlder ? this.#pageSize : Math.max(this.#pageSize, this.lines.length) + pageOfLines
     const page = `${key}/${limit}`
@@ -90,15 +91,16 @@ export class HomeHistory extends HomePart {
     const { lines } = answer
     // while the list is scrolled up, it keeps its first message, so that nothing moves when others write
     const shown = new Set(wantsOlder || this.isAtNewest ? [] : this.lines.map(({ id }) => id))
-    const older = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
-    const isTooShort = older === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
+    const firstShown = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
     // the person has scrolled up since the request, and the answer lacks messages that are on the screen
-    if (isTooShort) return this.read()
+    const isTooShort =
+      firstShown === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
+    if (isTooShort) return this.load()
     this.#lastAnswer.keep(page, answer.token)
     if (lines) {
       runInAction(() => {
-        this.#remember(key, lines.slice(older))
-        this.hasMore = older > 0 || lines.length >= limit
+        this.#remember(key, lines.slice(firstShown))
+        this.hasMore = firstShown > 0 || lines.length >= limit
       })
     }
     if (this.lines.some(({ fromFollowedChannel, authorName }) => fromFollowedChannel && authorName === '')) {
@@ -117,8 +119,8 @@ export class HomeHistory extends HomePart {
     if (this.hasMore && !this.loadingMore) await this.#loadMore()
   }
 
-  /** Called when the list is back at the newest message: the next read needs fewer messages, unless a jump has just begun. */
-  atNewest() {
+  /** Called when the list is back at the newest message: fewer messages are loaded from now on, unless a jump has just begun. */
+  resetPageSize() {
     if (!this.#jumping) this.#pageSize = pageOfLines
   }
 
@@ -141,11 +143,11 @@ export class HomeHistory extends HomePart {
   }
 
   async #loadMore() {
-    // there may be more messages than were asked for at first
+    // the list may be longer than a page, if messages came while it was scrolled up
     this.#pageSize = 2 * Math.max(this.#pageSize, this.lines.length)
     this.loadingMore = true
     try {
-      await this.read()
+      await this.load()
     } finally {
       this.loadingMore = false
     }
@@ -153,10 +155,10 @@ export class HomeHistory extends HomePart {
 
   async #jumpTo(isWanted: (line: core.LineView) => boolean) {
     this.#jumping = true
-    this.#fading?.()
+    this.#cancelFading?.()
     const line = await this.#find(isWanted)
     this.highlight = line && { messageId: line.id }
-    this.#fading = this.after(highlightMs, () => {
+    this.#cancelFading = this.after(highlightMs, () => {
       this.highlight = undefined
       this.#jumping = false
     })
@@ -182,17 +184,17 @@ export class HomeHistory extends HomePart {
 
   /** Forgets channels that are gone: if the person is let in again, they are loaded as if for the first time. */
   #forgetGone(communities: readonly core.CommunityView[]) {
-    const there = new Set(
+    const existing = new Set(
       communities.flatMap(({ communityId, channels }) =>
         channels.map(({ channelId }) => channelKey({ communityId, channelId })),
       ),
     )
-    this.recentLines = new Map([...this.recentLines].filter(([key]) => there.has(key)))
+    this.recentLines = new Map([...this.recentLines].filter(([key]) => existing.has(key)))
   }
 
   /** Loads the missing names of authors. Announcements from followed channels arrive without them. */
   async #resolveAuthors(communityId: string) {
     const found = await quietly(core.lazyLines({ communityId }))
-    if (found && !this.ended) await this.read()
+    if (found && !this.ended) await this.load()
   }
 }

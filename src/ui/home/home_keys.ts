@@ -9,7 +9,7 @@ import type { HomeScreenState } from './home_screen_state'
 const isIdleButton = (target: EventTarget | null) =>
   target instanceof HTMLButtonElement && target.matches('[data-key="home"] :not([data-key="thread-panel"] *)')
 
-const hasNoField = ({ target }: KeyboardEvent) => target === document.body || isIdleButton(target)
+const isOutsideFields = ({ target }: KeyboardEvent) => target === document.body || isIdleButton(target)
 
 /** The element with the focus comes first: dialogs, menus and the composer handle Escape themselves. */
 export const followKeys = (home: HomeScreenState) =>
@@ -22,11 +22,15 @@ export const followKeys = (home: HomeScreenState) =>
       home.voiceNotes.recorder.cancel()
     } else if (event.key === 'Escape' && home.place.thread !== undefined) {
       home.place.closeThread()
-    } else if (home.place.isLeaving && hasNoField(event) && (isWriting(event) || [' ', 'Enter'].includes(event.key))) {
+    } else if (
+      home.place.isOpening &&
+      isOutsideFields(event) &&
+      (isWriting(event) || [' ', 'Enter'].includes(event.key))
+    ) {
       // otherwise Enter or the space bar would press the focused button once more
       event.preventDefault()
       if (event.key !== 'Enter') home.place.typeAhead(event.key)
-    } else if (isWriting(event) && hasNoField(event)) {
+    } else if (isWriting(event) && isOutsideFields(event)) {
       // the element that had the focus may be gone, such as a button that is only shown while the pointer is over its row
       home.composer.focus()
     }

@@ -31,23 +31,24 @@ import { newestReply } from './home_place'
 /** By user id. */
 type Names = ReadonlyMap<string, string>
 
+/** In larger communities, notifications of new members give their number, not their names. */
 const mostNamed = 500
 
 /** In larger communities people join voice channels all the time, so there are no notifications of them. */
-const mostToldOfVoice = 200
+const mostMembersForVoice = 200
 
 export class HomeNotices extends HomePart {
   /** The members of the person's own communities at the last check. */
   readonly #members = new Map<string, { readonly count: number; readonly names: Names }>()
 
-  /** Communities of other people. Stored, because this person may be away when one is handed over to them. */
+  /** Communities that other people own. Stored, because one may be handed over to this person while Velwyn is closed. */
   readonly #ofOthers = new StoredIds('communities_of_others')
   #loading = Promise.resolve()
 
   /** Who was in the voice channels of each community at its last voice event. */
   readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
 
-  #tellingVoice = Promise.resolve()
+  #notifyingOfVoice = Promise.resolve()
 
   /** The message that the last banner shows, and a function that closes the banner. */
   @observableRef private accessor lastBanner:
@@ -58,22 +59,22 @@ export class HomeNotices extends HomePart {
     this.#loading = this.#ofOthers.load()
     this.react(
       () => this.lastBanner !== undefined && this.home.sight.shows(this.lastBanner.message),
-      (isSeen) => isSeen && this.lastBanner?.close(),
+      (isVisible) => isVisible && this.lastBanner?.close(),
     )
     this.own(
       onCoreEvent('voice', (communityId) => {
         // one after the other, so that people are reported in the order in which they joined
-        this.#tellingVoice = this.#tellingVoice.then(() => this.#tellVoice(communityId))
+        this.#notifyingOfVoice = this.#notifyingOfVoice.then(() => this.#notifyOfVoice(communityId))
       }),
     )
     this.react(
       () => this.home.data.communities,
       (communities) => {
-        this.#tellJoins(communities)
-        this.#tellOwned(communities)
+        this.#notifyOfJoins(communities)
+        this.#notifyOfOwnership(communities)
       },
     )
-    this.own(onCoreEvent('events', () => this.tellReminders()))
+    this.own(onCoreEvent('events', () => this.notifyOfReminders()))
   }
 
   onNewMessages(messages: readonly NewMessageView[]) {
@@ -97,7 +98,7 @@ export class HomeNotices extends HomePart {
     this.lastBanner = { message, close }
   }
 
-  tellReminders() {
+  notifyOfReminders() {
     notifyReminders((title, body, communityId) => this.#show(title, body, () => this.#openEvents(communityId)))
   }
 
@@ -107,15 +108,15 @@ export class HomeNotices extends HomePart {
     if (went && place.currentCommunity?.communityId === communityId) await openEvents(this.home, place.currentCommunity)
   }
 
-  tellFriends(news: readonly FriendNewsView[], open: () => void) {
+  notifyOfFriends(news: readonly FriendNewsView[], open: () => void) {
     for (const { name, kind } of news) {
       const text = kind === 'request' ? tr.friendRequestFrom(name) : tr.friendRequestAccepted(name)
       this.#show(tr.friendsTitle, text, open)
     }
   }
 
-  /** Notifies of new members in the person's own communities. The first call only notes who is there. */
-  async #tellJoins(communities: readonly CommunityView[]) {
+  /** Notifies of new members in the person's own communities. The first call only remembers who is there. */
+  async #notifyOfJoins(communities: readonly CommunityView[]) {
     for (const { communityId, name, kind, isOwner, memberCount: count } of communities) {
       const before = this.#members.get(communityId)
       if (kind !== 'community' || !isOwner || before?.count === count) continue
@@ -123,15 +124,16 @@ export class HomeNotices extends HomePart {
       const names = await this.#namesIn(communityId, count)
       this.#members.set(communityId, { count, names })
       if (!before || count < before.count || !Background.prefs.joins) continue
-      const who = [...names].flatMap(([userId, shown]) => (before.names.has(userId) ? [] : shown))
-      if (names.size > 0 && before.names.size > 0 && who.length === 0) continue
-      const text = tr.notifyNewMembers(who.length || count - before.count)
-      this.#show(name, who.length === 0 ? text : tr.labelValue({ label: text, value: who.join(', ') }))
+      const newNames = [...names].flatMap(([userId, shown]) => (before.names.has(userId) ? [] : shown))
+      // only bots have joined
+      if (names.size > 0 && before.names.size > 0 && newNames.length === 0) continue
+      const text = tr.notifyNewMembers(newNames.length || count - before.count)
+      this.#show(name, newNames.length === 0 ? text : tr.labelValue({ label: text, value: newNames.join(', ') }))
     }
   }
 
   /** Notifies of communities that somebody has handed over to this person. */
-  async #tellOwned(communities: readonly CommunityView[]) {
+  async #notifyOfOwnership(communities: readonly CommunityView[]) {
     await this.#loading
     for (const { communityId, kind, name, isOwner } of communities) {
       if (kind !== 'community' || isOwner !== this.#ofOthers.has(communityId)) continue
@@ -142,18 +144,19 @@ export class HomeNotices extends HomePart {
     }
   }
 
-  /** Notifies of people who have joined a voice channel. The first event of a community only notes who is there. */
-  async #tellVoice(communityId: string) {
+  /** Notifies of people who have joined a voice channel. The first event of a community only remembers who is there. */
+  async #notifyOfVoice(communityId: string) {
     const community = this.home.data.communities.find((one) => one.communityId === communityId)
-    const tells = Background.prefs.voice && community?.kind === 'community' && community.memberCount <= mostToldOfVoice
-    const rooms = tells ? await quietly(voiceRooms({ communityId })) : undefined
+    const isWanted =
+      Background.prefs.voice && community?.kind === 'community' && community.memberCount <= mostMembersForVoice
+    const rooms = isWanted ? await quietly(voiceRooms({ communityId })) : undefined
     if (!community || !rooms || this.ended) return
     const before = this.#voiceRooms.get(communityId)
     this.#voiceRooms.set(communityId, rooms)
     for (const { channelId, people } of before ? rooms : []) {
       if (people.some(({ isSelf }) => isSelf)) continue
-      const known = before?.find((room) => room.channelId === channelId)?.people ?? []
-      const newcomer = people.find(({ userId }) => !known.some((one) => one.userId === userId))
+      const earlier = before?.find((room) => room.channelId === channelId)?.people ?? []
+      const newcomer = people.find(({ userId }) => !earlier.some((one) => one.userId === userId))
       if (!newcomer) continue
       const channel = community.channels.find((one) => one.channelId === channelId)?.name ?? ''
       this.#show(community.name, tr.notifyJoinedChannel({ name: newcomer.name, channel }), () =>

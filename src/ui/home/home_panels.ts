@@ -12,11 +12,11 @@ export class HomePanels extends HomePart {
   @observable accessor channelDrawerOpen = false
   @observable accessor memberDrawerOpen = false
   /** Permanent notices about channels that the person has closed. */
-  readonly readNotices = new StoredIds('read_notices')
+  readonly closedNotices = new StoredIds('read_notices')
 
   override start() {
     this.#load()
-    this.readNotices.load()
+    this.closedNotices.load()
     // a drawer must not open again by itself after there was room for its panel
     this.react(
       () => this.membersShown,
@@ -33,6 +33,7 @@ export class HomePanels extends HomePart {
     return centreViews.find(({ applies }) => applies(this.home))
   }
 
+  /** There is room for the members beside the chat. */
   @computed get roomForMembers() {
     return layout.width >= 1200
   }
@@ -49,12 +50,12 @@ export class HomePanels extends HomePart {
 
   @computed get threadShown() {
     const { thread, channel } = this.home.place
-    return thread !== undefined && channel !== undefined && !this.centre?.alone
+    return thread !== undefined && channel !== undefined && !this.centre?.hidesThreadAndMembers
   }
 
   /** A watched stream is shown above the chat or the friends. */
   @computed get streamShown() {
-    return this.home.share.watching !== undefined && this.centre?.leavesRoom === true
+    return this.home.share.watching !== undefined && this.centre?.roomForStream === true
   }
 
   /** The stream fills the whole centre. */
@@ -69,13 +70,14 @@ export class HomePanels extends HomePart {
 
   /** A thread is shown beside the chat if there is room, otherwise instead of it. */
   @computed get threadReplacesChat() {
-    return this.threadShown && (layout.isNarrow || layout.width < (this.channelsShown ? 1160 : 1000))
+    const widthForThread = this.channelsShown ? 1160 : 1000
+    return this.threadShown && (layout.isNarrow || layout.width < widthForThread)
   }
 
   /** The member panel is shown beside the chat. */
   @computed get membersShown() {
     const isWanted = this.roomForMembers && !this.membersHidden && !this.threadShown
-    return isWanted && !this.centre?.alone && this.home.place.currentCommunity !== undefined
+    return isWanted && !this.centre?.hidesThreadAndMembers && this.home.place.currentCommunity !== undefined
   }
 
   @computed get channelDrawerShown() {
@@ -108,7 +110,7 @@ export class HomePanels extends HomePart {
 
   /** Closes everything that covers the chat, because the person opens something else. */
   uncover() {
-    for (const { giveWay } of centreViews) giveWay?.(this.home)
+    for (const { close } of centreViews) close?.(this.home)
     this.home.share.giveWay()
     if (this.threadReplacesChat) this.home.place.thread = undefined
   }

@@ -9,9 +9,9 @@ import { type ChannelIds, channelKey } from '../messages/message_ids'
 import { confirmDiscard } from '../parts/confirmation'
 import { HomePart } from './home_part'
 
-const lastChannels = 'last_channels'
+const lastChannelsSetting = 'last_channels'
 
-interface Here {
+interface OpenIds {
   /** The id of a community or conversation. */
   readonly community?: string
   readonly channel?: ChannelIds
@@ -31,8 +31,8 @@ interface GonePlace {
 }
 
 export class HomePlace extends HomePart {
-  /** Replaced as a whole whenever something else is opened: an answer for an earlier object is stale, and is dropped. */
-  @observableRef accessor here: Here = {}
+  /** A new object whenever something else is opened. Who has waited for an answer compares it, and drops a stale answer. */
+  @observableRef accessor here: OpenIds = {}
   /** The side panel lists conversations instead of a community's channels. */
   @observable accessor inDirect = false
   /**
@@ -42,25 +42,25 @@ export class HomePlace extends HomePart {
   @observableRef private accessor opening: { typed: string } | undefined = undefined
   /** The message whose thread is open. */
   @observable accessor thread: string | undefined = undefined
-  /** Which reply to scroll to in the open thread. */
+  /** Which reply to scroll to in the open thread. Undefined once the list has scrolled there. */
   @observableRef accessor wantedReply: WantedReply | undefined = undefined
   /** Set until the person opens something else. Nothing opens by itself meanwhile, since they may be typing. */
   @observableRef accessor gone: GonePlace | undefined = undefined
   /** The channel that was open last in each community. */
-  readonly #lastIn = new Map<string, string>()
+  readonly #lastChannels = new Map<string, string>()
   /** The open community as it was at the last update: its name is shown if it is gone. */
-  #known: CommunityView | undefined
-  /** The channel that was open when it went: it is opened again if it comes back. */
-  #left: ChannelIds | undefined
-  /** The community that the person is leaving: it doesn't count as gone. */
-  #leaving: string | undefined
+  #lastCommunity: CommunityView | undefined
+  /** The channel that was open before `gone` was set. It is opened again if it comes back. */
+  #channelBeforeGone: ChannelIds | undefined
+  /** The community that the person is leaving: no page says that it is gone. */
+  #leavingCommunity: string | undefined
 
   @computed get community() {
     return this.here.community
   }
 
-  /** Typing must not go to the channel that is still on the screen. */
-  get isLeaving() {
+  /** What will be opened next isn't there yet. Typing must not go to the channel that is still on the screen. */
+  get isOpening() {
     return this.opening !== undefined
   }
 
@@ -89,8 +89,8 @@ export class HomePlace extends HomePart {
   }
 
   async load() {
-    const stored = valuesIn(await recall(lastChannels))
-    for (const [community, channel] of Object.entries(stored)) this.#lastIn.set(community, String(channel))
+    const stored = valuesIn(await recall(lastChannelsSetting))
+    for (const [community, channel] of Object.entries(stored)) this.#lastChannels.set(community, String(channel))
   }
 
   /** Lists the conversations in the side panel. The open chat stays open. */
@@ -111,20 +111,20 @@ export class HomePlace extends HomePart {
   }
 
   /**
-   * Opens what a node first has to create, or lets the person into. Returns false if the person has opened something else
-   * meanwhile: then that stays open.
+   * Waits until a node has created something, or has let the person in, then opens it. Returns false if the person has opened
+   * something else meanwhile: then that stays open.
    */
-  async openWhenReady(make: () => Promise<string>, open: (made: string) => Promise<unknown>) {
+  async openWhenReady(create: () => Promise<string>, open: (id: string) => Promise<unknown>) {
     const opening = { typed: '' }
     this.opening = opening
     try {
-      const made = await make()
+      const id = await create()
       // a new conversation or community has a text field only once it is listed
       await this.home.data.reload()
       if (this.opening !== opening || isAnythingOpen()) return false
-      const opened = open(made)
+      const opened = open(id)
       // its text field is on the screen already: further keys go there by themselves
-      this.home.composer.add(opening.typed)
+      this.home.composer.appendTyped(opening.typed)
       await opened
       return true
     } finally {
@@ -132,13 +132,14 @@ export class HomePlace extends HomePart {
     }
   }
 
-  /** Waits for what the person has asked for. Returns false if they have opened something else meanwhile: then that stays. */
+  /** Waits for `work`. Returns false if the person has opened something else meanwhile, which then has to stay open. */
   async staysDuring(work: Promise<unknown> | undefined) {
     const { here } = this
     await work
     return here === this.here
   }
 
+  /** Adds a character to what will be in the text field of what is being opened. */
   typeAhead(key: string) {
     if (this.opening) this.opening.typed += key
   }
@@ -154,16 +155,16 @@ export class HomePlace extends HomePart {
   }
 
   /**
-   * Closes dialogs and panels above the chat, then runs `there`, which opens something. If a dialog has unsaved text, the
+   * Closes dialogs and panels above the chat, then runs `open`, which opens something. If a dialog has unsaved text, the
    * person is asked first; returns false if they want to keep it.
    */
-  async go(there: () => void) {
+  async go(open: () => void) {
     if (holdsUnsaved() && !(await confirmDiscard())) return false
     dismissLayers()
     runInAction(() => {
       this.opening = undefined
       this.home.panels.uncover()
-      there()
+      open()
     })
     return true
   }
@@ -178,7 +179,7 @@ export class HomePlace extends HomePart {
     const went = await this.go(() => {
       this.gone = undefined
       this.inDirect = inDirect
-      this.#go(community, channel ?? this.#entranceOf(known))
+      this.#setOpen(community, channel ?? this.#channelToOpenIn(known))
       if (channel !== undefined || inDirect) this.home.panels.closeDrawers()
     })
     if (!went) return false
@@ -192,13 +193,13 @@ export class HomePlace extends HomePart {
    * gone.
    */
   async leave(communityId: string, change: () => Promise<unknown>) {
-    this.#leaving = communityId
+    this.#leavingCommunity = communityId
     this.home.panels.closeDrawers()
     try {
       if (this.home.voice.status?.communityId === communityId) await this.home.voice.leaveVoice()
       await change()
     } finally {
-      this.#leaving = undefined
+      this.#leavingCommunity = undefined
     }
   }
 
@@ -210,15 +211,15 @@ export class HomePlace extends HomePart {
     if (this.gone && this.#isBack(communities)) {
       runInAction(() => {
         this.gone = undefined
-        this.#go(this.#left?.communityId, this.#left?.channelId)
+        this.#setOpen(this.#channelBeforeGone?.communityId, this.#channelBeforeGone?.channelId)
       })
     }
     const gone = this.gone ?? this.#findGone(communities)
     if (gone) {
       runInAction(() => {
-        this.#left = this.channel ?? this.#left
+        this.#channelBeforeGone = this.channel ?? this.#channelBeforeGone
         this.gone = gone
-        this.#go(gone.kind === 'channel' ? gone.communityId : undefined, undefined)
+        this.#setOpen(gone.kind === 'channel' ? gone.communityId : undefined, undefined)
       })
       return
     }
@@ -227,9 +228,9 @@ export class HomePlace extends HomePart {
       communities.find(({ communityId }) => communityId === this.community) ??
       listed.find(({ kind }) => (kind !== 'community') === this.inDirect) ??
       listed[0]
-    this.#known = community
+    this.#lastCommunity = community
     runInAction(() => {
-      this.#go(community?.communityId, this.#entranceOf(community))
+      this.#setOpen(community?.communityId, this.#channelToOpenIn(community))
       // the side panel has to list what is open
       if (community && community.kind !== 'community') this.inDirect = true
     })
@@ -257,40 +258,41 @@ export class HomePlace extends HomePart {
     if (callingThread !== '' && this.thread === undefined) this.openThread(callingThread, newestReply)
   }
 
-  /** True if the channel that went is there again: the person was let in again, or the community has moved. */
+  /** Whether the channel that was gone is back: the person was let in again, or the community has moved. */
   #isBack(communities: readonly CommunityView[]) {
-    const community = communities.find(({ communityId }) => communityId === this.#left?.communityId)
-    return community?.channels.some(({ channelId }) => channelId === this.#left?.channelId) ?? false
+    const community = communities.find(({ communityId }) => communityId === this.#channelBeforeGone?.communityId)
+    return community?.channels.some(({ channelId }) => channelId === this.#channelBeforeGone?.channelId) ?? false
   }
 
   #findGone(communities: readonly CommunityView[]): GonePlace | undefined {
     const { community: communityId, channel } = this
-    const known = this.#known
-    if (communityId === undefined || communityId === this.#leaving || known?.communityId !== communityId) return
+    const last = this.#lastCommunity
+    if (communityId === undefined || communityId === this.#leavingCommunity) return
+    if (last?.communityId !== communityId) return
     const now = communities.find((community) => community.communityId === communityId)
-    if (!now) return { kind: known.kind === 'community' ? 'community' : 'conversation', name: known.name, communityId }
+    if (!now) return { kind: last.kind === 'community' ? 'community' : 'conversation', name: last.name, communityId }
     const isOpen = ({ channelId }: ChannelView) => channelId === channel?.channelId
-    const before = known.channels.find(isOpen)
+    const before = last.channels.find(isOpen)
     if (!before || now.channels.some(isOpen)) return
     return { kind: 'channel', name: before.name, communityId, channelId: before.channelId }
   }
 
-  #go(community: string | undefined, channelId: string | undefined) {
+  #setOpen(community: string | undefined, channelId: string | undefined) {
     if (community === this.community && channelId === this.channel?.channelId) return
     const hasChannel = community !== undefined && channelId !== undefined
     if (hasChannel) {
-      this.#lastIn.set(community, channelId)
-      remember(lastChannels, JSON.stringify(Object.fromEntries(this.#lastIn)))
+      this.#lastChannels.set(community, channelId)
+      remember(lastChannelsSetting, JSON.stringify(Object.fromEntries(this.#lastChannels)))
     }
     this.here = { community, channel: hasChannel ? { communityId: community, channelId } : undefined }
     this.thread = undefined
   }
 
   /** The channel to open in a community: the last one, else "general", else the first that the person may see. */
-  #entranceOf(community: CommunityView | undefined) {
-    const seen = community?.channels.filter(({ canView }) => canView) ?? []
-    const last = this.#lastIn.get(community?.communityId ?? '')
-    const entrance = seen.find(({ channelId }) => channelId === last) ?? seen.find(({ name }) => name === 'general')
-    return (entrance ?? seen[0])?.channelId
+  #channelToOpenIn(community: CommunityView | undefined) {
+    const visible = community?.channels.filter(({ canView }) => canView) ?? []
+    const last = this.#lastChannels.get(community?.communityId ?? '')
+    const usual = visible.find(({ channelId }) => channelId === last) ?? visible.find(({ name }) => name === 'general')
+    return (usual ?? visible[0])?.channelId
   }
 }

@@ -28,11 +28,11 @@ test.each([
     thread: home.panels.threadShown,
     members: home.panels.membersShown,
   }
-  const there = Object.entries(panels).flatMap(([name, isThere]) => (isThere ? [name] : []))
-  expect(there.join(', ')).toBe(shown)
+  const shownPanels = Object.entries(panels).flatMap(([name, isShown]) => (isShown ? [name] : []))
+  expect(shownPanels.join(', ')).toBe(shown)
 })
 
-test('an empty home screen shows a welcome, from which the keyboard continues', async () => {
+test('without communities there is a welcome page, whose buttons the keyboard reaches first', async () => {
   startHome({ communities: [] })
   await expect.element(page.getByRole('heading', { name: 'Welcome to Velwyn' })).toHaveFocus()
   await userEvent.keyboard('{Tab}')
@@ -130,8 +130,8 @@ test.each([
   ['community', [], "You can't see this community anymore."],
   ['channel', [{ ...garden, channels: [channel('seeds')] }], "You can't see this channel anymore."],
 ])(
-  'if the person is removed from the open %s, their unsent texts are kept, and further typing goes nowhere',
-  async (_what, left, said) => {
+  'if the person is removed from the open %s, their unsent texts can still be copied, and further typing is ignored',
+  async (_what, remaining, notice) => {
     const choir = make(core.CommunityView, { communityId: 'choir', name: 'Choir', channels: [channel('general')] })
     const before = [{ ...garden, channels: [channel('general', { canSend: true }), channel('seeds')] }, choir]
     let communities = before
@@ -143,9 +143,9 @@ test.each([
     await userEvent.keyboard('{Enter}')
     await expect.poll(() => fake.asked('sendQueued')).toHaveLength(1)
     await key('composer').fill('I never told anybody')
-    communities = [...left, choir]
+    communities = [...remaining, choir]
     fake.post('eventStream', 'garden')
-    await expect.element(page.getByText(said)).toBeVisible()
+    await expect.element(page.getByText(notice)).toBeVisible()
     await expect.element(page.getByText('No community yet')).not.toBeInTheDocument()
     await userEvent.keyboard(' that{Enter}')
     const texts = () =>
@@ -160,19 +160,19 @@ test.each([
 )
 
 test('a thread that replaces the chat keeps its draft, and the chat keeps its scroll position', async () => {
-  const said = Array.from({ length: 60 }, (_, i) => line(`m${i}`, i * 3, { replyCount: i === 20 ? 1 : 0 }))
+  const messages = Array.from({ length: 60 }, (_, i) => line(`m${i}`, i * 3, { replyCount: i === 20 ? 1 : 0 }))
   const community = { ...garden, channels: [channel('general', { canSend: true })] }
   const answers = {
     ...typing,
-    linesUpdate: { token: '1', lines: said },
-    threadLines: { token: '1', lines: said.slice(20, 22) },
+    linesUpdate: { token: '1', lines: messages },
+    threadLines: { token: '1', lines: messages.slice(20, 22) },
   }
   startHome({ communities: [community], answers })
   await expect.element(page.getByText('message m59')).toBeVisible()
   document.querySelector('[data-key="chat-list"]')?.scrollBy(0, -1500)
   const replies = key('replies')
   await replies.click()
-  const place = replies.element().getBoundingClientRect().top
+  const top = replies.element().getBoundingClientRect().top
   await userEvent.keyboard('half a tho')
   layout.width = 700
   await expect.poll(() => document.querySelector('[inert] [data-key="composer"]')).toBeTruthy()
@@ -180,7 +180,7 @@ test('a thread that replaces the chat keeps its draft, and the chat keeps its sc
   await expect.element(key('thread-reply')).toHaveValue('half a thought')
   await key('thread-close').click()
   layout.width = 1280
-  await expect.poll(() => Math.abs(replies.element().getBoundingClientRect().top - place)).toBeLessThan(5)
+  await expect.poll(() => Math.abs(replies.element().getBoundingClientRect().top - top)).toBeLessThan(5)
 })
 
 test('a chat in which only blocked people wrote says so and shows them again', async () => {
@@ -235,26 +235,29 @@ test('after being let in again, the chat says that earlier messages cannot be re
       earlierMessages: () => (isCopied ? 'before_person' : 'nothing'),
     },
   })
-  const told = page.getByText("You can't read what was written before you came")
-  await expect.element(told).toBeVisible()
+  const notice = page.getByText("You can't read what was written before you came")
+  await expect.element(notice).toBeVisible()
   communities = []
   fake.post('eventStream', 'garden')
   await expect.element(key('place-gone')).toBeVisible()
   isCopied = false
   communities = [garden]
   fake.post('eventStream', 'garden')
-  await expect.element(told).toBeVisible()
+  await expect.element(notice).toBeVisible()
 })
 
 test.each([
   ['cards', false],
   ['general', true],
-])('what comes late while the person opens the channel "%s" may open by itself: %s', async (opened, mayOpen) => {
-  const { home } = startChat([])
-  await expect.element(key('composer')).toHaveFocus()
-  const late = Promise.withResolvers<void>()
-  const stays = home.place.staysDuring(late.promise)
-  await home.place.openChannel(opened)
-  late.resolve()
-  expect(await stays).toBe(mayOpen)
-})
+])(
+  'something that took long may still open after the person has opened the channel "%s": %s',
+  async (opened, mayOpen) => {
+    const { home } = startChat([])
+    await expect.element(key('composer')).toHaveFocus()
+    const late = Promise.withResolvers<void>()
+    const stays = home.place.staysDuring(late.promise)
+    await home.place.openChannel(opened)
+    late.resolve()
+    expect(await stays).toBe(mayOpen)
+  },
+)

@@ -10,14 +10,14 @@ import { layout } from '../../toolkit/layout'
 import { showMenu } from '../../toolkit/menu'
 import type { HomeScreenState } from './home_screen_state'
 
-type Covers = (home: HomeScreenState) => unknown
+type Cover = (home: HomeScreenState) => unknown
 
 const table = { room: { community: 'engine', channel: 'general' }, id: 1 }
 const call = { kind: 'ring', conversation: 'c', channel: 'd', call: 'e', from: 'bob', fromSelf: false }
 const stream = { streamWatch: 1, streamUnwatch: undefined }
 
-/** What can cover a chat, and whether its messages still count as seen then. */
-const covers: readonly (readonly [string, boolean, Covers])[] = [
+/** What can cover a chat, and whether new messages are still marked as read then. */
+const covers: readonly (readonly [string, boolean, Cover])[] = [
   ['nothing', true, () => {}],
   ['another window', false, () => (lifeCycle.state = 'inactive')],
   ['a page such as the settings', false, () => showDialog(() => 'a page', { full: true })],
@@ -67,25 +67,26 @@ const covers: readonly (readonly [string, boolean, Covers])[] = [
 ]
 
 test('a channel is not marked as read before its messages are loaded', async () => {
-  const told = Promise.withResolvers<core.LinesUpdate>()
-  const { home, fake } = startChat([], { linesUpdate: () => told.promise })
+  const answer = Promise.withResolvers<core.LinesUpdate>()
+  const { home, fake } = startChat([], { linesUpdate: () => answer.promise })
   await expect.element(key('composer')).toHaveFocus()
   home.place.openChannel('cards')
   await expect.poll(() => home.place.channel?.channelId).toBe('cards')
   expect(fake.asked('markRead')).toEqual([])
-  told.resolve({ token: '1', lines: lines(1) })
+  answer.resolve({ token: '1', lines: lines(1) })
   await expect.poll(() => fake.asked('markRead')).toContainEqual({ communityId: 'engine', channelId: 'cards' })
   expect(fake.asked('markRead')).not.toContainEqual({ communityId: 'engine', channelId: 'general' })
 })
 
 test.each(covers)(
-  'a chat under %s is marked as read: %s; opening it makes it visible',
+  'with %s, new messages of the open chat are marked as read: %s; opening the channel shows the chat again',
   async (_name, isRead, cover) => {
     const news = [
       make(core.NewMessageView, { communityId: 'engine', channelId: 'general', text: 'for you', mentionsMe: true }),
     ]
     const { home, fake } = startChat(lines(60), {
       threadLines: { token: '1', lines: [line('m1')] },
+      // the news comes with the fetch below, not with an earlier one
       newMessages: () => (fake.asked('newMessages').length > before ? news.splice(0) : []),
       ...stream,
     })

@@ -29,8 +29,8 @@ export class HomeSight extends HomePart {
   /** The open channel, while its newest message is visible. Undefined while its messages are still being loaded. */
   @computed get channel() {
     const { history, panels, place } = this.home
-    const isSeen = history.linesLoaded && history.isAtNewest
-    return this.isUncovered && panels.chatShown && isSeen ? place.channel : undefined
+    const isNewestVisible = history.linesLoaded && history.isAtNewest
+    return this.isUncovered && panels.chatShown && isNewestVisible ? place.channel : undefined
   }
 
   /** The open thread, while its newest reply is visible. */
@@ -47,7 +47,7 @@ export class HomeSight extends HomePart {
     const { place } = this.home
     if (channelKey(message) !== place.key) return false
     const { threadId, mentionsMe } = message
-    const isForThread = threadId !== '' && (mentionsMe || threadId === place.thread)
-    return isForThread ? threadId === this.thread : this.channel !== undefined
+    const hasToBeInThread = threadId !== '' && (mentionsMe || threadId === place.thread)
+    return hasToBeInThread ? threadId === this.thread : this.channel !== undefined
   }
 }

@@ -25,11 +25,14 @@ import { SecondWindow } from '../parts/second_window'
 import { HomePart } from './home_part'
 
 const refreshEveryMs = 60_000
-const betweenShownMs = 1000
+/** During a long fetch, the screen is reloaded at most this often. */
+const reloadEveryMs = 1000
+/** How many older messages of each channel are copied before the person opens it. */
+const olderMessages = 24
 /** How long the window has to be hidden before `reapConnections` is called: the person may come back at once. */
 const hiddenForMs = 2_000
 
-/** Stands for all communities in `fetchUpdates` and `#waiting`. */
+/** Stands for all communities in core events, `fetchUpdates` and `#fetchNext`. */
 const everything = ''
 
 export class HomeSync extends HomePart {
@@ -40,9 +43,11 @@ export class HomeSync extends HomePart {
   /** The first fetch has ended: everything that exists is here. */
   @observable accessor synced = false
   #fetching = false
-  #asking = 0
-  #showing = false
-  readonly #waiting = new Set<string>()
+  /** The number of the last call of `#updateNotice`, so that the answers to earlier ones are dropped. */
+  #noticeCall = 0
+  #hasJustReloaded = false
+  /** The communities to fetch when the present fetch has ended. */
+  readonly #fetchNext = new Set<string>()
 
   override start() {
     Presence.me = this.home.me
@@ -55,14 +60,14 @@ export class HomeSync extends HomePart {
     // bots have no connection, so no 'status' event reports them
     this.own(onCoreEvent('bots', () => Presence.refresh()))
     this.own(onCoreEvent('words', askForLostWords))
-    this.every(refreshEveryMs, () => this.#tick())
+    this.every(refreshEveryMs, () => this.#refreshAll())
     // on another network the old connections are dead, but nothing has noticed it yet
     this.listen(window, 'online', () => {
       if (this.home.inFront || Push.stayConnected) this.#reconnect()
     })
     this.react(
       () => lifeCycle.state,
-      (state) => this.#followLife(state),
+      (state) => this.#onLifeState(state),
     )
     this.react(
       () => this.home.place.currentCommunity,
@@ -75,13 +80,13 @@ export class HomeSync extends HomePart {
         this.#updateNotice()
       },
     )
-    this.#prepare()
-    this.#begin()
+    this.#loadSettings()
+    this.#loadFirst()
     this.refreshInvites()
     quietly(core.cleanUp())
   }
 
-  async #begin() {
+  async #loadFirst() {
     const { closed, place, data } = this.home
     // the first reload needs to know which channels were open last, and which conversations are closed
     await Promise.all([closed.load(), place.load()])
@@ -89,7 +94,10 @@ export class HomeSync extends HomePart {
     this.fetchUpdates()
   }
 
-  /** Fetches the news of one community or of all. Events of a kind are handled by other parts of the screen. */
+  /**
+   * Fetches the news of the community that the event names, or of all. Events with a kind, such as "voice", are handled by other
+   * parts of the screen.
+   */
   #onCoreEvent(event: string) {
     if (hasKind(event)) return
     if (event === everything) this.refreshInvites()
@@ -100,24 +108,24 @@ export class HomeSync extends HomePart {
   /** Fetches the news of one community or of all. What is asked for during a fetch is fetched afterwards. */
   async fetchUpdates(communityId = everything): Promise<void> {
     if (this.#fetching) {
-      this.#waiting.add(communityId)
+      this.#fetchNext.add(communityId)
       this.#showSome()
       return
     }
     this.#fetching = true
-    const isOver = await this.#sync(communityId)
+    const isSignedOut = await this.#sync(communityId)
     this.#fetching = false
-    if (this.ended || isOver) return
+    if (this.ended || isSignedOut) return
     const news = (await quietly(core.newMessages())) ?? []
-    Pictures.forget()
+    Pictures.refresh()
     if (communityId === everything) Presence.refresh()
-    this.home.notices.tellReminders()
+    this.home.notices.notifyOfReminders()
     this.synced = true
     await this.home.data.reload()
     // after the reload: only then a community that was just joined is open, and its visible messages need no notification
     this.home.notices.onNewMessages(notifiableMessages(news))
     this.#sendWaiting()
-    if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: 24 }))
+    if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: olderMessages }))
     await this.#fetchWaiting()
   }
 
@@ -149,21 +157,21 @@ export class HomeSync extends HomePart {
   /** Sets `notice` if the open community's node can't be reached. Other nodes say nothing about that. */
   async #updateNotice(answer?: Promise<void>) {
     const { community } = this.home.place
-    const asking = ++this.#asking
-    const asked = answer ?? (community === undefined ? undefined : core.syncCommunity({ communityId: community }))
-    const problem = await asked?.then(
+    const call = ++this.#noticeCall
+    const synced = answer ?? (community === undefined ? undefined : core.syncCommunity({ communityId: community }))
+    const problem = await synced?.then(
       () => undefined,
       (error) => tr.syncFailed(errorText(error)),
     )
-    if (!this.ended && asking === this.#asking) this.notice = problem
+    if (!this.ended && call === this.#noticeCall) this.notice = problem
   }
 
   /** Shows what has arrived so far: after a long absence it takes a while until everything is fetched. */
   #showSome() {
-    if (this.#showing) return
-    this.#showing = true
-    this.after(betweenShownMs, () => {
-      this.#showing = false
+    if (this.#hasJustReloaded) return
+    this.#hasJustReloaded = true
+    this.after(reloadEveryMs, () => {
+      this.#hasJustReloaded = false
     })
     this.home.data.reload()
   }
@@ -183,18 +191,19 @@ export class HomeSync extends HomePart {
   }
 
   async #fetchWaiting() {
-    const waiting = [...this.#waiting]
-    this.#waiting.clear()
+    const waiting = [...this.#fetchNext]
+    this.#fetchNext.clear()
     if (waiting.includes(everything)) await this.fetchUpdates()
     else for (const communityId of waiting) await this.fetchUpdates(communityId)
   }
 
-  async #prepare() {
+  async #loadSettings() {
     await Promise.all([loadNotifyPrefs(), loadMutes(), Sounds.load()])
     await applyDelivery()
   }
 
-  #tick() {
+  /** While the window is hidden, only if the person wants Velwyn to stay connected. */
+  #refreshAll() {
     const refresh = async () => {
       await this.fetchUpdates()
       await this.refreshInvites()
@@ -203,7 +212,7 @@ export class HomeSync extends HomePart {
     else if (Push.stayConnected) ConnectionCheck.check(refresh)
   }
 
-  /** Replaces dead connections, for example after the computer slept, then fetches everything. */
+  /** Replaces dead connections, as after the computer has slept, then fetches everything. */
   async #reconnect() {
     ConnectionCheck.markAlive()
     await quietly(core.reapConnections())
@@ -213,11 +222,11 @@ export class HomeSync extends HomePart {
 
   /** The person is in a voice channel or sees a second window, so they are still there although the main window is hidden. */
   get #isStillHere() {
-    return this.home.voice.status !== undefined || SecondWindow.isAnySeen
+    return this.home.voice.status !== undefined || SecondWindow.isAnyVisible
   }
 
   /** Updates everything when the window is in front again. While it is hidden, the person counts as idle. */
-  #followLife(state: LifeState) {
+  #onLifeState(state: LifeState) {
     core.pageActive({ active: state === 'resumed' })
     if (state === 'inactive') {
       // the window can be seen again without being in use: while it was hidden it may have let its connections go
@@ -230,7 +239,7 @@ export class HomeSync extends HomePart {
       this.#reconnect()
       return
     }
-    if (!SecondWindow.isAnySeen) IdleWatch.setIdle(true)
+    if (!SecondWindow.isAnyVisible) IdleWatch.setIdle(true)
     this.after(hiddenForMs, () => {
       if (lifeCycle.state === 'paused' && !Push.stayConnected && !this.#isStillHere) quietly(core.reapConnections())
     })

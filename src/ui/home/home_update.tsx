@@ -21,10 +21,7 @@ import type { HomeScreenState } from './home_screen_state'
 const firstCheckAfterMs = 15_000
 const checkEveryMs = 4 * 3_600_000
 
-/**
- * A page that was opened more recently isn't reloaded without a question. Otherwise it would reload forever if a file is
- * missing for good.
- */
+/** A page that was opened more recently asks before it reloads. Otherwise it would reload forever if a file is missing for good. */
 const minPageAgeMs = 30_000
 
 export class HomeUpdates extends HomePart {
@@ -65,11 +62,11 @@ export class HomeUpdates extends HomePart {
   }
 
   async #check() {
-    const known = this.available?.version
+    const shownVersion = this.available?.version
     const update = await quietly(core.checkUpdate())
     if (!update || this.ended) return
     this.available = update
-    if (update.version !== known) showUpdateDialog(update)
+    if (update.version !== shownVersion) showUpdateDialog(update)
   }
 }
 

@@ -11,7 +11,7 @@ import style from './user_bar.module.css'
 const askEveryMs = 10_000
 
 /** The last figures of each node, shown at once when one of its communities is opened again. */
-const known = new Map<string, core.LatencyView>()
+const lastFigures = new Map<string, core.LatencyView>()
 
 class LatencyState extends ViewState {
   @observableRef accessor figures: core.LatencyView | undefined = undefined
@@ -33,12 +33,12 @@ class LatencyState extends ViewState {
 
   async #refresh() {
     const { communityId, serverAddress = '' } = this.home.place.currentCommunity ?? {}
-    this.figures = known.get(serverAddress)
+    this.figures = lastFigures.get(serverAddress)
     if (communityId === undefined) return
     const isCurrent = () => !this.ended && this.home.place.currentCommunity?.serverAddress === serverAddress
     try {
       const figures = await core.latency({ communityId })
-      known.set(serverAddress, figures)
+      lastFigures.set(serverAddress, figures)
       if (!isCurrent()) return
       runInAction(() => {
         this.figures = figures

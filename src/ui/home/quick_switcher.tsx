@@ -58,7 +58,7 @@ class SwitcherState extends ViewState {
   }
 }
 
-const kindLook = (l: L, { kind, voice }: SwitchItem) => {
+const iconAndLabel = (l: L, { kind, voice }: SwitchItem) => {
   switch (kind) {
     case 'channel':
       return { Icon: voice ? VoiceIcon : ChannelIcon, label: l.switcherChannel }
@@ -79,7 +79,7 @@ interface RowProps {
 }
 
 const SwitcherRow = ({ id, item, selected, onClick }: RowProps) => {
-  const { Icon, label } = kindLook(useL(), item)
+  const { Icon, label } = iconAndLabel(useL(), item)
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the field above has the focus and the keys
     // biome-ignore lint/a11y/useFocusableInteractive: as above
@@ -169,7 +169,7 @@ const showSwitcher = (items: readonly SwitchItem[]) =>
         <Switcher items={items} choose={close} />
       </Dialog>
     ),
-    { covers: true },
+    { coversWindow: true },
   )
 
 export class QuickSwitcher extends HomePart {

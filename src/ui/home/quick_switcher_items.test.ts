@@ -13,8 +13,8 @@ test.each([
   expect(switchScore(query, text)).toBe(score)
 })
 
-const channel = (name: string, known: Partial<ChannelView> = {}) =>
-  make(ChannelView, { channelId: name, name, canView: true, ...known })
+const channel = (name: string, fields: Partial<ChannelView> = {}) =>
+  make(ChannelView, { channelId: name, name, canView: true, ...fields })
 
 const places = switchItems([
   make(CommunityView, {

@@ -21,10 +21,10 @@ export const switchItems = (communities: readonly CommunityView[]): readonly Swi
     if (kind !== 'community') {
       return [{ kind: 'conversation', title: name, subtitle: tr.switcherConversation, community }]
     }
-    const seen = channels.filter(({ canView }) => canView)
+    const visible = channels.filter(({ canView }) => canView)
     return [
       { kind: 'community', title: name, subtitle: '', community },
-      ...seen.map((channel) => ({
+      ...visible.map((channel) => ({
         kind: 'channel' as const,
         title: channelTitle(channel),
         subtitle: name,
@@ -36,10 +36,10 @@ export const switchItems = (communities: readonly CommunityView[]): readonly Swi
   })
 
 /** Friends whose conversation isn't in the list already. */
-export const friendItems = (friends: readonly FriendView[], places: readonly SwitchItem[]): readonly SwitchItem[] => {
-  const known = new Set(places.flatMap(({ kind, title }) => (kind === 'conversation' ? title : [])))
+export const friendItems = (friends: readonly FriendView[], others: readonly SwitchItem[]): readonly SwitchItem[] => {
+  const withConversation = new Set(others.flatMap(({ kind, title }) => (kind === 'conversation' ? title : [])))
   return friends
-    .filter(({ relation, name }) => relation === 'friend' && !known.has(name))
+    .filter(({ relation, name }) => relation === 'friend' && !withConversation.has(name))
     .map(({ id, name }) => ({ kind: 'friend', title: name, subtitle: tr.switcherFriend, person: id }))
 }
 
@@ -54,6 +54,7 @@ export const switchScore = (query: string, text: string): number | undefined => 
   if (letters === '') return 0
   const searched = text.toLowerCase()
   let points = searched.startsWith(letters) ? 10 : 0
+  // not -1, so that the first letter of the text doesn't count as next to another one
   let previous = -2
   for (const letter of letters.split('')) {
     const at = searched.indexOf(letter, Math.max(0, previous + 1))
@@ -66,10 +67,10 @@ export const switchScore = (query: string, text: string): number | undefined => 
 
 /** A match that needs the subtitle counts a little less. */
 const itemScore = (query: string, { title, subtitle }: SwitchItem) => {
-  const own = switchScore(query, title)
-  const both = subtitle === '' ? undefined : switchScore(query, `${title} ${subtitle}`)
-  if (own === undefined && both === undefined) return undefined
-  return Math.max(own ?? Number.NEGATIVE_INFINITY, (both ?? Number.NEGATIVE_INFINITY) - 50)
+  const inTitle = switchScore(query, title)
+  const inBoth = subtitle === '' ? undefined : switchScore(query, `${title} ${subtitle}`)
+  if (inTitle === undefined && inBoth === undefined) return undefined
+  return Math.max(inTitle ?? Number.NEGATIVE_INFINITY, (inBoth ?? Number.NEGATIVE_INFINITY) - 50)
 }
 
 export const rankSwitchItems = (query: string, items: readonly SwitchItem[]): readonly SwitchItem[] => {

@@ -29,7 +29,7 @@ export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
   const length = current?.durationMs || file.durationMs || VoicePlayback.lengthOf(clip) || 0
   const position = Math.min(length, dragged ?? current?.positionMs ?? 0)
   const sizeText = formatByteSize(l, file.size)
-  const whole = formatAudioLength(length)
+  const lengthText = formatAudioLength(length)
   if (error !== undefined) {
     return (
       <div role="alert" data-key="file-audio-error" className={style.error}>
@@ -46,7 +46,7 @@ export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
         max={Math.max(1, length)}
         value={position}
         disabled={length === 0}
-        getAriaValueText={() => l.partOfWhole({ part: formatMinSec(position), whole })}
+        getAriaValueText={() => l.partOfWhole({ part: formatMinSec(position), whole: lengthText })}
         onChange={(_event, value) => setDragged(Number(value))}
         onChangeCommitted={(_event, value) => {
           setDragged(undefined)
@@ -54,7 +54,11 @@ export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
         }}
       />
       <span data-key="file-time" className={style.time}>
-        {length === 0 ? sizeText : current ? `${formatMinSec(position)} / ${whole}` : `${whole} · ${sizeText}`}
+        {length === 0
+          ? sizeText
+          : current
+            ? `${formatMinSec(position)} / ${lengthText}`
+            : `${lengthText} · ${sizeText}`}
       </span>
       {current && length >= speedFromMs && <VoiceSpeedButton data-key="file-speed" />}
     </div>

@@ -53,13 +53,15 @@ class EditDialogState extends FormState {
     const { communityId, channelId, message, holdsMore } = this.edited
     const written = this.text.trim()
     const ids = { communityId, channelId, messageId: message.id }
-    const isGone = written === '' && !holdsMore
-    if (isGone && !(await confirmDelete())) return
+    const isEmpty = written === '' && !holdsMore
+    if (isEmpty && !(await confirmDelete())) return
     await this.run(async () => {
-      if (isGone) await core.deleteMessage(ids)
+      if (isEmpty) await core.deleteMessage(ids)
       else {
         const mentionIds = new Map([...(await membersNamedIn(written, communityId)), ...this.#mentionIds])
-        await core.editMessage({ ...ids, text: encodeMentions(written, mentionIds, mentionsEveryone(message.text)) })
+        // an edit may keep an @everyone, but not add one
+        const everyoneAllowed = mentionsEveryone(message.text)
+        await core.editMessage({ ...ids, text: encodeMentions(written, mentionIds, everyoneAllowed) })
       }
       this.close(true)
     })

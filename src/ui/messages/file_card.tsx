@@ -26,7 +26,7 @@ interface FileOfMessage extends MessageIds {
 
 interface FileCardProps {
   readonly file: core.FileView
-  /** Undefined until the file is sent. */
+  /** Where the core finds the file. Undefined until it is sent. */
   readonly sent?: FileOfMessage
   /** The file is being sent. */
   readonly sending?: boolean

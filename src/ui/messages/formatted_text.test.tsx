@@ -36,7 +36,7 @@ test('people are mentioned by name, community emoji by their picture, code stays
   await expect.element(page.getByAltText('wave')).toBeInTheDocument()
 })
 
-test('a link that can not be opened says so and leaves the application where it is', async () => {
+test('a link that cannot be opened shows an error, and the page stays open', async () => {
   draw(<FormattedText text="See https://velwyn.example/a." ownId={me} />)
   await page.getByRole('link', { name: 'https://velwyn.example/a' }).click()
   await expect.element(page.getByText("Couldn't open the link: The browser couldn't be opened.")).toBeVisible()
@@ -45,24 +45,24 @@ test('a link that can not be opened says so and leaves the application where it 
 test('a link has a menu of its own: that of the browser would open it inside of Velwyn', async () => {
   const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   const browsersMenu = vi.fn()
-  const note = ({ defaultPrevented }: Event) => defaultPrevented || browsersMenu()
-  addEventListener('contextmenu', note)
+  const notice = ({ defaultPrevented }: Event) => defaultPrevented || browsersMenu()
+  addEventListener('contextmenu', notice)
   draw(<FormattedText text="https://velwyn.example/a" ownId={me} />)
   await page.getByRole('link').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Copy link' }).click()
   expect(writeText).toHaveBeenCalledWith('https://velwyn.example/a')
   expect(browsersMenu).not.toHaveBeenCalled()
-  removeEventListener('contextmenu', note)
+  removeEventListener('contextmenu', notice)
 })
 
 test.each(['javascript:alert(1)', 'https://['])('a preview whose address is %s is no link', async (address) => {
-  const page1 = { title: 'Free money', description: '', siteName: '', pictureWidth: 0, pictureHeight: 0 }
-  draw(<LinkPreviewBox page={{ ...page1, address }} />)
+  const linked = { title: 'Free money', description: '', siteName: '', pictureWidth: 0, pictureHeight: 0 }
+  draw(<LinkPreviewBox page={{ ...linked, address }} />)
   await expect.element(page.getByText('Free money')).toBeVisible()
   expect(page.getByRole('link').elements()).toEqual([])
 })
 
-test('thousands of lines can be read, and fill a few screens at most', async () => {
+test('a message with thousands of lines is only a few screens high, and scrolls', async () => {
   draw(
     <div>
       <FormattedText text={`${'a\n'.repeat(1900)}the end`} ownId={me} />

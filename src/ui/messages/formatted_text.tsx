@@ -29,19 +29,21 @@ interface Drawing extends FormattedTextProps {
 
 const elements = { bold: 'strong', italic: 'em', underline: 'u', strike: 's', spoiler: 'mark' } as const
 
-const tokens = new RegExp(`${mentionToken.source}|${emojiToken.source}`, 'g')
+const emojiSize = 22
+
+const mentionOrEmoji = new RegExp(`${mentionToken.source}|${emojiToken.source}`, 'g')
 
 const inOrder = (nodes: readonly ReactNode[]) =>
   // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no ids
-  nodes.map((node, place) => <Fragment key={place}>{node}</Fragment>)
+  nodes.map((node, index) => <Fragment key={index}>{node}</Fragment>)
 
 const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson }: Drawing) => {
   const name = mentionText(id, mentions)
   if (id === 'everyone' && !highlightEveryone) return name
-  const look = id === 'everyone' || id === ownId ? style.mentionOfMe : style.mention
-  if (id === 'everyone' || !onPerson) return <span className={look}>{name}</span>
+  const className = id === 'everyone' || id === ownId ? style.mentionOfMe : style.mention
+  if (id === 'everyone' || !onPerson) return <span className={className}>{name}</span>
   return (
-    <button type="button" className={look} onClick={() => onPerson(id)}>
+    <button type="button" className={className} onClick={() => onPerson(id)}>
       {name}
     </button>
   )
@@ -50,8 +52,9 @@ const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson 
 const drawPlain = (text: string, drawing: Drawing) => {
   const parts: ReactNode[] = []
   let end = 0
-  for (const { 0: token, 1: mentioned, 2: emoji = '', index } of text.matchAll(tokens)) {
-    const drawn = mentioned ? drawMention(mentioned, drawing) : drawing.emojiOf?.(emoji, 22)
+  for (const { 0: token, 1: mentioned, 2: emoji = '', index } of text.matchAll(mentionOrEmoji)) {
+    const drawn = mentioned ? drawMention(mentioned, drawing) : drawing.emojiOf?.(emoji, emojiSize)
+    // an emoji that the community doesn't have stays text
     if (!drawn) continue
     parts.push(text.slice(end, index), drawn)
     end = index + token.length

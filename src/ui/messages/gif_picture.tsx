@@ -22,7 +22,7 @@ interface GifPictureProps {
 
 export const GifPicture = ({ address, width, height, mostSide }: GifPictureProps) => {
   const l = useL()
-  const { bytes, broken, giveUp } = useFetchedPicture(messageGifs, address, () => core.gifBytes({ address }))
+  const { bytes, broken, markBroken } = useFetchedPicture(messageGifs, address, () => core.gifBytes({ address }))
   const size = sizeFor(width, height, mostSide)
   if (broken) {
     return (
@@ -33,7 +33,7 @@ export const GifPicture = ({ address, width, height, mostSide }: GifPictureProps
   }
   return (
     <span className={style.place} style={size}>
-      {bytes && <SizedPicture bytes={bytes} fit="contain" label={l.mediaGif} onBroken={giveUp} />}
+      {bytes && <SizedPicture bytes={bytes} fit="contain" label={l.mediaGif} onBroken={markBroken} />}
     </span>
   )
 }

@@ -22,7 +22,7 @@ class InboxState extends ViewState {
   }
 }
 
-/** The names of the channel and community of an item. */
+/** The names of a message's channel and community, or of its conversation. */
 const placeOf = (l: L, { channelName, direct, place, threadId }: core.InboxItemView) => {
   const where = direct ? place : l.middleDotPair({ first: `#${channelName}`, second: place })
   return threadId === '' ? where : l.middleDotPair({ first: l.threadTitle, second: where })

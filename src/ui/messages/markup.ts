@@ -68,7 +68,7 @@ interface Part {
   readonly end: number
 }
 
-/** Parts in which no style can begin or end: an escaped character, a link, inline code. */
+/** Reads a part in which no style can begin or end: an escaped character, a link or inline code. */
 const wholeAt = (text: string, at: number): Part | undefined => {
   switch (text[at]) {
     case '\\': {
@@ -107,10 +107,11 @@ const findClosing = (text: string, from: number, marker: string) => {
     else {
       const length = runLength(text, at)
       const end = at + length
-      // in "||a||||b||" both are hidden
-      const touches = length > 3 && (marker === '~~' || marker === '||')
-      const close = touches ? at : end - marker.length
-      const fits = touches || length === marker.length || length === 3
+      // in "||a||||b||" the four in the middle close one spoiler and open the next
+      const closesAndOpens = length > 3 && (marker === '~~' || marker === '||')
+      // in "***a***" the inner style ends first: the last characters belong to the outer one
+      const close = closesAndOpens ? at : end - marker.length
+      const fits = closesAndOpens || length === marker.length || length === 3
       if (fits && !isSpace(text[close - 1]) && !(marker[0] === '_' && isLetterOrDigit(text[end]))) return close
       at = end
     }
@@ -129,11 +130,11 @@ const spanAt = (text: string, at: number, unclosed: Set<string>): Part | undefin
     unclosed.add(marker)
     return undefined
   }
-  // the content has no closing marker of the same kind, so styles can't nest deeper than there are kinds of markers
+  // never recurses deeper than there are kinds of markers: the content has no closing marker of the same kind
   return { run: { kind: 'styled', mark, children: parseInline(text.slice(start, close)) }, end: close + marker.length }
 }
 
-/** Four or more equal markers, or one character with the ordinary ones after it. */
+/** Four or more equal markers, or one character with the ordinary ones after it. An "h" may begin a link. */
 const ordinary = /([*_~|])\1{3,}|.[^\\`h*_~|]*/sy
 
 const literalAt = (text: string, at: number): Part => {
@@ -164,8 +165,7 @@ export const parseInline = (text: string): readonly Inline[] => {
 }
 
 /** Splits text between code blocks into quotes and paragraphs. A new one begins wherever quoted lines begin or end. */
-const addTextBlocks = (blocks: Block[], stretch: string, afterFence: boolean) => {
-  const text = afterFence ? stretch.replace(/^\n/, '') : stretch
+const addTextBlocks = (blocks: Block[], text: string) => {
   if (text === '') return
   const lines = text.split('\n')
   if (lines.length > 1 && lines.at(-1) === '') lines.pop()
@@ -191,23 +191,28 @@ const languageLine = /^[A-Za-z0-9_+#.-]*\n/
 
 export const parseBlocks = (text: string): readonly Block[] => {
   const blocks: Block[] = []
-  let pending = 0
+  let codeEnd = 0
+  const addTextUntil = (end?: number) => {
+    const between = text.slice(codeEnd, end)
+    // the line break after a code block isn't shown
+    addTextBlocks(blocks, codeEnd > 0 ? between.replace(/^\n/, '') : between)
+  }
   for (let at = 0; at < text.length; ) {
     if (text[at] === '\\') at += 2
     else if (!text.startsWith(fence, at)) at++
     else {
       const end = text.indexOf(fence, at + fence.length)
       if (end < 0) break
-      addTextBlocks(blocks, text.slice(pending, at), pending > 0)
+      addTextUntil(at)
       const code = text
         .slice(at + fence.length, end)
         .replace(languageLine, '')
         .replace(/\n$/, '')
       blocks.push({ kind: 'codeBlock', code })
       at = end + fence.length
-      pending = at
+      codeEnd = at
     }
   }
-  addTextBlocks(blocks, text.slice(pending), pending > 0)
+  addTextUntil()
   return blocks
 }

@@ -21,7 +21,7 @@ test.each([
   ['mail@Ann or @Annex, @ann', ''],
   ['@Bo is one of two', ''],
   ['@Me', ''],
-])('%j names %j without a choice from the list', (text, names) => {
+])('%j mentions "%s", though no suggestion was chosen', (text, names) => {
   const members = ['Ann', 'C. (x)', 'Bo', 'Bo', 'Me'].map((name, i) => ({
     userId: `${name}${i}`,
     name,
@@ -34,7 +34,7 @@ test('@everyone stays text for those who may not call everyone', () => {
   expect(encodeMentions('@everyone', new Map(), false)).toBe('@everyone')
 })
 
-test('a stored text is edited with names and keeps whom it mentions, also two people of one name', () => {
+test('a text that is edited shows names, and still mentions the same people, even two with the same name', () => {
   const [first, second, gone] = [idOf('a1'), idOf('a2'), idOf('gone')]
   const stored = `<@${first}> <@${second}> <@${gone}> <@everyone>`
   const mentions = [first, second].map((userId) => ({ userId, name: 'Ann' }))
@@ -67,7 +67,7 @@ test('everyone comes first, then names that begin with the query, and nobody men
   expect(labels('', true)).toEqual(['everyone', 'Joanna', 'Ann', 'Bo', 'ANTON'])
 })
 
-test('a chosen name takes the place of the query and means its person', () => {
+test('a chosen name replaces what was typed, and mentions that person', () => {
   const mentionIds: MentionIds = new Map()
   const typed = insertMention({ text: 'hi @an, you', cursor: 6 }, 3, { userId: idOf('Ann'), label: 'Ann' }, mentionIds)
   expect(typed).toEqual({ text: 'hi @Ann , you', cursor: 8 })

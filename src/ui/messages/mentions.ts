@@ -37,21 +37,22 @@ export const namedMembers = (
 ): MentionIds => {
   const named: MentionIds = new Map()
   if (!text.includes('@')) return named
-  const several = new Set<string>()
+  const ambiguous = new Set<string>()
   for (const { userId, name, isSelf } of members) {
     if (isSelf || name === '' || !isNamed(text, name)) continue
-    if (named.has(name)) several.add(name)
+    if (named.has(name)) ambiguous.add(name)
     named.set(name, userId)
   }
-  for (const name of several) named.delete(name)
+  for (const name of ambiguous) named.delete(name)
   return named
 }
 
 /** Whether the name follows an "@" as a word of its own: neither "ada@bob.example" nor "@Bobby" names Bob. */
 const isNamed = (text: string, name: string) => {
+  const wordCharacter = /[\p{L}\p{N}_]/u
   for (let at = text.indexOf(`@${name}`); at >= 0; at = text.indexOf(`@${name}`, at + 1)) {
-    const isWord = /[\p{L}\p{N}_]/u
-    if (!isWord.test(text[at - 1] ?? '') && !isWord.test(text[at + 1 + name.length] ?? '')) return true
+    const after = at + 1 + name.length
+    if (!wordCharacter.test(text[at - 1] ?? '') && !wordCharacter.test(text[after] ?? '')) return true
   }
   return false
 }
@@ -64,17 +65,19 @@ export const decodeMentions = (text: string, mentions: readonly MentionView[], m
   )
 }
 
-/** Code and links, in which mentions aren't replaced. */
-const untouched = '```[^]*?```|`[^`]+`|https?://[^\\s<>"]+'
+const codeOrLink = '```[^]*?```|`[^`]+`|https?://[^\\s<>"]+'
 
-/** The text to send: each "@" with a known label becomes that person's token. Longer labels are tried first. */
+/**
+ * The text to send: each "@" with a label from `mentionIds` becomes that person's token, except in code and links. Longer labels
+ * are tried first, so that "@Anna" doesn't mention Ann.
+ */
 export const encodeMentions = (text: string, mentionIds: MentionIds, everyoneAllowed: boolean) => {
-  const shown = [...mentionIds.keys()]
+  const patterns = [...mentionIds.keys()]
     .sort((a, b) => b.length - a.length)
     .map((label) => `@${label.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}`)
-  if (everyoneAllowed) shown.push('(?<![\\w<])@everyone\\b')
-  if (shown.length === 0) return text
-  return text.replace(new RegExp([untouched, ...shown].join('|'), 'g'), (found) =>
+  if (everyoneAllowed) patterns.push('(?<![\\w<])@everyone\\b')
+  if (patterns.length === 0) return text
+  return text.replace(new RegExp([codeOrLink, ...patterns].join('|'), 'g'), (found) =>
     found.startsWith('@') ? `<@${mentionIds.get(found.slice(1)) ?? 'everyone'}>` : found,
   )
 }

@@ -15,7 +15,7 @@ interface ActionBarProps {
   readonly context: MessageContext
 }
 
-const inBar: readonly string[] = ['react', 'reply', 'thread']
+const keysInBar: readonly string[] = ['react', 'reply', 'thread']
 
 export const ActionBar = ({ line, context }: ActionBarProps) => {
   const l = useL()
@@ -30,7 +30,7 @@ export const ActionBar = ({ line, context }: ActionBarProps) => {
     icon: <MoreIcon />,
     run: () => showMessageMenu(line, context, below()),
   }
-  const actions = messageActions(line, context, below).filter(({ key }) => inBar.includes(key))
+  const actions = messageActions(line, context, below).filter(({ key }) => keysInBar.includes(key))
   return (
     <div className={style.place}>
       <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>

@@ -24,7 +24,7 @@ import { ReplyQuote } from './reply_quote'
 interface MessageBodyProps {
   readonly line: LineView
   readonly context: MessageContext
-  /** Whether the message is being sent; false if it waits for that. Undefined once it is sent. */
+  /** Undefined for a sent message. False if an attempt to send it has failed. */
   readonly sending?: boolean
 }
 
@@ -34,9 +34,11 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
   const { id, reply, text, image, gif, sticker, files, linkCard, poll, replyCount } = line
   const reactions = reactionsTo(line, context)
   const message = { communityId, channelId, messageId: id }
+  const isSent = sending === undefined
   const isEdited = line.edited && !line.withdrawn
+  // a forum post's first line is its title
   const titleEnd = id === context.postId ? `${text}\n`.indexOf('\n') : 0
-  const written = (part: string) => (
+  const formatted = (part: string) => (
     <FormattedText
       text={part}
       emojiOf={emojiOf}
@@ -59,7 +61,7 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
       {line.withdrawn && <p className={style.notice}>{l.messageDeleted}</p>}
       {line.unreadable && <p className={style.notice}>{l.pinsMessageMissing}</p>}
       {line.hidden && !line.withdrawn && <p className={style.notice}>{l.filterHiddenMessage}</p>}
-      {titleEnd > 0 && <h3 className={style.title}>{written(text.slice(0, titleEnd))}</h3>}
+      {titleEnd > 0 && <h3 className={style.title}>{formatted(text.slice(0, titleEnd))}</h3>}
       {image && <MessageImage {...message} image={image} sending={sending} />}
       {gif && <MessageGif gif={gif} />}
       {sticker && <MessageSticker communityId={communityId} sticker={sticker} />}
@@ -68,14 +70,14 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
           // biome-ignore lint/suspicious/noArrayIndexKey: a message's files keep their places
           key={fileIndex}
           file={file}
-          sent={sending === undefined ? { ...message, fileIndex } : undefined}
+          sent={isSent ? { ...message, fileIndex } : undefined}
           sending={sending}
         />
       ))}
-      {line.voice && <VoiceMessageCard voice={line.voice} sent={sending === undefined ? message : undefined} />}
+      {line.voice && <VoiceMessageCard voice={line.voice} sent={isSent ? message : undefined} />}
       {line.missedCall && <MissedCallLine mine={line.mine} />}
       <div className={style.said}>
-        {text.length > titleEnd && !line.missedCall && written(text.slice(titleEnd).trimStart())}
+        {text.length > titleEnd && !line.missedCall && formatted(text.slice(titleEnd).trimStart())}
         {(isEdited || line.pinned) && (
           <div className={style.marks}>
             {isEdited && (

@@ -10,7 +10,7 @@ export interface MessageContext extends ChannelIds {
   readonly canReact: boolean
   /** The ids of the people whom the person has blocked. */
   readonly blocked?: ReadonlySet<string>
-  /** The messages are those of one thread. Replies then don't stand out to the author of its first message. */
+  /** The messages are those of one thread. To the author of its first message, replies in it aren't highlighted. */
   readonly isThread?: boolean
   /** The id of a forum's post, whose first line is its title. */
   readonly postId?: string

@@ -3,16 +3,16 @@ import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import { continuesGroup, isNewDay } from './message_groups'
 
-const at = (time: string, known: Partial<core.LineView> = {}) =>
-  make(core.LineView, { authorId: 'ada', sentAt: new Date(`2026-05-${time}`).getTime(), ...known })
+const at = (time: string, fields: Partial<core.LineView> = {}) =>
+  make(core.LineView, { authorId: 'ada', sentAt: new Date(`2026-05-${time}`).getTime(), ...fields })
 
 const reply = make(core.ReplyView, {})
 
 test.each([
   ['seven minutes later', at('01T09:00:00'), at('01T09:07:00'), true, false],
-  ['a moment more', at('01T09:00:00'), at('01T09:07:00.001'), false, false],
+  ['more than seven minutes later', at('01T09:00:00'), at('01T09:07:00.001'), false, false],
   ['somebody else', at('01T09:00:00'), at('01T09:00:01', { authorId: 'bob' }), false, false],
-  ['an answer', at('01T09:00:00'), at('01T09:00:01', { reply }), false, false],
+  ['a reply with a quote', at('01T09:00:00'), at('01T09:00:01', { reply }), false, false],
   ['over midnight', at('01T23:59:00'), at('02T00:01:00'), false, true],
   [
     'a month later',

@@ -2,7 +2,7 @@
 import type { LineView } from '../../core_bridge/core'
 
 /** An author's next message within this time is shown without their name. */
-const groupMs = 420_000
+const groupMs = 7 * 60_000
 
 const dayOfMonth = ({ sentAt }: LineView) => new Date(sentAt).getDate()
 

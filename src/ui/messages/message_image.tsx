@@ -20,7 +20,9 @@ export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
 
 export const MessageImage = ({ image, sending, ...message }: MessageImageProps) => {
   const l = useL()
-  const { bytes, broken, giveUp } = useFetchedPicture(messageImages, messageKey(message), () => core.lineImage(message))
+  const { bytes, broken, markBroken } = useFetchedPicture(messageImages, messageKey(message), () =>
+    core.lineImage(message),
+  )
   const size = sizeFor(image.width, image.height, 360)
   if (broken) {
     return (
@@ -39,7 +41,7 @@ export const MessageImage = ({ image, sending, ...message }: MessageImageProps) 
       aria-label={l.imageLabel}
       onClick={() => bytes && showPicture(bytes)}
     >
-      {bytes && <SizedPicture bytes={bytes} onBroken={giveUp} />}
+      {bytes && <SizedPicture bytes={bytes} onBroken={markBroken} />}
       {sending && <CircularProgress size={20} className={style.sending} />}
     </button>
   )

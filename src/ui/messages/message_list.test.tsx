@@ -17,8 +17,8 @@ const topOf = (id: string) => document.querySelector(`[data-message="${id}"]`)?.
 /** How far the list is scrolled up from its end, in pixels. */
 const fromEnd = () => Math.abs(list().scrollHeight - list().clientHeight - list().scrollTop)
 
-/** Waits until the list counts as settled after its last movement. */
-const standingStill = () => new Promise((done) => setTimeout(done, 350))
+/** Waits until the list has noticed that it no longer scrolls. */
+const settled = () => new Promise((done) => setTimeout(done, 350))
 
 const scrollUp = async (pixels: number) => {
   list().scrollTop -= pixels
@@ -29,11 +29,11 @@ test('a chat stays at its newest message when others arrive and when its height 
   const { arrive } = startChat(lines(150))
   await expect.element(message('m149')).toBeVisible()
   expect(fromEnd()).toBe(0)
-  await standingStill()
+  await settled()
   // each new message pushes one of the same height out of the newest hundred
   for (const [i, id] of ['one', 'two', 'three', 'four'].entries()) {
     await arrive(line(id, 450 + i * 3))
-    await standingStill()
+    await settled()
     await expect.element(message(id), { timeout: 100 }).toBeInViewport()
   }
   await arrive(line('new', 500, { text: 'a long one\n'.repeat(12) }))
@@ -47,9 +47,9 @@ test('a chat stays at its newest message when a phone is turned', async () => {
   await page.viewport(320, 568)
   startChat(lines(8).map((message) => ({ ...message, text: 'many words '.repeat(12) })))
   await expect.poll(fromEnd).toBe(0)
-  await standingStill()
+  await settled()
   await page.viewport(740, 360)
-  await standingStill()
+  await settled()
   expect(fromEnd()).toBe(0)
   await page.viewport(1280, 800)
 })
@@ -58,15 +58,15 @@ test('a list that is scrolled up keeps its position when messages arrive and whe
   const { arrive, home } = startChat(lines(400))
   await expect.element(message('m399')).toBeVisible()
   await scrollUp(1200)
-  const reading = [...list().querySelectorAll<HTMLElement>('[data-message]')].find(
+  const readRow = [...list().querySelectorAll<HTMLElement>('[data-message]')].find(
     (row) => row.getBoundingClientRect().top > 200,
   )
-  const id = reading?.dataset.message ?? ''
+  const id = readRow?.dataset.message ?? ''
   const top = topOf(id) ?? 0
   const moved = () => Math.abs((topOf(id) ?? 0) - top)
   for (const [i, arrived] of ['new', 'newer', 'newest'].entries()) {
     await arrive(line(arrived, 1300 + i, { text: 'tall\n'.repeat(9) }))
-    await standingStill()
+    await settled()
     expect(moved()).toBeLessThan(1)
   }
   await home.history.showOlder()
@@ -77,27 +77,27 @@ test('a list that is scrolled up keeps its position when messages arrive and whe
 test('scrolling up at the moment in which the rows change is not undone', async () => {
   const { home } = startChat(lines(90))
   await expect.element(message('m89')).toBeVisible()
-  await standingStill()
+  await settled()
   list().scrollTop -= 600
   // before the browser reports that the list was scrolled
   flushSync(() => {
     home.data.blocked = new Set([ada])
   })
-  await standingStill()
+  await settled()
   expect(fromEnd()).toBeGreaterThan(500)
 })
 
 test('a message that arrives while older ones are being loaded does not move the list', async () => {
   const { arrive, home } = startChat(lines(400))
   await expect.element(message('m399')).toBeVisible()
-  await standingStill()
+  await settled()
   await scrollUp(900)
-  await standingStill()
+  await settled()
   const top = topOf('m355') ?? 0
   const older = home.history.showOlder()
   await arrive(line('new', 1300, { text: 'tall\n'.repeat(9) }))
   await older
-  await standingStill()
+  await settled()
   expect(Math.abs((topOf('m355') ?? 0) - top)).toBeLessThan(2)
 })
 
@@ -105,7 +105,7 @@ test('loading older messages keeps the scroll position, and does not jump to the
   const { home } = startChat(lines(800))
   await expect.element(message('m799')).toBeVisible()
   await scrollUp(list().scrollTop - 300)
-  await standingStill()
+  await settled()
   await expect.poll(() => home.history.lines).toHaveLength(200)
   expect(list().scrollTop).toBeGreaterThan(list().clientHeight)
 })
@@ -147,11 +147,11 @@ test('a quote jumps to an old message; back at the end, old messages are unloade
   await expect.element(message('last')).toBeInViewport()
 })
 
-test('a jump still works after the page size was reset', async () => {
+test('a jump to an old message still works after old messages were unloaded', async () => {
   const { home } = startChat(lines(500))
   await expect.element(message('m499')).toBeVisible()
   await home.history.showOlder()
-  home.history.atNewest()
+  home.history.resetPageSize()
   expect(await home.history.jumpTo('m10')).toBe(true)
   await expect.element(message('m10')).toBeInViewport()
 })
@@ -189,7 +189,7 @@ test('screen readers read a message with its author and time, and announce new o
   await expect.element(page.getByText('Bob message m3')).toBeInTheDocument()
 })
 
-test('the first message of an empty channel is announced too', async () => {
+test('the first message of an empty channel is announced to screen readers too', async () => {
   const { arrive, home } = startChat([])
   await expect.poll(() => home.history.linesLoaded).toBe(true)
   await arrive(line('m1'))
@@ -209,19 +209,19 @@ test('messages of blocked people are hidden', async () => {
 test('messages that arrive while the list is scrolled up are marked as read when it is back at the end', async () => {
   const { arrive, fake, home } = startChat(lines(150))
   await expect.element(message('m149')).toBeVisible()
-  await standingStill()
+  await settled()
   await scrollUp(1200)
-  const read = fake.asked('markRead').length
+  const before = fake.asked('markRead').length
   await arrive(line('new', 500))
   expect(home.sight.channel).toBeUndefined()
-  expect(fake.asked('markRead')).toHaveLength(read)
+  expect(fake.asked('markRead')).toHaveLength(before)
   await key('to-newest').click()
   await expect.element(message('new')).toBeInViewport()
   await expect.element(key('to-newest')).not.toBeInTheDocument()
-  await expect.poll(() => fake.asked('markRead').length).toBeGreaterThan(read)
+  await expect.poll(() => fake.asked('markRead').length).toBeGreaterThan(before)
 })
 
-test.each([3, 60])('a jump to the newest of %i messages leaves it in sight', async (count) => {
+test.each([3, 60])('a jump to the newest of %i messages leaves that message in view', async (count) => {
   const { home } = startChat(lines(count))
   await expect.element(message(`m${count - 1}`)).toBeVisible()
   await home.history.jumpTo(`m${count - 1}`)

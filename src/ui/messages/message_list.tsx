@@ -21,7 +21,7 @@ interface MessageListProps extends MessageListEvents {
   readonly context: MessageContext
   /** The list's name for screen readers. */
   readonly label: string
-  /** The first message is the one that the others reply to. The list shows its beginning at first. */
+  /** The first message is the one that the others reply to. The list is scrolled to it at first. */
   readonly isThread?: boolean
   /** Shown above the first message. */
   readonly beginning?: string
@@ -36,14 +36,14 @@ interface MessageListProps extends MessageListEvents {
  */
 const useSteps = (rows: readonly Row[], state: MessageListState) => {
   const shown = useRef(rows)
-  const [, goOn] = useReducer((steps: number) => steps + 1, 0)
+  const [, drawNextStep] = useReducer((steps: number) => steps + 1, 0)
   const next = nextStep(shown.current, rows)
-  const waits = state.settling && !state.atNewest && !next.atStart
-  const step = waits ? { rows: shown.current, atStart: false } : next
+  const mustWait = state.settling && !state.atNewest && !next.atStart
+  const step = mustWait ? { rows: shown.current, atStart: false } : next
   useLayoutEffect(() => {
     shown.current = step.rows
     if (step.atStart) state.settling = true
-    if (step.rows !== rows && !waits) goOn()
+    if (step.rows !== rows && !mustWait) drawNextStep()
   })
   return step
 }
@@ -54,12 +54,12 @@ export const MessageList = observer((props: MessageListProps) => {
   const { rows, atStart } = useSteps(wanted, state)
   const { current } = state
   useImperativeHandle(ref, () => state, [state])
-  useLayoutEffect(() => state.follow(rows), [state, rows])
+  useLayoutEffect(() => state.setRows(rows), [state, rows])
   useLayoutEffect(() => state.focusOn(current), [state, current])
   useLayoutEffect(() => {
-    if (highlight) state.show(highlight.messageId)
+    if (highlight) state.jumpTo(highlight.messageId)
   }, [state, highlight])
-  const kept = current === undefined ? -1 : rows.findIndex((row) => keyOf(row) === current)
+  const focusedIndex = current === undefined ? -1 : rows.findIndex((row) => keyOf(row) === current)
 
   const drawRow = (row: Row, index: number) => {
     const line = lineOf(row)
@@ -124,9 +124,10 @@ export const MessageList = observer((props: MessageListProps) => {
           data={rows}
           shift={atStart}
           bufferSize={state.margin}
-          keepMounted={kept < 0 ? undefined : [kept]}
-          onScroll={() => state.scrolled()}
-          onScrollEnd={() => state.stopped()}
+          // a row that is removed from the page would lose the focus
+          keepMounted={focusedIndex < 0 ? undefined : [focusedIndex]}
+          onScroll={() => state.onScroll()}
+          onScrollEnd={() => state.onScrollEnd()}
           onResize={() => state.keepAtNewest()}
         >
           {drawRow}

@@ -10,13 +10,13 @@ export const highlightMs = 1600
 export interface MessageListEvents {
   /** The person has scrolled near the oldest message. */
   readonly onOldest?: () => void
-  /** The list is back at the newest message. */
+  /** The list is back at the newest message, and much longer than its visible part. */
   readonly onNewest?: () => void
   /** The focus should move to the composer. */
   readonly onLeave: () => void
 }
 
-/** If the list is this near to its end, in pixels, it counts as being there. */
+/** At this distance from its end, in pixels, the list counts as being at the newest message. */
 const nearEnd = 40
 
 const frameMs = 16
@@ -44,8 +44,10 @@ export class MessageListState extends ViewState {
   edgeBelow: HTMLElement | null = null
   /** The list is scrolling to a message. It doesn't count as being at the newest one until it has stopped. */
   #jumping = false
+  /** The list's `scrollTop` and `scrollHeight` after its last movement. */
   #offset = 0
   #height = 0
+  /** A key or a jump has led to `current`, but it isn't drawn yet, so it doesn't have the focus. */
   #focusing = false
   /** The focus is leaving the list through `edgeBelow`, which must not lead back into the list then. */
   #leavingBelow = false
@@ -64,7 +66,7 @@ export class MessageListState extends ViewState {
     })
   }
 
-  follow(rows: readonly Row[]) {
+  setRows(rows: readonly Row[]) {
     this.rows = rows
     this.keepAtNewest()
   }
@@ -74,7 +76,7 @@ export class MessageListState extends ViewState {
     const { scroller } = this
     if (!scroller) return
     // the browser reports scrolling only with the next frame: a person who has just scrolled up must not be pulled back
-    if (this.#isAbove(scroller)) this.atNewest = false
+    if (this.#hasScrolledUp(scroller)) this.atNewest = false
     if (this.atNewest) {
       scroller.scrollTop = scroller.scrollHeight
       this.#rememberPosition(scroller)
@@ -82,15 +84,16 @@ export class MessageListState extends ViewState {
     // makes the virtual list read its position now: the browser reports this movement too late, or not at all if a row was
     // removed above and one of the same height was added below
     queueMicrotask(() => scroller.dispatchEvent(new Event('scroll')))
+    // a list that fits into the window can't be scrolled to its oldest message
     if (scroller.scrollHeight <= scroller.clientHeight) this.events.onOldest?.()
   }
 
   /** The list only leaves the newest message if the person scrolls up, not if the list grows. */
-  scrolled() {
+  onScroll() {
     if (!this.scroller) return
     const { scrollTop, scrollHeight, clientHeight } = this.scroller
     if (scrollTop + clientHeight >= scrollHeight - nearEnd) this.atNewest = !this.#jumping
-    else if (this.#isAbove(this.scroller)) this.atNewest = false
+    else if (this.#hasScrolledUp(this.scroller)) this.atNewest = false
     else if (this.atNewest) this.scroller.scrollTop = scrollHeight
     this.#rememberPosition(this.scroller)
     if (!this.atNewest && scrollTop < clientHeight) this.events.onOldest?.()
@@ -106,32 +109,33 @@ export class MessageListState extends ViewState {
    * Whether the person has scrolled up from the list's last position. A list that gets lower, as on a phone that is turned, moves
    * up by itself.
    */
-  #isAbove({ scrollTop, scrollHeight, clientHeight }: Element) {
+  #hasScrolledUp({ scrollTop, scrollHeight, clientHeight }: Element) {
     const hasMoved = scrollTop < this.#offset && scrollHeight >= this.#height
     return hasMoved && scrollTop + clientHeight < scrollHeight - nearEnd
   }
 
   /** Called when the list has stopped moving. This ends a jump. */
-  stopped() {
+  onScrollEnd() {
     this.#jumping = false
     this.settling = false
-    this.scrolled()
+    this.onScroll()
   }
 
   /** Scrolls to the newest message, as after sending one. The next `focus` begins there too. */
   toNewest() {
     this.atNewest = true
+    // otherwise `keepAtNewest` would take this for a list that the person has just scrolled up
     this.#offset = 0
     this.current = undefined
     this.keepAtNewest()
   }
 
-  show(messageId: string) {
+  /** Scrolls to a message and gives it the focus, so that arrow keys continue from there. */
+  jumpTo(messageId: string) {
     const index = this.rows.findIndex((row) => keyOf(row) === messageId)
     if (index < 0) return
     this.atNewest = false
     this.#jumping = true
-    // the message gets the focus, so that arrow keys continue from there
     this.#focusing = true
     this.current = messageId
     this.list?.scrollToIndex(index, { align: 'center' })
@@ -151,7 +155,7 @@ export class MessageListState extends ViewState {
     this.#goTo(index < 0 ? this.rows.length - 1 : index)
   }
 
-  /** Gives a message the focus if a key or a jump has led to it. Repeats that until the row is drawn. */
+  /** Gives a message the focus if a key or a jump has led to it. Tries again in each frame until the row is drawn. */
   focusOn(key: string | undefined) {
     if (!this.#focusing || key !== this.current) return
     const message = this.scroller?.querySelector<HTMLElement>(`[data-message="${key}"]`)
@@ -198,6 +202,6 @@ export class MessageListState extends ViewState {
   }
 }
 
-/** Whether a key types a character. On a message, that is meant for the composer. */
+/** Whether a key types a character, which then goes to the composer. The space bar presses buttons. */
 export const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey

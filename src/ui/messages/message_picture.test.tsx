@@ -6,7 +6,7 @@ import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
 import { MessageImage, messageImages } from './message_image'
 
-const place = { communityId: 'c', channelId: 'd' }
+const channel = { communityId: 'c', channelId: 'd' }
 
 beforeEach(() => messageImages.clear())
 
@@ -16,7 +16,7 @@ const drawImages = (...sizes: readonly (readonly [width: number, height: number]
       {sizes.map(([width, height]) => (
         <MessageImage
           key={`${width}/${height}`}
-          {...place}
+          {...channel}
           messageId={`${width}/${height}`}
           image={{ width, height }}
         />
@@ -31,27 +31,27 @@ const shownSizes = () =>
   })
 
 test('pictures take up their space before they are loaded, whatever size the message gives', async () => {
-  const asked: ((picture: Uint8Array) => void)[] = []
-  connectFakeCore({ lineImage: () => new Promise((resolve) => asked.push(resolve)) })
+  const answers: ((picture: Uint8Array) => void)[] = []
+  connectFakeCore({ lineImage: () => new Promise((resolve) => answers.push(resolve)) })
   drawImages([1000, 500], [200, 100], [500, 2000], [0, 0], [4_000_000_000, 1])
-  const places = [
+  const sizes = [
     [360, 180],
     [200, 100],
     [90, 360],
     [360, 360],
     [360, 24],
   ]
-  await expect.poll(shownSizes).toEqual(places)
-  await expect.poll(() => asked.length).toBe(places.length)
-  asked[0]?.(await drawPicture(30, 30))
+  await expect.poll(shownSizes).toEqual(sizes)
+  await expect.poll(() => answers.length).toBe(sizes.length)
+  answers[0]?.(await drawPicture(30, 30))
   await expect.poll(() => document.querySelectorAll('img').length).toBe(1)
-  expect(shownSizes()).toEqual(places)
+  expect(shownSizes()).toEqual(sizes)
 })
 
 test('a picture is fetched once for all views, and opens in the whole window', async () => {
   const picture = await drawPicture(220, 110)
   const fake = connectFakeCore({ lineImage: picture })
-  const image = <MessageImage {...place} messageId="220/110" image={{ width: 220, height: 110 }} />
+  const image = <MessageImage {...channel} messageId="220/110" image={{ width: 220, height: 110 }} />
   draw(
     <main>
       {image}
@@ -59,7 +59,7 @@ test('a picture is fetched once for all views, and opens in the whole window', a
     </main>,
   )
   await expect.poll(() => document.querySelectorAll('img')).toHaveLength(2)
-  expect(fake.asked('lineImage')).toEqual([{ ...place, messageId: '220/110' }])
+  expect(fake.asked('lineImage')).toEqual([{ ...channel, messageId: '220/110' }])
 
   await page.getByRole('button', { name: 'Image' }).first().click()
   const large = page.getByRole('dialog', { name: 'Image' })
@@ -78,11 +78,12 @@ test('a picture is fetched once for all views, and opens in the whole window', a
 })
 
 test('files that are no pictures, or would fill the memory, are shown as missing', async () => {
-  const trap = await drawPicture(8, 8)
-  new DataView(trap.buffer).setUint32(16, 60_000)
-  new DataView(trap.buffer).setUint32(20, 60_000)
+  const huge = await drawPicture(8, 8)
+  // the width and height in the header of a PNG file
+  new DataView(huge.buffer).setUint32(16, 60_000)
+  new DataView(huge.buffer).setUint32(20, 60_000)
   const damaged = (await drawPicture(8, 8)).fill(255, 33)
-  const answers: Readonly<Record<string, Uint8Array>> = { '1/1': trap, '2/2': new Uint8Array([1]), '3/3': damaged }
+  const answers: Readonly<Record<string, Uint8Array>> = { '1/1': huge, '2/2': new Uint8Array([1]), '3/3': damaged }
   connectFakeCore({
     lineImage: ({ messageId }) => {
       const answer = answers[messageId]

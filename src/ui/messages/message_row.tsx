@@ -43,15 +43,15 @@ const Header = ({ line, onPerson }: HeaderProps) => {
   const l = useL()
   const { authorId, authorName, authorColor, botKind, mine, sentAt } = line
   const name = mine ? l.memberYouSuffix(authorName) : authorName
-  const look = { className: style.name, style: { color: tonedNameColor(authorId, authorColor) } }
+  const nameStyle = { className: style.name, style: { color: tonedNameColor(authorId, authorColor) } }
   return (
     <header className={style.header}>
       {onPerson ? (
-        <button type="button" data-key="message-author" onClick={onPerson} {...look}>
+        <button type="button" data-key="message-author" onClick={onPerson} {...nameStyle}>
           {name}
         </button>
       ) : (
-        <span {...look}>{name}</span>
+        <span {...nameStyle}>{name}</span>
       )}
       <BotTag kind={botKind} />
       {line.fromFollowedChannel && <FollowedBadge />}
@@ -62,7 +62,7 @@ const Header = ({ line, onPerson }: HeaderProps) => {
 }
 
 /** Whether a key opens the message's menu. */
-const asksForMenu = (event: KeyboardEvent) =>
+const opensMenuByKey = (event: KeyboardEvent) =>
   isMenuKey(event) || (event.key === 'Enter' && event.target === event.currentTarget)
 
 const cornerOf = (row: Element) => {
@@ -78,7 +78,8 @@ export const MessageRow = memo((props: MessageRowProps) => {
   const id = useId()
   const [hovered, setHovered] = useState(false)
   const [focused, setFocused] = useState(false)
-  const isLookedAt = !outgoing && (hovered || focused)
+  /** The message shows its time and the bar with its actions. */
+  const isActive = !outgoing && (hovered || focused)
   const { authorId, authorName, sentAt } = line
   const { showPerson } = context
   // the authors of announcements from followed channels are members of another community
@@ -87,27 +88,28 @@ export const MessageRow = memo((props: MessageRowProps) => {
     event.preventDefault()
     whileMarked(event.currentTarget, () => showMessageMenu(line, context, at))
   }
-  // also for a message that isn't sent yet: the pointer may be there already when it is
-  const looks = {
+  // also for a message that isn't sent yet: when it is, the pointer may already be there
+  const pointerAndFocus = {
     onPointerEnter: () => setHovered(!layout.isNarrow),
     onPointerLeave: () => setHovered(false),
     onFocus: ({ target }: FocusEvent) => setFocused(!layout.isNarrow && target.matches(':focus-visible')),
     // if the focus moves within the row, for example to the bar, the bar stays
     onBlur: ({ currentTarget, relatedTarget }: FocusEvent) => setFocused(currentTarget.contains(relatedTarget)),
   }
-  const opensMenu = {
+  const menuHandlers = {
     onContextMenu: (event: MouseEvent) => {
       if (!isTextSelected()) openMenu(event, pointOf(event))
     },
     onKeyDown: (event: KeyboardEvent) => {
-      if (asksForMenu(event)) openMenu(event, cornerOf(event.currentTarget))
+      if (opensMenuByKey(event)) openMenu(event, cornerOf(event.currentTarget))
     },
   }
-  const isNamed = line.mentionsEveryone || line.mentions.some(({ userId }) => userId === context.me)
+  const isInText = line.mentionsEveryone || line.mentions.some(({ userId }) => userId === context.me)
   const classes = [
     style.row,
     continues ? style.continued : style.first,
-    line.mentionsMe && (isNamed || !context.isThread) && style.mentionsMe,
+    // `mentionsMe` is also true for replies to the person, which don't stand out in a thread
+    line.mentionsMe && (isInText || !context.isThread) && style.mentionsMe,
     highlighted && style.highlighted,
   ]
   return (
@@ -123,12 +125,12 @@ export const MessageRow = memo((props: MessageRowProps) => {
         tabIndex={-1}
         aria-labelledby={`${id}author ${id}when ${id}body`}
         className={classes.filter(Boolean).join(' ')}
-        {...looks}
-        {...(!outgoing && opensMenu)}
+        {...pointerAndFocus}
+        {...(!outgoing && menuHandlers)}
       >
         {continues ? (
           <div id={`${id}when`} className={style.when}>
-            {isLookedAt && <MessageTime at={sentAt} timeOnly />}
+            {isActive && <MessageTime at={sentAt} timeOnly />}
           </div>
         ) : (
           // for the keyboard, the name beside it does the same
@@ -155,7 +157,7 @@ export const MessageRow = memo((props: MessageRowProps) => {
             )}
           </div>
         </div>
-        {isLookedAt && <ActionBar line={line} context={context} />}
+        {isActive && <ActionBar line={line} context={context} />}
       </article>
     </>
   )

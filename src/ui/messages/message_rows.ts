@@ -27,9 +27,10 @@ export const nextStep = (shown: readonly Row[], wanted: readonly Row[]): Step =>
   const [first] = shown
   const [wantedFirst] = wanted
   if (!first || !wantedFirst || keyOf(first) === keyOf(wantedFirst)) return { rows: wanted, atStart: false }
-  const last = shown.findLastIndex((row) => !(row instanceof Outgoing))
-  const key = shown[last] && keyOf(shown[last])
+  const lastSent = shown.findLastIndex((row) => !(row instanceof Outgoing))
+  const key = shown[lastSent] && keyOf(shown[lastSent])
   const end = wanted.findLastIndex((row) => keyOf(row) === key)
   if (end < 0) return { rows: wanted, atStart: false }
-  return { rows: [...wanted.slice(0, end + 1), ...shown.slice(last + 1)], atStart: true }
+  // first only the start changes: the rows after the last sent message stay as they are
+  return { rows: [...wanted.slice(0, end + 1), ...shown.slice(lastSent + 1)], atStart: true }
 }

@@ -14,7 +14,7 @@ export interface Unsent extends Writing {
   /** The text as it is sent, with people's ids instead of their names. */
   readonly text: string
   readonly linkPreview?: core.LinkPreviewView
-  /** A voice message has no other content. */
+  /** A message with a recording has no other content. */
   readonly voice?: core.VoiceRecordingView
 }
 
@@ -30,11 +30,11 @@ export class Outgoing {
   @observable accessor localId: string | undefined = undefined
   @observable accessor sending = false
   /**
-   * Why the last attempt to send the message has failed; undefined while the core still tries. Empty if there was no
-   * connection.
+   * Why the last attempt to send the message has failed: empty if there was no connection. Undefined while the core still
+   * tries.
    */
   @observable accessor error: string | undefined = undefined
-  /** The core doesn't try to send the message again by itself. */
+  /** The message was refused: the core doesn't try to send it again by itself. */
   @observable accessor failed = false
 
   constructor(

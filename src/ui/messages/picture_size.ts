@@ -6,7 +6,7 @@ const leastSide = 24
 
 const within = (length: number, mostSide: number) => Math.max(leastSide, Math.min(length, mostSide))
 
-/** An unknown size, 0, counts as the largest one. */
+/** A width or height of 0 is unknown, and counts as `mostSide`. */
 export const sizeFor = (width: number, height: number, mostSide: number): CSSProperties => {
   const fullWidth = width || mostSide
   const fullHeight = height || mostSide

@@ -42,5 +42,5 @@ const PictureViewer = ({ bytes, open, close, gone }: PictureViewerProps) => {
 
 export const showPicture = (bytes: Uint8Array) =>
   launch<void>((close, open, gone) => <PictureViewer bytes={bytes} open={open} close={close} gone={gone} />, {
-    covers: true,
+    coversWindow: true,
   })

@@ -46,7 +46,7 @@ class PinsDialogState extends ViewState {
 const PinnedMessage = ({ line, ownId }: { readonly line: core.LineView; readonly ownId: string }) => {
   const l = useL()
   const { authorId, authorName, authorColor, text, mentions, mentionsEveryone, sentAt, withdrawn } = line
-  const beside = kindText(l, contentKind(line))
+  const attachment = kindText(l, contentKind(line))
   return (
     <div className={style.message}>
       <Avatar id={authorId} name={authorName} size={28} />
@@ -66,7 +66,7 @@ const PinnedMessage = ({ line, ownId }: { readonly line: core.LineView; readonly
               ownId={ownId}
               selectable={false}
             />
-            {beside !== '' && <i className={style.instead}>{beside}</i>}
+            {attachment !== '' && <i className={style.instead}>{attachment}</i>}
           </>
         )}
       </div>

@@ -12,13 +12,17 @@ import style from './quick_reactions.module.css'
 
 const quickReactions = ['👍', '❤️', '😂', '😮', '😢', '🎉']
 
-/** Returns the chosen emoji, or opens the emoji panel first. Undefined if the person chose none. */
+/**
+ * Returns the chosen emoji; if the person wants others, opens the emoji panel first. A function, because the row has to close
+ * before the panel opens. Undefined if the person chose none.
+ */
 export type PickReaction = () => string | Promise<string | undefined>
 
 interface QuickReactionRowProps {
   readonly communityId: string | undefined
   /** Where the emoji panel opens. */
   readonly at?: Point
+  /** Closes the row, then calls `pick`. */
   readonly onChoose: (pick: PickReaction) => void
 }
 

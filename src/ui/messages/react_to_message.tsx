@@ -10,33 +10,34 @@ import { idsOf, type MessageContext } from './message_context'
 import { messageKey } from './message_ids'
 import { pickReaction } from './quick_reactions'
 
-/** For each message, the reactions that are on their way to the node: true for an added one. */
-const underWay = observable.map<string, ReadonlyMap<string, Choice<boolean>>>({}, { deep: false })
+/** The reactions that the node hasn't confirmed yet, by message and emoji: true for an added one, false for a removed one. */
+const unconfirmed = observable.map<string, ReadonlyMap<string, Choice<boolean>>>({}, { deep: false })
 
 export const react = async (line: core.LineView, context: MessageContext, emoji: string, added: boolean) => {
   const message = idsOf(line, context)
   const key = messageKey(message)
-  const choice = underWay.get(key)?.get(emoji) ?? new Choice<boolean>()
-  underWay.set(key, new Map(underWay.get(key)).set(emoji, choice))
+  const choice = unconfirmed.get(key)?.get(emoji) ?? new Choice<boolean>()
+  unconfirmed.set(key, new Map(unconfirmed.get(key)).set(emoji, choice))
   const send = async (added: boolean) => {
     await core.react({ ...message, emoji, added })
     await context.refresh()
   }
   await choice.choose(added, send, tr.reactionFailed)
+  // an earlier call still sends this reaction, and removes it from the list
   if (choice.wanted !== undefined) return
-  const others = [...(underWay.get(key) ?? [])].filter(([, other]) => other !== choice)
-  if (others.length > 0) underWay.set(key, new Map(others))
-  else underWay.delete(key)
+  const others = [...(unconfirmed.get(key) ?? [])].filter(([, other]) => other !== choice)
+  if (others.length > 0) unconfirmed.set(key, new Map(others))
+  else unconfirmed.delete(key)
 }
 
-/** The reactions to a message, as they will be when the node has the person's own. */
+/** The reactions to a message, with the person's own that the node hasn't confirmed yet. */
 export const reactionsTo = (line: core.LineView, context: MessageContext): readonly core.ReactionView[] => {
   const reactions = [...line.reactions]
-  for (const [emoji, { wanted }] of underWay.get(messageKey(idsOf(line, context))) ?? []) {
+  for (const [emoji, { wanted }] of unconfirmed.get(messageKey(idsOf(line, context))) ?? []) {
     const index = reactions.findIndex((reaction) => reaction.emoji === emoji)
-    const known = reactions[index] ?? { emoji, count: 0, mine: false, personNames: [], personIds: [] }
-    if (wanted === undefined || wanted === known.mine) continue
-    const changed = { ...known, mine: wanted, count: known.count + (wanted ? 1 : -1) }
+    const reaction = reactions[index] ?? { emoji, count: 0, mine: false, personNames: [], personIds: [] }
+    if (wanted === undefined || wanted === reaction.mine) continue
+    const changed = { ...reaction, mine: wanted, count: reaction.count + (wanted ? 1 : -1) }
     reactions.splice(index < 0 ? reactions.length : index, 1, ...(changed.count > 0 ? [changed] : []))
   }
   return reactions

@@ -17,9 +17,11 @@ interface ReactionBarProps {
   readonly onPerson?: (userId: string) => void
 }
 
-const drawEmoji = (emoji: string, emojiOf?: EmojiOf) => {
-  return (isWholeEmojiToken(emoji) && emojiOf?.(emoji.slice(1, -1), 18)) || emoji
-}
+const emojiSize = 18
+
+/** The community's own emoji are written as ":name:". */
+const drawEmoji = (emoji: string, emojiOf?: EmojiOf) =>
+  (isWholeEmojiToken(emoji) && emojiOf?.(emoji.slice(1, -1), emojiSize)) || emoji
 
 export const ReactionBar = ({ reactions, onToggle, emojiOf, onPerson }: ReactionBarProps) => {
   const l = useL()
@@ -27,9 +29,9 @@ export const ReactionBar = ({ reactions, onToggle, emojiOf, onPerson }: Reaction
     if (!onPerson) return
     event.preventDefault()
     event.stopPropagation()
-    const people = personIds.map((id, place) => ({
+    const people = personIds.map((id, index) => ({
       key: `reacted-${id}`,
-      label: personNames[place] ?? '',
+      label: personNames[index] ?? '',
       run: () => onPerson(id),
     }))
     showMenu(event.currentTarget, people)

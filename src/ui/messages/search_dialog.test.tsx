@@ -15,18 +15,18 @@ const hitOf = (text: string): SearchHitView => ({
   authorId: 'ada',
 })
 
-test('only the answer to the latest search counts', async () => {
+test('a late answer to an earlier search is ignored', async () => {
   const answers = new Map<string, (hits: readonly SearchHitView[]) => void>()
   connectFakeCore({
     searchMessages: ({ query }) => new Promise<readonly SearchHitView[]>((answer) => answers.set(query, answer)),
   })
-  const shown: string[] = []
+  const openedProfiles: string[] = []
   draw(<main />)
   const chosen = showSearchDialog({
     communityId: 'books',
     name: 'Books',
     hasChannels: true,
-    showPerson: (id) => shown.push(id),
+    showPerson: (id) => openedProfiles.push(id),
     problem: () => 'The server is away',
   })
   const words = page.getByRole('textbox', { name: 'Words in messages' })
@@ -40,7 +40,7 @@ test('only the answer to the latest search counts', async () => {
   answers.get('tea')?.([])
   await words.fill('teapot ')
   await page.getByRole('button', { name: 'Profile of Ada' }).click()
-  expect(shown).toEqual(['ada'])
+  expect(openedProfiles).toEqual(['ada'])
   await page.getByText('A teapot').click()
   expect((await chosen)?.text).toBe('A **teapot**')
 })

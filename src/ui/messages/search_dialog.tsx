@@ -20,7 +20,7 @@ import { SearchDialogState } from './search_dialog_state'
 interface SearchProps {
   readonly communityId: string
   readonly name: string
-  /** False for a conversation, which has only one. */
+  /** False for a conversation, whose only channel isn't named. */
   readonly hasChannels: boolean
   readonly showPerson: (userId: string) => void
   /** Why the server can't search at the moment. Only messages on this device are found then. */
@@ -36,7 +36,7 @@ interface SearchHitProps extends Pick<SearchProps, 'showPerson' | 'hasChannels'>
   readonly onChoose: () => void
 }
 
-const hits = '[data-key="search-hit"]'
+const hitSelector = '[data-key="search-hit"]'
 
 const placeOf = (l: L, { authorName: name, channelName: channel, threadId }: SearchHitView, hasChannels: boolean) => {
   if (hasChannels) return threadId ? l.searchResultInThread({ name, channel }) : l.searchResultPlace({ name, channel })
@@ -47,7 +47,7 @@ const placeOf = (l: L, { authorName: name, channelName: channel, threadId }: Sea
 const moveWithArrows = (event: KeyboardEvent) => {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
   if (step === undefined) return
-  const stops = event.currentTarget.closest('[role="dialog"]')?.querySelectorAll<HTMLElement>(`input, ${hits}`)
+  const stops = event.currentTarget.closest('[role="dialog"]')?.querySelectorAll<HTMLElement>(`input, ${hitSelector}`)
   event.preventDefault()
   const at = [...(stops ?? [])].findIndex((stop) => stop === event.target)
   stops?.item(at + step)?.focus()
@@ -83,7 +83,7 @@ const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) =
 
 const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, problem, close }: SearchDialogProps) => {
   const state = useViewState(() => new SearchDialogState(communityId))
-  const away = hasChannels ? problem() : undefined
+  const searchProblem = hasChannels ? problem() : undefined
   const l = useL()
   const found = state.hits.value?.length ?? 0
   return (
@@ -102,7 +102,7 @@ const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, pro
             autoFocus
           />
           <p className={dialog.note}>{hasChannels ? l.searchExplainChannels : l.searchExplain}</p>
-          {away !== undefined && <StatusLine text={away} />}
+          {searchProblem !== undefined && <StatusLine text={searchProblem} />}
           <p role="status" className="visually-hidden">
             {found > 0 && l.searchFound(found)}
           </p>

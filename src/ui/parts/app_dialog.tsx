@@ -86,7 +86,7 @@ export const AppDialog = (props: AppDialogProps) => {
   const l = useL()
   const typeLater = useTypeAhead(busy)
   const dismiss = useDismiss()
-  const page = useIsPage()
+  const isPage = useIsPage()
   const { closeLabel = action ? l.actionCancel : l.actionClose } = props
   const heading = (
     <DialogTitle className={style.title}>
@@ -95,7 +95,7 @@ export const AppDialog = (props: AppDialogProps) => {
   )
   const frame = (
     <>
-      {page ? (
+      {isPage ? (
         <div className={style.pageTitle}>
           <IconAction
             size="medium"
@@ -126,10 +126,10 @@ export const AppDialog = (props: AppDialogProps) => {
           )}
         </div>
       </DialogContent>
-      {(action || !page) && (
-        <DialogActions disableSpacing className={page ? style.pageActions : style.actions}>
+      {(action || !isPage) && (
+        <DialogActions disableSpacing className={isPage ? style.pageActions : style.actions}>
           {/* a page has its close button at the top, and small windows have no room for another one */}
-          {!page && (
+          {!isPage && (
             <BusyButton
               data-key="dialog-cancel"
               busy={busy && !runsInBackground}
@@ -166,8 +166,8 @@ export const AppDialog = (props: AppDialogProps) => {
    * typed comes afterwards. Escape still closes the dialog.
    */
   const pressLater = (event: KeyboardEvent<HTMLElement>) => {
-    const presses = event.target instanceof HTMLButtonElement && [' ', 'Enter'].includes(event.key)
-    if (presses || event.key === 'Tab' || event.key === 'Escape') return
+    const pressesButton = event.target instanceof HTMLButtonElement && [' ', 'Enter'].includes(event.key)
+    if (pressesButton || event.key === 'Tab' || event.key === 'Escape') return
     stop(event)
     typeLater(event)
   }

@@ -38,17 +38,17 @@ test('a picture is fetched once for all views, and changes without disappearing'
   const image = document.querySelector('img')
   await expect.poll(() => image?.naturalWidth).toBe(8)
 
-  Pictures.forget()
+  Pictures.refresh()
   await expect.poll(() => fake.asked('avatar')).toHaveLength(2)
   expect(shown()).toEqual([first, first])
 
   picture = blue
-  Pictures.forget({ account: 'ada' })
+  Pictures.refresh({ account: 'ada' })
   await expect.poll(() => shown()[0]).not.toBe(first)
   expect(document.querySelector('img')).toBe(image)
 
   picture = undefined
-  Pictures.forget({ account: 'ada' })
+  Pictures.refresh({ account: 'ada' })
   await expect.element(page.getByText('A').first()).toBeVisible()
 })
 

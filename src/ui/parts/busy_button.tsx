@@ -20,11 +20,11 @@ export const BusyButton = ({ busy, onClick, children, ...props }: BusyButtonProp
     setPressed(true)
     onClick?.(event)
   }
-  const turns = busy && pressed
+  const showsCircle = busy && pressed
   return (
     <Button {...props} aria-disabled={busy || undefined} onClick={press}>
-      <span className={turns ? style.behind : undefined}>{children}</span>
-      {turns && <CircularProgress aria-hidden className={style.circle} size={20} color="inherit" />}
+      <span className={showsCircle ? style.behind : undefined}>{children}</span>
+      {showsCircle && <CircularProgress aria-hidden className={style.circle} size={20} color="inherit" />}
     </Button>
   )
 }

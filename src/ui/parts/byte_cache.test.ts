@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ByteCache } from './byte_cache'
 
-const kept = (cache: ByteCache) => ['a', 'b', 'c'].filter((key) => cache.peek(key))
+const keysIn = (cache: ByteCache) => ['a', 'b', 'c'].filter((key) => cache.peek(key))
 
 test('the entry that was not used for the longest time is dropped first, and the newest always stays', () => {
   const cache = new ByteCache(100, 2)
@@ -9,10 +9,10 @@ test('the entry that was not used for the longest time is dropped first, and the
   cache.put('b', new Uint8Array(10))
   cache.get('a')
   cache.put('c', new Uint8Array(10))
-  expect(kept(cache)).toEqual(['a', 'c'])
+  expect(keysIn(cache)).toEqual(['a', 'c'])
   cache.put('a', new Uint8Array(500))
-  expect(kept(cache)).toEqual(['a'])
+  expect(keysIn(cache)).toEqual(['a'])
   cache.put('a', new Uint8Array(60))
   cache.put('b', new Uint8Array(40))
-  expect(kept(cache)).toEqual(['a', 'b'])
+  expect(keysIn(cache)).toEqual(['a', 'b'])
 })

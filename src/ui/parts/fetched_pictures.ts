@@ -4,15 +4,15 @@ import { isHarmlessPicture } from '../../platform/picture_header'
 import { ByteCache } from './byte_cache'
 
 export class FetchedPictures extends ByteCache {
-  readonly #coming = new Map<string, Promise<Uint8Array>>()
+  readonly #loading = new Map<string, Promise<Uint8Array>>()
 
   /** Throws if the bytes aren't a picture, or are one that isn't safe to decode. */
   async load(key: string, fetch: () => Promise<Uint8Array>) {
-    const known = this.get(key)
-    if (known) return known
-    const coming = this.#coming.get(key) ?? this.#fetch(key, fetch)
-    this.#coming.set(key, coming)
-    return coming
+    const cached = this.get(key)
+    if (cached) return cached
+    const loading = this.#loading.get(key) ?? this.#fetch(key, fetch)
+    this.#loading.set(key, loading)
+    return loading
   }
 
   async #fetch(key: string, fetch: () => Promise<Uint8Array>) {
@@ -22,7 +22,7 @@ export class FetchedPictures extends ByteCache {
       this.put(key, bytes)
       return bytes
     } finally {
-      this.#coming.delete(key)
+      this.#loading.delete(key)
     }
   }
 }
@@ -40,19 +40,20 @@ export const useFetchedPicture = (pictures: FetchedPictures, key: string, fetch:
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what is fetched
   useEffect(() => {
     const load = async () => {
-      const known = shown.bytes
+      const cached = shown.bytes
       try {
-        shown.bytes = await pictures.load(key, known ? async () => known : fetch)
+        // also for a picture from the cache: that counts as its use, and puts it back if it was dropped since
+        shown.bytes = await pictures.load(key, cached ? async () => cached : fetch)
       } catch {
         shown.broken = true
       }
-      if (shown.bytes !== known || shown.broken) drawAgain()
+      if (shown.bytes !== cached || shown.broken) drawAgain()
     }
     load()
   }, [pictures, key, shown])
-  const giveUp = () => {
+  const markBroken = () => {
     shown.broken = true
     drawAgain()
   }
-  return { bytes: shown.bytes, broken: shown.broken, giveUp }
+  return { bytes: shown.bytes, broken: shown.broken, markBroken }
 }

@@ -19,13 +19,13 @@ const Failed = ({ error }: { readonly error: unknown }) => (
   </div>
 )
 
-interface LaterProps {
+interface LazyViewProps {
   /** Shown until the view is loaded. */
   readonly fallback?: ReactNode
   readonly children: ReactNode
 }
 
-export const LazyView = ({ fallback, children }: LaterProps) => (
+export const LazyView = ({ fallback, children }: LazyViewProps) => (
   <Guarded instead={(error) => <Failed error={error} />}>
     <Suspense fallback={fallback}>{children}</Suspense>
   </Guarded>

@@ -25,9 +25,9 @@ interface Moving {
   readonly title: string
   readonly explain: string | undefined
   /** Loads one more paragraph, which is shown when it is there. */
-  readonly alsoSay?: () => Promise<string | undefined>
+  readonly loadNote?: () => Promise<string | undefined>
   /** Shown while a large move is running. */
-  readonly underWay?: (server: string) => string
+  readonly progressText?: (server: string) => string
   /** The address of the present node. */
   readonly serverAddress: string
   /** Moves it, and shows a notice about that. */
@@ -40,11 +40,11 @@ interface MoveDialogProps extends Moving {
 
 class MoveDialogState extends FormState {
   readonly nodes = new Fetched(core.nodeLatencies, tr.loadFailed)
-  @observable accessor alsoSaid: string | undefined = undefined
+  @observable accessor note: string | undefined = undefined
   @observable accessor chosen = ''
   /** An address that the person has entered. It is used instead of `chosen`. */
   @observable accessor address = ''
-  @observable accessor underWay: string | undefined = undefined
+  @observable accessor progressText: string | undefined = undefined
 
   constructor(private readonly props: MoveDialogProps) {
     super()
@@ -52,14 +52,14 @@ class MoveDialogState extends FormState {
 
   override async start() {
     this.nodes.load()
-    this.alsoSaid = await this.props.alsoSay?.()
+    this.note = await this.props.loadNote?.()
   }
 
   async move() {
     const { address, chosen } = this
     await this.run(async () => {
       const serverAddress = address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })
-      this.underWay = this.props.underWay?.(serverName(serverAddress))
+      this.progressText = this.props.progressText?.(serverName(serverAddress))
       await this.props.move(serverAddress)
       this.props.close(true)
     }, tr.communityMoveFailed)
@@ -71,9 +71,9 @@ class MoveDialogState extends FormState {
 const MoveDialog = observer((props: MoveDialogProps) => {
   const state = useViewState(() => new MoveDialogState(props))
   const l = useL()
-  const { chosen, address, busy, underWay } = state
+  const { chosen, address, busy, progressText } = state
   const { title, explain, serverAddress } = props
-  const here = serverAddress.trim().replace(/\/+$/, '')
+  const presentNode = serverAddress.trim().replace(/\/+$/, '')
   return (
     <AppDialog
       title={title}
@@ -90,7 +90,7 @@ const MoveDialog = observer((props: MoveDialogProps) => {
       closeLabel={busy ? l.actionClose : undefined}
     >
       {explain && <p className={dialog.text}>{explain}</p>}
-      {state.alsoSaid && <p className={dialog.text}>{state.alsoSaid}</p>}
+      {state.note && <p className={dialog.text}>{state.note}</p>}
       <WhenFetched fetched={state.nodes}>
         {(nodes) => (
           <RadioGroup
@@ -106,13 +106,13 @@ const MoveDialog = observer((props: MoveDialogProps) => {
               <FormControlLabel
                 key={address}
                 value={address}
-                disabled={address === here || latencyMs === undefined}
+                disabled={address === presentNode || latencyMs === undefined}
                 control={<Radio />}
                 label={
                   <>
                     <div>{address.replace('https://', '')}</div>
                     <p className={dialog.note}>
-                      {address === here
+                      {address === presentNode
                         ? l.communityMoveHere
                         : latencyMs === undefined
                           ? l.communityMoveNoAnswer
@@ -137,9 +137,9 @@ const MoveDialog = observer((props: MoveDialogProps) => {
           htmlInput: { inputMode: 'url', autoComplete: 'off', spellCheck: false },
         }}
       />
-      {busy && underWay && (
+      {busy && progressText && (
         <p role="status" className={dialog.text}>
-          {underWay}
+          {progressText}
         </p>
       )}
     </AppDialog>

@@ -2,7 +2,7 @@
 import BellIcon from '@mui/icons-material/NotificationsNoneOutlined'
 import MutedIcon from '@mui/icons-material/NotificationsOffOutlined'
 import { observer } from 'mobx-react-lite'
-import { endMute, isMuted, mutedUntil, setMute } from '../../background/mutes'
+import { endMute, forever, isMuted, mutedUntil, setMute } from '../../background/mutes'
 import { tr } from '../../l10n/locales'
 import { formatDateTime } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
@@ -14,7 +14,7 @@ import dialog from './app_dialog.module.css'
 import { IconAction } from './icon_action'
 import style from './mutes.module.css'
 
-/** The five lengths of a mute or, if there is one already, the action that ends it. */
+/** A choice of how long to mute or, if it is muted already, the action that ends that. */
 const muteActions = (muteKey: string): readonly Action[] => {
   if (mutedUntil(muteKey) !== undefined) {
     return [{ key: 'unmute', label: tr.muteUnmute, run: () => endMute(muteKey) }]
@@ -28,7 +28,7 @@ const muteActions = (muteKey: string): readonly Action[] => {
   ]
 }
 
-const muteText = (end: number) => (end === 0 ? tr.muteUntilTurnedBackOn : tr.muteUntilTime(formatDateTime(end)))
+const muteText = (end: number) => (end === forever ? tr.muteUntilTurnedBackOn : tr.muteUntilTime(formatDateTime(end)))
 
 const showMuteMenu = async (muteKey: string, placeName: string) => {
   const end = mutedUntil(muteKey)

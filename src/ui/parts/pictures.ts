@@ -20,7 +20,7 @@ const sameBytes = (a: Bytes, b: Bytes) =>
 class Picture {
   readonly #fetched: Fetched<Bytes>
   #viewers = 0
-  #current = false
+  #isFresh = false
 
   constructor(fetch: () => Promise<Bytes>) {
     this.#fetched = new Fetched(async (known) => {
@@ -38,7 +38,7 @@ class Picture {
     return this.#viewers > 0
   }
 
-  /** Fetches the picture for a view, and again after each `forget`. Returns a function that ends this. */
+  /** Fetches the picture for a view, and again after each `refresh`. Returns a function that ends this. */
   show() {
     this.#viewers++
     this.#load()
@@ -47,19 +47,20 @@ class Picture {
     }
   }
 
-  forget() {
-    this.#current = false
+  /** Fetches the picture again: now if a view shows it, otherwise when one does. */
+  refresh() {
+    this.#isFresh = false
     if (this.isShown) this.#load()
   }
 
   #load() {
-    if (this.#current) return
-    this.#current = true
+    if (this.#isFresh) return
+    this.#isFresh = true
     this.#fetched.refresh()
   }
 }
 
-const mostKept = 400
+const mostPictures = 400
 
 class PictureCache {
   /** The first picture wasn't used for the longest time. */
@@ -70,17 +71,17 @@ class PictureCache {
   of(id: string) {
     const picture = this.#pictures.get(id) ?? new Picture(() => this.fetch(id))
     this.#pictures.delete(id)
-    if (this.#pictures.size >= mostKept) this.#dropOldest()
+    if (this.#pictures.size >= mostPictures) this.#dropOldest()
     this.#pictures.set(id, picture)
     return picture
   }
 
-  forget(id: string) {
-    this.#pictures.get(id)?.forget()
+  refresh(id: string) {
+    this.#pictures.get(id)?.refresh()
   }
 
-  forgetAll() {
-    for (const picture of this.#pictures.values()) picture.forget()
+  refreshAll() {
+    for (const picture of this.#pictures.values()) picture.refresh()
   }
 
   #dropOldest() {
@@ -108,13 +109,13 @@ export const Pictures = {
   /** Whether a person whose avatar is on the screen has a picture. */
   hasAvatar: (account: string) => avatars.of(account).bytes !== undefined,
 
-  /** Makes one picture, or all of them, be fetched again: those on the screen now, the others when they are next shown. */
-  forget({ account, community }: { readonly account?: string; readonly community?: string } = {}) {
-    if (account !== undefined) avatars.forget(account)
-    if (community !== undefined) icons.forget(community)
+  /** Fetches one picture or all of them again: those on the screen now, the others when they are next shown. */
+  refresh({ account, community }: { readonly account?: string; readonly community?: string } = {}) {
+    if (account !== undefined) avatars.refresh(account)
+    if (community !== undefined) icons.refresh(community)
     if (account !== undefined || community !== undefined) return
-    avatars.forgetAll()
-    icons.forgetAll()
+    avatars.refreshAll()
+    icons.refreshAll()
   },
 }
 

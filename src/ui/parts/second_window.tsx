@@ -1,14 +1,14 @@
 /**
  * A second window, which the main one draws and shares its core with. It never loads the application's address, because the
- * host would take that for a second start. It closes with the main window. Its elements have classes of their own, so
- * `instanceof HTMLElement` is false for them.
+ * host would take that for a second start. It closes with the main window. Each window has its own `HTMLElement`, so the main
+ * window's `instanceof HTMLElement` is false for elements of this one.
  */
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { IdleWatch } from '../../background/idle_watch'
 import { addWindow } from '../../platform/own_windows'
 import { Owner } from '../../platform/owner'
-import { closeLayers, Layers, openAbove } from '../../toolkit/launchers'
+import { closeLayers, Layers, openDialogsIn } from '../../toolkit/launchers'
 import { WindowFrame } from './window_frame'
 
 interface WindowOptions {
@@ -21,7 +21,7 @@ interface WindowOptions {
 /** Copies the main window's style sheets, including those that views add later. */
 const copyStyles = (sheets: Iterable<Node>, page: Document) => {
   for (const sheet of sheets) {
-    // each window makes the controls' own styles itself
+    // the styles of the controls are created by `WindowFrame`, for each window
     if (!(sheet instanceof HTMLElement) || sheet.dataset.emotion !== undefined) continue
     if (!sheet.matches('style, link[rel=stylesheet]')) continue
     const copy = page.importNode(sheet, true)
@@ -31,7 +31,7 @@ const copyStyles = (sheets: Iterable<Node>, page: Document) => {
 }
 
 /** Copies the attributes and styles of the root element, such as colours, text size and language. */
-const copyLook = ({ documentElement: to }: Document) => {
+const copyRootStyle = ({ documentElement: to }: Document) => {
   const { documentElement: from } = document
   for (const { name, value } of from.attributes) if (name !== 'style') to.setAttribute(name, value)
   for (const name of to.getAttributeNames()) if (!from.hasAttribute(name)) to.removeAttribute(name)
@@ -51,38 +51,40 @@ export class SecondWindow extends Owner {
     super()
     const page = opened.document
     copyStyles(document.head.children, page)
-    copyLook(page)
+    copyRootStyle(page)
     const styles = new MutationObserver((changes) => {
       for (const { addedNodes } of changes) copyStyles(addedNodes, page)
     })
     styles.observe(document.head, { childList: true })
     this.own(() => styles.disconnect())
-    const look = new MutationObserver(() => copyLook(page))
-    look.observe(document.documentElement, { attributes: true })
-    this.own(() => look.disconnect())
+    const rootStyle = new MutationObserver(() => copyRootStyle(page))
+    rootStyle.observe(document.documentElement, { attributes: true })
+    this.own(() => rootStyle.disconnect())
 
-    for (const sign of ['focus', 'pointerdown', 'keydown'] as const) {
-      this.listen(opened, sign, () => openAbove(this.#layers))
-      this.listen(window, sign, () => openAbove())
+    // dialogs and menus open in the window that the person has used last
+    for (const use of ['focus', 'pointerdown', 'keydown'] as const) {
+      this.listen(opened, use, () => openDialogsIn(this.#layers))
+      this.listen(window, use, () => openDialogsIn())
     }
     this.own(IdleWatch.watch(opened))
+    // so that shortcuts such as push-to-talk work here too
     this.own(addWindow(opened))
     SecondWindow.#all.add(this)
     this.own(() => SecondWindow.#all.delete(this))
     this.listen(window, 'pagehide', () => this.close())
     this.listen(opened, 'pagehide', () => this.close())
 
-    const place = page.createElement('div')
-    place.id = 'root'
-    page.body.append(place)
-    const root = createRoot(place)
+    const container = page.createElement('div')
+    container.id = 'root'
+    page.body.append(container)
+    const root = createRoot(container)
     root.render(
       <WindowFrame page={page} layers={this.#layers}>
         {view}
       </WindowFrame>,
     )
     this.own(() => {
-      openAbove()
+      openDialogsIn()
       closeLayers(this.#layers)
       root.unmount()
       opened.close()
@@ -91,7 +93,7 @@ export class SecondWindow extends Owner {
   }
 
   /** The person can see a second window, whether or not the main one is hidden. */
-  static get isAnySeen() {
+  static get isAnyVisible() {
     return [...SecondWindow.#all].some(({ opened }) => opened.document.visibilityState === 'visible')
   }
 

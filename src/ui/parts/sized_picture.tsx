@@ -31,7 +31,7 @@ const blobOf = (bytes: Uint8Array) =>
   new Blob(measured.has(bytes) || isHarmlessPicture(bytes) ? [new Uint8Array(bytes)] : [])
 
 const addresses = new WeakMap<Uint8Array, string>()
-const forgotten = new FinalizationRegistry<string>((address) => URL.revokeObjectURL(address))
+const releaseUnused = new FinalizationRegistry<string>((address) => URL.revokeObjectURL(address))
 
 /**
  * The same bytes always have the same address, so that the browser decodes them only once. It is released when the bytes are.
@@ -41,7 +41,7 @@ const addressOf = (bytes: Uint8Array) => {
   if (known) return known
   const address = URL.createObjectURL(blobOf(bytes))
   addresses.set(bytes, address)
-  forgotten.register(bytes, address)
+  releaseUnused.register(bytes, address)
   return address
 }
 
@@ -86,8 +86,8 @@ const Picture = (props: SizedPictureProps) => {
 const FirstFrame = (props: SizedPictureProps) => {
   const { bytes, label, className, onBroken } = props
   const canvas = useRef<HTMLCanvasElement>(null)
-  const tellBroken = useRef(onBroken)
-  tellBroken.current = onBroken
+  const latestOnBroken = useRef(onBroken)
+  latestOnBroken.current = onBroken
   useEffect(() => {
     const paint = async () => {
       const frame = await createImageBitmap(blobOf(bytes))
@@ -98,10 +98,10 @@ const FirstFrame = (props: SizedPictureProps) => {
       }
       frame.close()
     }
-    paint().catch(() => tellBroken.current?.())
+    paint().catch(() => latestOnBroken.current?.())
   }, [bytes])
-  const spoken = label ? ({ role: 'img', 'aria-label': label } as const) : { 'aria-hidden': true }
-  return <canvas ref={canvas} className={className} style={styleOf(props)} {...spoken} />
+  const forReaders = label ? ({ role: 'img', 'aria-label': label } as const) : { 'aria-hidden': true }
+  return <canvas ref={canvas} className={className} style={styleOf(props)} {...forReaders} />
 }
 
 const MovingPicture = observer((props: SizedPictureProps) =>

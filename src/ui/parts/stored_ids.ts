@@ -17,14 +17,14 @@ export class StoredIds {
   }
 
   add(id: string) {
-    return this.#keep([...this.ids, id])
+    return this.#store([...this.ids, id])
   }
 
   drop(ids: readonly string[]) {
-    return this.#keep([...this.ids].filter((id) => !ids.includes(id)))
+    return this.#store([...this.ids].filter((id) => !ids.includes(id)))
   }
 
-  #keep(ids: readonly string[]) {
+  #store(ids: readonly string[]) {
     this.ids = new Set(ids)
     return remember(this.setting, JSON.stringify({ ids }))
   }

@@ -37,10 +37,10 @@ export const WindowFrame = observer(({ page = document, layers, children }: Wind
     () => createCache({ key: 'v', nonce: startData().styleNonce, prepend: true, container: page.head }),
     [page],
   )
-  const look = useMemo(() => (page === document ? theme : themeIn(page)), [page])
+  const windowTheme = useMemo(() => (page === document ? theme : themeIn(page)), [page])
   return (
     <CacheProvider value={styles}>
-      <ThemeProvider theme={look}>
+      <ThemeProvider theme={windowTheme}>
         <CssBaseline />
         <MessagesProvider value={LanguageChoice.instance.messages}>
           <LazyView>{children}</LazyView>

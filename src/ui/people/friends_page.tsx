@@ -235,7 +235,7 @@ const RowActions = observer(({ home, state, friend }: RowProps) => {
 export const friendsView: CentreView = {
   applies: ({ friends }) => friends.friendsOpen,
   View: FriendsPage,
-  giveWay: ({ friends }) => friends.close(),
-  alone: true,
-  leavesRoom: true,
+  close: ({ friends }) => friends.close(),
+  hidesThreadAndMembers: true,
+  roomForStream: true,
 }

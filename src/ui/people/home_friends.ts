@@ -47,6 +47,6 @@ export class HomeFriends extends HomePart {
     if (this.ended || news.length === 0) return
     const cue = friendCue({ inVoice: this.home.voice.status !== undefined })
     if (cue) Sounds.play(cue)
-    this.home.notices.tellFriends(news, () => this.open())
+    this.home.notices.notifyOfFriends(news, () => this.open())
   }
 }

@@ -14,7 +14,7 @@ const change = async (home: HomeScreenState) => {
   showNotice(tr.ownPictureSaving)
   const save = async () => {
     await core.setAvatar({ picture })
-    Pictures.forget({ account: home.me })
+    Pictures.refresh({ account: home.me })
   }
   await home.change(save, tr.ownPictureFailed, tr.ownPictureChanged)
 }
@@ -22,7 +22,7 @@ const change = async (home: HomeScreenState) => {
 const remove = (home: HomeScreenState) => {
   const save = async () => {
     await core.removeAvatar()
-    Pictures.forget({ account: home.me })
+    Pictures.refresh({ account: home.me })
   }
   return home.change(save, tr.ownPictureFailed, tr.ownPictureRemoved)
 }

@@ -122,5 +122,5 @@ const isOf = (person: VoicePersonView, { stream }: TileRef) =>
 export const callView: CentreView = {
   applies: ({ share, voice }) => share.callViewShown && voice.status !== undefined,
   View: CallView,
-  giveWay: ({ share }) => share.setCallViewOpen(false),
+  close: ({ share }) => share.setCallViewOpen(false),
 }

@@ -31,7 +31,7 @@ export const StreamStage = observer(({ home, isAlone }: StageProps) => {
   const { share, panels } = home
   const stream = share.streamById(share.watching)
   if (!stream) return null
-  const isAboveTable = panels.centre?.alone === true
+  const isAboveTable = panels.centre?.hidesThreadAndMembers === true
   return (
     <StreamFrame
       stream={stream}
