@@ -179,8 +179,11 @@ export class QuickSwitcher extends HomePart {
     if (this.#isOpen) return
     this.#isOpen = true
     const { composer, data, friends, place } = this.home
-    const places = switchItems(data.communities)
-    const item = await showSwitcher([...places, ...friendItems(friends.list.value ?? [], places)])
+    const { communities } = data
+    const item = await showSwitcher([
+      ...switchItems(communities),
+      ...friendItems(friends.list.value ?? [], communities),
+    ])
     this.#isOpen = false
     if (!item || this.ended) return
     const { community, channel, person } = item

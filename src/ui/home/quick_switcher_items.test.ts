@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { ChannelView, CommunityView } from '../../core_bridge/core'
+import { ChannelView, CommunityView, FriendView } from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
-import { rankSwitchItems, switchItems, switchScore } from './quick_switcher_items'
+import { friendItems, rankSwitchItems, switchItems, switchScore } from './quick_switcher_items'
 
 test.each([
   ['gen', '#general', 1592],
@@ -16,7 +16,7 @@ test.each([
 const channel = (name: string, fields: Partial<ChannelView> = {}) =>
   make(ChannelView, { channelId: name, name, canView: true, ...fields })
 
-const places = switchItems([
+const communities = [
   make(CommunityView, {
     communityId: 'home',
     name: 'Home',
@@ -24,8 +24,9 @@ const places = switchItems([
     channels: [channel('general'), channel('staff', { canView: false }), channel('Garage', { isVoice: true })],
   }),
   make(CommunityView, { communityId: 'geo', name: 'Geology', kind: 'community' }),
-  make(CommunityView, { communityId: 'bob', name: 'Bob', kind: 'direct' }),
-])
+  make(CommunityView, { communityId: 'bob', name: 'Bob', kind: 'direct', userIds: ['bob-1', 'me'] }),
+]
+const places = switchItems(communities)
 const titles = (query: string) => rankSwitchItems(query, places).map(({ title }) => title)
 
 test('everything that can be opened is found, the best match first', () => {
@@ -33,4 +34,9 @@ test('everything that can be opened is found, the best match first', () => {
   expect(titles('ge')).toEqual(['Geology', '#general', 'Garage'])
   expect(titles('gen home')).toEqual(['#general'])
   expect(titles('xyz')).toEqual([])
+})
+
+test('a friend is found though somebody else with the same name has a conversation', () => {
+  const friends = ['bob-1', 'bob-2'].map((id) => make(FriendView, { id, name: 'Bob', relation: 'friend' }))
+  expect(friendItems(friends, communities).map(({ person }) => person)).toEqual(['bob-2'])
 })

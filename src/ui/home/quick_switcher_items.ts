@@ -35,11 +35,14 @@ export const switchItems = (communities: readonly CommunityView[]): readonly Swi
     ]
   })
 
-/** Friends whose conversation isn't in the list already. */
-export const friendItems = (friends: readonly FriendView[], others: readonly SwitchItem[]): readonly SwitchItem[] => {
-  const withConversation = new Set(others.flatMap(({ kind, title }) => (kind === 'conversation' ? title : [])))
+/** Friends with whom there is no conversation yet. */
+export const friendItems = (
+  friends: readonly FriendView[],
+  communities: readonly CommunityView[],
+): readonly SwitchItem[] => {
+  const partners = new Set(communities.flatMap(({ kind, userIds }) => (kind === 'direct' ? userIds.slice(0, 1) : [])))
   return friends
-    .filter(({ relation, name }) => relation === 'friend' && !withConversation.has(name))
+    .filter(({ relation, id }) => relation === 'friend' && !partners.has(id))
     .map(({ id, name }) => ({ kind: 'friend', title: name, subtitle: tr.switcherFriend, person: id }))
 }
 
