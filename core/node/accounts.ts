@@ -18,7 +18,7 @@ export class Accounts {
     this.#first = database.prepare('SELECT 1 FROM accounts LIMIT 1')
   }
 
-  get areThere() {
+  get hasAny() {
     return this.#first.get() !== undefined
   }
 

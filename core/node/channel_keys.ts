@@ -52,7 +52,7 @@ export class ChannelKeys {
    * The id of the key of those who may read a channel now. The first key that is made for them stays, unless the new one names
    * it as replaced.
    */
-  present(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
+  presentKeyId(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
     const readers = community.readers(channelId)
     const name = nameOf(readers, readersText)
     const groups = offered && isLarge(readers) ? this.#ofGroups(community, readers) : undefined
@@ -69,7 +69,7 @@ export class ChannelKeys {
   /** Stores a new key of a channel, or of a group of its readers. */
   offer(community: Community, channelId: string, offered: NewKey, who: SignedIn) {
     if (offered.publicKey.length === 0) {
-      this.present(community, channelId, offered, who)
+      this.presentKeyId(community, channelId, offered, who)
       return
     }
     const readers = community.readers(channelId)
@@ -201,6 +201,6 @@ export class ChannelKeys {
    */
   #isHeld(keyId: string, community: Community, devices: readonly ReadingDevice[]) {
     const { rows, people } = this.node
-    return devices.every(({ userId }) => rows.find(userId, sealedKey, keyId) || !people.isIn(community, userId))
+    return devices.every(({ userId }) => rows.find(userId, sealedKey, keyId) || !people.isActiveIn(community, userId))
   }
 }

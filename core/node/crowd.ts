@@ -155,7 +155,7 @@ export class Crowd {
 const Spoken = growing({ authorId: field(1, text), origin: field(10, optional(Origin)) })
 
 /** The people whose profiles a page needs to check some rows of a channel. */
-export const speakersOf = (
+export const signersOf = (
   written: readonly StoredRow[],
   keyOf: (keyId: string) => Pick<SealedKey, 'makerId' | 'boxes'> | undefined,
 ) => {

@@ -45,7 +45,7 @@ export interface SeenChannel extends Inside {
 }
 export interface OtherMember extends Inside {
   readonly userId: string
-  readonly known: Member
+  readonly row: Member
 }
 
 /**
@@ -111,7 +111,7 @@ export const whoMayActOn =
     const { community } = members(node, asked, who)
     const { userId } = asked
     demand(mayActOn(community, who.accountId, userId, permission), otherwise)
-    return { community, userId, known: community.get(member, userId) ?? refuse('not a member') }
+    return { community, userId, row: community.get(member, userId) ?? refuse('not a member') }
   }
 
 export const whoSeesChannel: Guard<OfChannel, SeenChannel> = (node, asked, who) => {

@@ -80,7 +80,7 @@ await runProgram(async () => {
   reserve.watch()
   const database = openData(reserve, directory)
   const known = groupAddress(directory)
-  if (known && known !== address && new Accounts(database).areThere) {
+  if (known && known !== address && new Accounts(database).hasAny) {
     throw new StartProblem(
       `People know this node as ${known} and couldn't sign in at ${address}. Leave VELWYN_URL out, and it goes on as before. For the new name start a second node, with a folder (VELWYN_NODE_DIR) and a port (VELWYN_NODE_PORT) of its own: communities and accounts can move there.`,
     )

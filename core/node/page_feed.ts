@@ -13,7 +13,7 @@ import type { NamedKey } from '../model/sealing'
 import type { Copied, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
-import { Crowd, hasCrowd, speakersOf } from './crowd'
+import { Crowd, hasCrowd, signersOf } from './crowd'
 import type { GroupedKeys } from './grouped_keys'
 import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
@@ -363,7 +363,7 @@ export class PageFeed {
     const said = written.filter(({ kind }) => isHistory(kind))
     const keyOf = (keyId: string) =>
       this.rows.read(this.who.accountId, sealedKey, keyId) ?? this.#groupedKey(scope, keyId)?.key
-    const people = crowd.introduce(speakersOf(said, keyOf))
+    const people = crowd.introduce(signersOf(said, keyOf))
     return people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
   }
 

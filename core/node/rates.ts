@@ -51,7 +51,7 @@ export class Rates {
 const askedAMinute = 100
 
 /** Limits invitations, because everybody in a community gets the profile of each person who is invited. */
-export const countAsked = (rates: Rates, accountId: string, count = 1) =>
+export const limitInvitations = (rates: Rates, accountId: string, count = 1) =>
   rates.demand(
     `${accountId} asks people`,
     askedAMinute,
@@ -63,7 +63,7 @@ export const countAsked = (rates: Rates, accountId: string, count = 1) =>
 const storedADay = 1024 ** 3
 
 /** Limits how many bytes of files an account makes the node store. */
-export const countStored = (rates: Rates, accountId: string, size: number) =>
+export const limitStored = (rates: Rates, accountId: string, size: number) =>
   rates.demand(`${accountId} stores`, storedADay, dayMs, "you've uploaded too much today; try again later", size)
 
 /** When people may write again in channels with slow mode. */

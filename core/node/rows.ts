@@ -239,9 +239,9 @@ export class Rows {
     const index = new RowIndex((id) => this.read(scope, kind, id), ownersOf)
     // read one by one: all of a node's at once may be too many for its memory
     for (const { id, value } of this.#byBirth.iterate(this.#number(scope), kind.number)) {
-      if (value) index.note(id, decode(kind.codec, value))
+      if (value) index.update(id, decode(kind.codec, value))
     }
-    this.#indexes.set(kind.number, (id) => index.note(id))
+    this.#indexes.set(kind.number, (id) => index.update(id))
     return index
   }
 

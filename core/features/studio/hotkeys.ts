@@ -5,7 +5,7 @@ import type { StoredSetting } from '../../page/stored_setting'
 import { equipmentOf } from '../voice/equipment'
 import { demandFreeKey } from '../voice/hotkeys'
 import { voiceOf } from '../voice/voice'
-import type { StudioKept } from './model'
+import type { StoredStudio } from './model'
 
 const always = ['live', 'next', 'camera', 'mic']
 const unbound = { key: '', label: '' }
@@ -13,7 +13,7 @@ const unbound = { key: '', label: '' }
 export class Hotkeys {
   constructor(
     private readonly session: Session,
-    private readonly kept: StoredSetting<StudioKept>,
+    private readonly kept: StoredSetting<StoredStudio>,
     private readonly act: (action: string) => void,
   ) {
     void kept.loaded.then(() => this.#listen())

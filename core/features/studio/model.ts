@@ -41,11 +41,11 @@ export const Setup = growing({
 })
 export type Setup = Value<typeof Setup>
 
-export const StudioKept = growing({
+export const StoredStudio = growing({
   arrangement: field(1, Arrangement),
   setups: field(2, list(Setup)),
   /** Id of the setup in use; empty if there is none. */
   setupId: field(3, text),
   hotkeys: field(4, list(named(HotkeyView))),
 })
-export type StudioKept = Value<typeof StudioKept>
+export type StoredStudio = Value<typeof StoredStudio>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PlaceView } from '../../../src/core_bridge/core'
-import { framed, placed } from './placing'
+import { correctedFraming, correctedPlace } from './placing'
 
 const before: PlaceView = {
   x: 0.5,
@@ -14,7 +14,7 @@ const before: PlaceView = {
   corner: '',
 }
 const place = (wish: Partial<PlaceView>, snaps = false, from = before) =>
-  placed({ ...from, ...wish }, from, 16 / 9, snaps)
+  correctedPlace({ ...from, ...wish }, from, 16 / 9, snaps)
 
 const at = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })
 
@@ -33,7 +33,7 @@ test('a camera that is dropped near a corner lies in it, and stays there however
 
 test('impossible places and crops are corrected', () => {
   expect(place({ x: 7, y: Number.NaN, size: 3 })).toMatchObject({ ...at(0.75, 0.25), size: 0.5 })
-  expect(framed({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({
+  expect(correctedFraming({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({
     fit: 'fit',
     x: 0.8,
     y: 0,

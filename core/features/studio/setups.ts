@@ -3,7 +3,7 @@ import type { SetupView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { randomId } from '../../model/ids'
 import type { StoredSetting } from '../../page/stored_setting'
-import { mostSetups, type Setup, type StudioKept } from './model'
+import { mostSetups, type Setup, type StoredStudio } from './model'
 
 const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
   setupId: id,
@@ -14,7 +14,7 @@ const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
 })
 
 export class Setups {
-  constructor(private readonly kept: StoredSetting<StudioKept>) {}
+  constructor(private readonly kept: StoredSetting<StoredStudio>) {}
 
   get view() {
     return this.kept.present.setups.map(viewOf)

@@ -12,13 +12,13 @@ import type { Scene } from '../streams/scene'
 import type { Arranger } from '../streams/shown_picture'
 import { voiceOf } from '../voice/voice'
 import { Hotkeys } from './hotkeys'
-import { type Arrangement, StudioKept } from './model'
-import { framed, placed } from './placing'
+import { type Arrangement, StoredStudio } from './model'
+import { correctedFraming, correctedPlace } from './placing'
 import { Setups } from './setups'
 import { Stage, usualCameraSize } from './stage'
 
 class Studio implements Arranger {
-  readonly #kept: StoredSetting<StudioKept>
+  readonly #kept: StoredSetting<StoredStudio>
   readonly setups: Setups
   readonly hotkeys: Hotkeys
   #stage: Stage | undefined
@@ -29,7 +29,7 @@ class Studio implements Arranger {
   readonly #captured = new Map<string, string | undefined>()
 
   constructor(private readonly session: Session) {
-    this.#kept = new StoredSetting(session.store, 'studio', StudioKept, emptyOf(StudioKept))
+    this.#kept = new StoredSetting(session.store, 'studio', StoredStudio, emptyOf(StoredStudio))
     this.setups = new Setups(this.#kept)
     this.hotkeys = new Hotkeys(session, this.#kept, (action) => {
       this.#act(action)
@@ -122,13 +122,13 @@ class Studio implements Arranger {
   async setPlace(wish: PlaceView, snaps: boolean) {
     await this.#kept.loaded
     const { width, height } = this.#stage?.cameraSize ?? usualCameraSize
-    const place = placed(wish, this.#kept.present.arrangement.place, width / height, snaps)
+    const place = correctedPlace(wish, this.#kept.present.arrangement.place, width / height, snaps)
     await this.#arrange({ place })
     return place
   }
 
   async setFraming(wish: FramingView) {
-    const framing = framed(wish)
+    const framing = correctedFraming(wish)
     await this.#arrange({ framing })
     return framing
   }

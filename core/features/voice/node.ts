@@ -157,7 +157,7 @@ export class VoiceChannels {
     const flows = community ? flowsAmong(community, channelId, talkers, now) : []
     if (community && talkers.some(({ userId }) => isInTimeout(community, userId, now))) this.#waiting.add(room)
     else this.#waiting.delete(room)
-    this.node.relay.tell({ room, seats: talkers.map(({ seat }) => seat), flows })
+    this.node.relay.updateCall({ room, seats: talkers.map(({ seat }) => seat), flows })
   }
 
   /** Tells a page that opens a channel who is in it. This is also sent if nobody is, since the page may remember others. */

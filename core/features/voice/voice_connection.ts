@@ -276,7 +276,7 @@ export class VoiceConnection extends Owner {
     const own = { id: deviceId, receiver }
     const opened = await openSealedTo(own, secret, purpose)
     const key = await openSealedTo(own, tagKey, tagPurpose)
-    const check = key && { key, place: tagPlace }
+    const check = key && { key, position: tagPlace }
     if (opened?.length === 32 && !this.ended) this.#streamsFrom(participant).opened.takeKey(opened, numbers, check)
   }
 
