@@ -72,7 +72,7 @@ export class Stage extends Owner implements ShownPicture {
   constructor(
     private readonly quality: Quality,
     private arrangement: Arrangement,
-    private readonly left: () => void,
+    private readonly onReleased: () => void,
   ) {
     super()
     this.#composer = this.#compose()
@@ -182,7 +182,7 @@ export class Stage extends Owner implements ShownPicture {
   }
 
   release() {
-    this.left()
+    this.onReleased()
   }
 
   /** The person has stopped sharing: removes the source, from their own preview too. */
