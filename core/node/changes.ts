@@ -64,7 +64,7 @@ export class Changes {
   /**
    * Makes a change within one of the next commits. Resolves when it is on the disk. If `change` throws, the change is undone.
    */
-  make<T>(change: () => T, removes = false, who?: Holder): Promise<T> {
+  make<T>(change: () => T, { removes = false, who }: Partial<Pick<Waiting, 'removes' | 'who'>> = {}): Promise<T> {
     return new Promise((resolve, fail) => {
       const run = () => {
         const result = who ? this.turns.spend(who, change) : change()

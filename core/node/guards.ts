@@ -68,9 +68,9 @@ export const evenStrangers: Guard<OfCommunity, { readonly communityId: string; r
   { accountId },
 ) => {
   const community = communities.find(communityId)
-  const isKnown =
+  const mayFind =
     community?.about?.kind === 'community' || community?.get(member, accountId) || community?.get(invited, accountId)
-  return isKnown ? { communityId, community } : { communityId }
+  return mayFind ? { communityId, community } : { communityId }
 }
 
 /**

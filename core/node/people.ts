@@ -138,6 +138,7 @@ export class People {
     return community.get(profile, accountId) !== undefined && !community.get(invited, accountId)
   }
 
+  /** Whether somebody uses the community at this node. After a move, members do so only once their page has followed it. */
   isActiveIn({ id }: Community, accountId: string) {
     return this.rows.read(accountId, membership, id) !== undefined
   }
