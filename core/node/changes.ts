@@ -90,6 +90,7 @@ export class Changes {
     for (const tell of results) tell()
   }
 
+  /** Makes as many changes as one commit takes; the others wait again. Returns functions that tell the callers the results. */
   #makeAll(changes: readonly Waiting[]): readonly (() => void)[] {
     const written = this.#written.length
     const before = this.rows.latest

@@ -86,11 +86,11 @@ class Parts {
   #read(kind: Kind<unknown>, after: string, size: number): Part {
     const rows = new Map<string, StoredRow>()
     let last: string | undefined = after
-    for (let room = size; room > 0 && last !== undefined; ) {
+    for (let bytesLeft = size; bytesLeft > 0 && last !== undefined; ) {
       const some = this.rows.listAfter(this.communityId, kind, last, readAtOnce)
       for (const row of some) {
         rows.set(row.id, row)
-        room -= sizeOf(row)
+        bytesLeft -= sizeOf(row)
       }
       last = some.at(-1)?.id
     }

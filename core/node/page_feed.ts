@@ -314,21 +314,21 @@ export class PageFeed {
     const [crowd] = this.#crowds
     const scopes: ScopeNews[] = []
     const keys: NamedKey[] = []
-    let room = this.#answerBytes
+    let bytesLeft = this.#answerBytes
     for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
-      if (room <= 0) break
+      if (bytesLeft <= 0) break
       const copy = this.#copies.get(scope)
       if (!copy) continue
       const { needsAll } = copy
       const rows: StoredRow[] = []
       const take = (some: readonly StoredRow[]) => {
         for (const row of some) {
-          room -= sizeOf(row)
+          bytesLeft -= sizeOf(row)
           rows.push(row)
         }
       }
-      take(needsAll ? this.#startScope(scope, copy) : this.#changes(scope, copy, room))
-      if (room > 0) take(this.#older(scope, copy, room))
+      take(needsAll ? this.#startScope(scope, copy) : this.#changes(scope, copy, bytesLeft))
+      if (bytesLeft > 0) take(this.#older(scope, copy, bytesLeft))
       this.#due.delete(scope)
       // what didn't fit goes to the end of the line
       if (copy.sentUpTo < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
@@ -338,7 +338,7 @@ export class PageFeed {
       scopes.push(this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from }))
     }
     // Members of large communities come last, with one part per answer. Somebody who waits for a flush doesn't wait for them.
-    if (crowd && room > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
+    if (crowd && bytesLeft > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
     const closed = this.#closed
     const signals = this.#signals
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
@@ -349,7 +349,7 @@ export class PageFeed {
     this.memory.resize(0)
     this.#statuses.clear()
     this.#mustAnswer = false
-    this.#fullAt = room <= 0 ? performance.now() : undefined
+    this.#fullAt = bytesLeft <= 0 ? performance.now() : undefined
     this.#answers++
     const complete = this.#due.size === 0
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }

@@ -355,10 +355,10 @@ export class Rows {
     isAmong: (row: StoredRow) => boolean,
   ): Changed {
     const rows = this.#changedOfKind.all(this.#number(scope), change, number).filter(isAmong)
-    let room = size
+    let bytesLeft = size
     const last = rows.findIndex((row) => {
-      room -= sizeOf(row)
-      return room <= 0
+      bytesLeft -= sizeOf(row)
+      return bytesLeft <= 0
     })
     return last < 0
       ? { rows, upTo: this.latest }
@@ -367,11 +367,11 @@ export class Rows {
 
   #readChanges(scope: string, change: number, size: number): Changed {
     const rows: StoredRow[] = []
-    let room = size
+    let bytesLeft = size
     for (const row of this.#changed.iterate(this.#number(scope), change)) {
-      if (room <= 0) return { rows, upTo: rows.at(-1)?.changed ?? change }
+      if (bytesLeft <= 0) return { rows, upTo: rows.at(-1)?.changed ?? change }
       rows.push(row)
-      room -= sizeOf(row)
+      bytesLeft -= sizeOf(row)
     }
     return { rows, upTo: this.latest }
   }
@@ -382,13 +382,13 @@ export class Rows {
    */
   historyBefore(scope: string, from: number, before: number, size: number) {
     const rows: StoredRow[] = []
-    let room = size
+    let bytesLeft = size
     for (const row of this.#older.iterate(this.#number(scope), from, before)) {
       const born = rows.at(-1)?.born
       // rows with the same birth stay together
-      if (room <= 0 && born !== undefined && born !== row.born) return { rows, from: born }
+      if (bytesLeft <= 0 && born !== undefined && born !== row.born) return { rows, from: born }
       rows.push(row)
-      room -= sizeOf(row)
+      bytesLeft -= sizeOf(row)
     }
     return { rows, from }
   }

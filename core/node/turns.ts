@@ -113,7 +113,7 @@ export class Turns {
   }
 
   #answerSome() {
-    for (let room = atOnceMs; room > 0 && this.#lines.size > 0; ) {
+    for (let msLeft = atOnceMs; msLeft > 0 && this.#lines.size > 0; ) {
       const from = this.#leastUsed(this.#lines, '')
       const line: Line = this.#lines.get(from) ?? new Map()
       const accountId = this.#leastUsed(line, `${from} `)
@@ -121,7 +121,7 @@ export class Turns {
       waiting.shift()?.()
       if (waiting.length === 0) line.delete(accountId)
       if (line.size === 0) this.#lines.delete(from)
-      room -= Math.max(this.#of(from).usual, 0.01)
+      msLeft -= Math.max(this.#of(from).usual, 0.01)
     }
     if (this.#lines.size > 0) this.#answerSoon()
   }

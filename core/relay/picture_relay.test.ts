@@ -79,7 +79,7 @@ class TestViewer {
     relay.watch(this.number, { from: from.number, stream: Stream.screen })
   }
 
-  show(number: number, isKey = false, size = 3) {
+  show(number: number, { isKey = false, size = 3 } = {}) {
     this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(size) }))
   }
 
@@ -102,13 +102,13 @@ test('a viewer who comes late begins with a key picture, for which the relay ask
   ]
   ben.watch(ada)
   await expect.poll(() => ada.keyRequests).toBe(1)
-  ada.show(1, true)
+  ada.show(1, { isKey: true })
   ada.show(2)
   await expect.poll(() => ben.shown).toEqual([1, 2])
   eve.watch(ada)
   await expect.poll(() => ada.keyRequests).toBe(2)
   ada.show(3)
-  ada.show(4, true)
+  ada.show(4, { isKey: true })
   ada.show(5)
   await expect.poll(() => eve.shown).toEqual([4, 5])
   expect(ben.shown).toEqual([1, 2, 3, 4, 5])
@@ -134,11 +134,11 @@ test('a viewer on a slow line misses pictures rather than seeing them late, and 
   })
   await expect.poll(() => ada.keyRequests).toBeGreaterThan(0)
   let keyRequests = 0
-  // 1.2 Mbit/s
+  // 1.2 Mbit/s, four times as much as the slow line takes
   while (shownAt.length <= 100) {
     const isKey = ada.keyRequests > keyRequests
     keyRequests = ada.keyRequests
-    ada.show(shownAt.length, isKey, isKey ? 20_000 : 6000)
+    ada.show(shownAt.length, { isKey, size: isKey ? 20_000 : 6000 })
     shownAt.push(performance.now())
     await new Promise((resolve) => setTimeout(resolve, 40))
   }

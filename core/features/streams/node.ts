@@ -27,7 +27,7 @@ const mostWatchers = 50
 
 interface RunningStream {
   readonly id: number
-  readonly from: Talker
+  readonly sharer: Talker
   readonly stream: Stream
   hasVoice: boolean
   readonly watchers: Set<Talker>
@@ -59,7 +59,7 @@ class Streams {
   }
 
   runningOf(talker: Talker, isCamera: boolean) {
-    return this.#in(talker.room).find(({ from, stream }) => from === talker && stream === streamOf(isCamera))
+    return this.#in(talker.room).find(({ sharer, stream }) => sharer === talker && stream === streamOf(isCamera))
   }
 
   share(talker: Talker, isCamera: boolean, hasVoice: boolean) {
@@ -68,13 +68,13 @@ class Streams {
     const { room } = talker
     demand(this.mayShare(talker), mayNotShare(isCamera))
     if (!existing) {
-      const sharers = new Set(this.#in(room).map(({ from }) => from))
+      const sharers = new Set(this.#in(room).map(({ sharer }) => sharer))
       demand(sharers.has(talker) || sharers.size < mostInRoom, 'Five people are sharing here already.')
       if (this.#running.size >= mostOnNode) this.#makeRoom(talker)
     }
     const running = existing ?? {
       id: ++this.#ids,
-      from: talker,
+      sharer: talker,
       stream: streamOf(isCamera),
       hasVoice,
       watchers: new Set<Talker>(),
@@ -87,8 +87,9 @@ class Streams {
 
   /** Ends the latest stream of the address that has most of them. Fails if the address of the new stream has almost as many. */
   #makeRoom({ who }: Talker) {
-    const streamsFrom = (address: string) => [...this.#running.values()].filter(({ from }) => from.who.from === address)
-    const addresses = new Set([...this.#running.values()].map(({ from }) => from.who.from))
+    const streamsFrom = (address: string) =>
+      [...this.#running.values()].filter(({ sharer }) => sharer.who.from === address)
+    const addresses = new Set([...this.#running.values()].map(({ sharer }) => sharer.who.from))
     const [most = []] = [...addresses].map(streamsFrom).sort((one, other) => other.length - one.length)
     const latest = most.at(-1)
     if (!latest || most.length <= streamsFrom(who.from).length + 1) {
@@ -99,24 +100,24 @@ class Streams {
 
   end(running: RunningStream) {
     if (!this.#running.delete(running.id)) return
-    const { from, stream } = running
-    from.watchers.delete(stream)
-    this.tell(from.room)
+    const { sharer, stream } = running
+    sharer.watchers.delete(stream)
+    this.tell(sharer.room)
   }
 
   endAllOf(talker: Talker) {
-    for (const one of this.#in(talker.room)) if (one.from === talker) this.end(one)
+    for (const one of this.#in(talker.room)) if (one.sharer === talker) this.end(one)
   }
 
   watch(talker: Talker, id: number) {
     const running = this.#running.get(id)
-    if (running?.from.room !== talker.room) return refuse('That stream has ended.')
-    const { watchers, from, stream } = running
+    if (running?.sharer.room !== talker.room) return refuse('That stream has ended.')
+    const { watchers, sharer, stream } = running
     const isNew = !watchers.has(talker)
     demand(!isNew || watchers.size < mostWatchers, 'This stream has as many viewers as it can take.')
     watchers.add(talker)
     if (isNew) this.tell(talker.room)
-    this.node.relay.watch(talker.seat, from.seat, stream)
+    this.node.relay.watch(talker.seat, sharer.seat, stream)
   }
 
   unwatch(talker: Talker, id: number) {
@@ -126,7 +127,8 @@ class Streams {
   /** The rights in a community have changed: ends the streams of people who may no longer share. */
   review(communityId: string) {
     for (const running of [...this.#running.values()]) {
-      if (parseScope(running.from.room).communityId === communityId && !this.mayShare(running.from)) this.end(running)
+      if (parseScope(running.sharer.room).communityId === communityId && !this.mayShare(running.sharer))
+        this.end(running)
     }
   }
 
@@ -145,15 +147,15 @@ class Streams {
   }
 
   #in(room: string) {
-    return [...this.#running.values()].filter(({ from }) => from.room === room)
+    return [...this.#running.values()].filter(({ sharer }) => sharer.room === room)
   }
 
   #signalFor(room: string) {
     const streams = this.#in(room).map(
-      ({ id, from, stream, watchers, hasVoice }): SharedStream => ({
+      ({ id, sharer, stream, watchers, hasVoice }): SharedStream => ({
         id,
-        userId: from.userId,
-        device: from.who.deviceId,
+        userId: sharer.userId,
+        device: sharer.who.deviceId,
         isCamera: stream === Stream.camera,
         viewers: watchers.size,
         hasVoice,

@@ -93,7 +93,7 @@ export class Pictures extends Owner {
       for (const one of this.#watching.values()) one.dispose()
     })
     for (const [stream, filming] of films) {
-      filming.way = this.#wayOf(stream)
+      filming.sender = this.#senderOf(stream)
       this.#endAtNode(stream, filming)
     }
     connection.onSilent = () => this.#link.renew()
@@ -123,7 +123,7 @@ export class Pictures extends Owner {
     const filming = new Filming(
       track,
       quality,
-      this.#wayOf(stream),
+      this.#senderOf(stream),
       stream === Stream.camera ? 'The camera failed to start.' : undefined,
     )
     filming.watchers = this.#watchers.get(stream) ?? 0
@@ -135,7 +135,7 @@ export class Pictures extends Owner {
     return filming
   }
 
-  #wayOf(stream: Stream) {
+  #senderOf(stream: Stream) {
     const link = this.#link
     const sealed = this.connection.sealedStreamOf(stream, (packet) => link.send(packet))
     return {

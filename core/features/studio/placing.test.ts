@@ -13,20 +13,20 @@ const before: PlaceView = {
   visible: true,
   corner: '',
 }
-const place = (wish: Partial<PlaceView>, snaps = false, from = before) =>
-  correctedPlace({ ...from, ...wish }, from, 16 / 9, snaps)
+const place = (wish: Partial<PlaceView>) => correctedPlace({ ...before, ...wish }, before, 16 / 9, false)
+const drop = (wish: Partial<PlaceView>, from = before) => correctedPlace({ ...from, ...wish }, from, 16 / 9, true)
 
 const near = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })
 
 test('a camera that is dropped near a corner lies in it, and stays there however large it becomes', () => {
-  expect(place({ x: 0.14, y: 0.85 }, true)).toMatchObject({ corner: 'bottom-left', ...near(0.12, 0.88) })
+  expect(drop({ x: 0.14, y: 0.85 })).toMatchObject({ corner: 'bottom-left', ...near(0.12, 0.88) })
   const whileDragged = place({ x: 0.14, y: 0.85 })
   expect(whileDragged).toMatchObject({ corner: '', ...near(0.14, 0.85) })
-  expect(place({}, true, whileDragged)).toMatchObject({ corner: 'bottom-left' })
-  expect(place({ x: 0.3, y: 0.85 }, true)).toMatchObject({ corner: '' })
+  expect(drop({}, whileDragged)).toMatchObject({ corner: 'bottom-left' })
+  expect(drop({ x: 0.3, y: 0.85 })).toMatchObject({ corner: '' })
   const inCorner = place({ corner: 'top-right' })
   expect(inCorner).toMatchObject(near(0.88, 0.12))
-  expect(place({ size: 0.4, corner: '' }, true, inCorner)).toMatchObject({ corner: 'top-right', ...near(0.78, 0.22) })
+  expect(drop({ size: 0.4, corner: '' }, inCorner)).toMatchObject({ corner: 'top-right', ...near(0.78, 0.22) })
   // a round camera is as high as it is wide, though the picture isn't
   expect(place({ shape: 'circle', corner: 'top-left' }).y).toBeCloseTo(0.02 + (0.2 * 16) / 9 / 2)
 })

@@ -231,7 +231,7 @@ export class Stage extends Owner implements ShownPicture {
     return { ...layer('camera', cameraArea(place, width / height)), isMirrored: place.mirror, rounding, border }
   }
 
-  /** Has the next arrangement open a camera that has failed once more. */
+  /** A camera that has failed is tried again with the next arrangement. */
   retryCamera() {
     if (this.cameraProblem) this.#wish = noCamera
   }

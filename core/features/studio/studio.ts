@@ -116,10 +116,10 @@ class Studio implements Arranger {
     this.#stage?.retryCamera()
     await this.#arrange({ cameraId, cameraWidth, cameraHeight })
     // another camera may have another shape, and needs another place to stay in its corner
-    await this.setPlace(this.#stored.present.arrangement.place, false)
+    await this.setPlace(this.#stored.present.arrangement.place)
   }
 
-  async setPlace(wish: PlaceView, snaps: boolean) {
+  async setPlace(wish: PlaceView, snaps = false) {
     await this.#stored.loaded
     const { width, height } = this.#stage?.cameraSize ?? usualCameraSize
     const place = correctedPlace(wish, this.#stored.present.arrangement.place, width / height, snaps)
@@ -226,7 +226,7 @@ class Studio implements Arranger {
    */
   async #arrangeCameraOf({ smallCamera: cameraId, isSmallHidden }: Scene) {
     await this.#arrange({ cameraId, cameraWidth: 0, cameraHeight: 0 })
-    if (cameraId) await this.setPlace({ ...this.#stored.present.arrangement.place, visible: !isSmallHidden }, false)
+    if (cameraId) await this.setPlace({ ...this.#stored.present.arrangement.place, visible: !isSmallHidden })
   }
 
   /** Puts the source of a running stream on the stage, and has the stream show the stage. */

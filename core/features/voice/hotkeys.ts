@@ -127,7 +127,7 @@ export const demandFreeKey = (
 
 interface KeyListener {
   /** Returns whether the key did something here. Then nothing else gets it. */
-  press(key: string, isForText: boolean): boolean
+  press(key: string, isForText?: boolean): boolean
   letGo(key: string): void
   /** A window has lost the focus, and won't be told when keys are released. */
   loseFocus(): void
@@ -151,7 +151,7 @@ const listenInOwnWindows = ({ press, letGo, loseFocus }: KeyListener) => {
     }
     const pressButton = (event: MouseEvent) => {
       const { key } = ofButton(event)
-      if (press(key, false)) swallow(event, key)
+      if (press(key)) swallow(event, key)
     }
     const end = (event: Event, key: string) => {
       if (used.delete(key)) event.preventDefault()
@@ -211,7 +211,7 @@ export class VoiceHotkeys {
       else if (chosen === deafenKey) voice.deafened = !voice.deafened
       else more?.press(chosen)
     }
-    const press = (key: string, isForText: boolean) => {
+    const press = (key: string, isForText = false) => {
       held.add(key)
       waitingModifier = ''
       if (isForText) return false
@@ -250,7 +250,7 @@ export class VoiceHotkeys {
     const everywhere = listenToGlobalKeys([...new Set(bound.flatMap(keysOf))], (key, pressed) => {
       if (!pressed) letGo(key)
       // in Velwyn's own windows `listenInOwnWindows` does this: it knows whether somebody is typing
-      else if (!isOneInFront()) press(key, false)
+      else if (!isOneInFront()) press(key)
     })
     this.#end = () => {
       endInFront()

@@ -8,7 +8,7 @@ import { type Area, type Framing, frame, type Size, whole } from './framing'
 export interface Layer {
   readonly name: string
   /** Its area in the whole picture. */
-  readonly room: Area
+  readonly area: Area
   readonly framing: Framing
   readonly isMirrored: boolean
   /** The radius of its corners, as a fraction of its width. */
@@ -60,11 +60,11 @@ const outline = (context: OffscreenCanvasRenderingContext2D, { rounding }: Layer
 
 const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges, picture }: Film) => {
   if (!picture) return
-  const { room, framing, isMirrored, rounding, border } = layer
-  const size = { width: room.w * canvas.width, height: room.h * canvas.height }
+  const { area, framing, isMirrored, rounding, border } = layer
+  const size = { width: area.w * canvas.width, height: area.h * canvas.height }
   const { crop, place } = frame(picture, edges.content, framing, size)
   context.save()
-  context.translate(room.x * canvas.width, room.y * canvas.height)
+  context.translate(area.x * canvas.width, area.y * canvas.height)
   // clip only if needed, because drawing without it is faster
   if (rounding > 0 || border) {
     outline(context, layer, size)

@@ -6,7 +6,7 @@ import type { Bytes } from '../../model/keys'
 import { AdaptiveQuality, type Quality } from './pace'
 import { chooseEncoder, type EncoderChoice, PictureChunk, type PictureSize, usualColours } from './picture_format'
 
-interface Way {
+interface PictureSender {
   send(content: Bytes, isKey: boolean): void
   /** Earlier packets still wait to be sent. */
   readonly isBehind: boolean
@@ -58,7 +58,7 @@ export class Filming extends Owner {
   constructor(
     track: MediaStreamTrack,
     quality: Quality,
-    public way: Way,
+    public sender: PictureSender,
     /** What the person reads if the pictures can't be encoded. */
     private readonly failed: Refusal = 'Screen sharing failed to start.',
   ) {
@@ -147,7 +147,7 @@ export class Filming extends Owner {
     this.#choice ??= await this.#choosing
     // a closed frame has no format: the next one has come meanwhile
     if (this.ended || frame.format === null) return
-    const isLeftOut = this.way.isBehind || (this.#encoder?.encodeQueueSize ?? 0) >= mostInEncoder
+    const isLeftOut = this.sender.isBehind || (this.#encoder?.encodeQueueSize ?? 0) >= mostInEncoder
     this.#pace.count(now, isLeftOut)
     if (isLeftOut) return
     this.#sentAt = now
@@ -197,7 +197,8 @@ export class Filming extends Owner {
     this.#bytes += data.length
     const isKey = chunk.type === 'key'
     if (isKey) this.#keyAt = performance.now()
-    this.way.send(new Uint8Array(encode(PictureChunk, { codec, isKey, ...size, colours: this.#colours, data })), isKey)
+    const packet = encode(PictureChunk, { codec, isKey, ...size, colours: this.#colours, data })
+    this.sender.send(new Uint8Array(packet), isKey)
   }
 
   #fail(error: unknown) {
