@@ -18,17 +18,17 @@ export class Accounts {
     this.#first = database.prepare('SELECT 1 FROM accounts LIMIT 1')
   }
 
-  get areThere() {
+  get hasAny() {
     return this.#first.get() !== undefined
   }
 
   find(id: string) {
-    const known = this.#find.get(id)
-    return known && decode(KnownProfile, known.profile)
+    const stored = this.#find.get(id)
+    return stored && decode(KnownProfile, stored.profile)
   }
 
-  put(id: string, known: KnownProfile) {
-    this.#put.run(id, encode(SignedProfile, known))
+  put(id: string, profile: KnownProfile) {
+    this.#put.run(id, encode(SignedProfile, profile))
   }
 
   remove(id: string) {

@@ -14,21 +14,21 @@ import { HomeNode } from './home_node'
 let folder: string
 let database: NodeDatabase
 let node: HomeNode
-let told: string[]
+let announced: string[]
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'velwyn-changes-'))
   database = openDatabase(folder)
   node = new HomeNode(database, 'http://127.0.0.1:1')
-  told = []
-  node.news.committed = (rows) => told.push(...rows.map(({ id }) => id))
+  announced = []
+  node.news.committed = (rows) => announced.push(...rows.map(({ id }) => id))
 })
 afterEach(() => {
   database.close()
   rmSync(folder, { recursive: true })
 })
 
-const found = (id: string, name = id) => node.rows.put(id, about, id, { ...noAbout, name })
+const create = (id: string, name = id) => node.rows.put(id, about, id, { ...noAbout, name })
 
 const nameOf = (id: string) => node.communities.find(id)?.about?.name
 
@@ -36,27 +36,27 @@ test('a change counts even if pages can’t be told of it, and the node goes on'
   node.news.committed = () => {
     throw new Error('a page with something odd')
   }
-  await node.changes.make(() => found('first'))
-  await node.changes.make(() => found('second'))
+  await node.changes.make(() => create('first'))
+  await node.changes.make(() => create('second'))
   expect(nameOf('second')).toBe('second')
 })
 
 test('a change that is refused half-way is undone, and the others in its commit stay', async () => {
-  await node.changes.make(() => found('old'))
+  await node.changes.make(() => create('old'))
   nameOf('old')
   const before = node.rows.latest
   const results = await Promise.allSettled([
-    node.changes.make(() => found('first')),
+    node.changes.make(() => create('first')),
     node.changes.make(() => {
-      found('old', 'renamed')
-      found('second')
+      create('old', 'renamed')
+      create('second')
       throw new CoreError('no such message')
     }),
-    node.changes.make(() => found('third')),
+    node.changes.make(() => create('third')),
   ])
   expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
   expect(['old', 'first', 'second', 'third'].map(nameOf)).toEqual(['old', 'first', undefined, 'third'])
-  expect(told).toEqual(['old', 'first', 'third'])
+  expect(announced).toEqual(['old', 'first', 'third'])
   expect(node.rows.latest).toBe(before + 2)
 })
 
@@ -79,17 +79,17 @@ test('the index of invite links is right after a change was undone', async () =>
 })
 
 test('on a full disk a change is undone as a whole, and the node goes on when there is room again', async () => {
-  await node.changes.make(() => found('old'))
+  await node.changes.make(() => create('old'))
   database.pragma(`max_page_count = ${Number(database.pragma('page_count', { simple: true })) + 5}`)
   const long = 'x'.repeat(100_000)
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
-  await expect(node.changes.make(() => found('old', long))).rejects.toThrow(nodeDiskFull)
+  await expect(node.changes.make(() => create('old', long))).rejects.toThrow(nodeDiskFull)
   expect(nameOf('old')).toBe('old')
   expect(log).toHaveBeenCalledWith('database or disk is full')
   database.pragma('max_page_count = 1000000')
-  await node.changes.make(() => found('old', long))
+  await node.changes.make(() => create('old', long))
   expect(nameOf('old')).toBe(long)
-  expect(told).toEqual(['old', 'old'])
+  expect(announced).toEqual(['old', 'old'])
 })
 
 const disk = openDisk(64)
@@ -104,7 +104,7 @@ test.runIf(disk)('a node with a full disk can start and delete, but stores nothi
     node = reserve.runAlsoWhenFull(() => new HomeNode(database, 'http://127.0.0.1:1'))
   }
   start()
-  await node.changes.make(() => found('old'))
+  await node.changes.make(() => create('old'))
   reserve.keep()
   database.close()
   fill()
@@ -112,11 +112,14 @@ test.runIf(disk)('a node with a full disk can start and delete, but stores nothi
   start()
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const write = async () => {
-    for (let i = 0; ; i++) await node.changes.make(() => found(`new ${i}`, 'x'.repeat(10_000)))
+    for (let i = 0; ; i++) await node.changes.make(() => create(`new ${i}`, 'x'.repeat(10_000)))
   }
   await expect(write()).rejects.toThrow(nodeDiskFull)
   const remove = () => node.rows.remove('old', about, 'old')
-  const both = await Promise.allSettled([node.changes.make(() => found('more')), node.changes.make(remove, true)])
+  const both = await Promise.allSettled([
+    node.changes.make(() => create('more')),
+    node.changes.make(remove, { removes: true }),
+  ])
   expect(both.map(({ status }) => status)).toEqual(['rejected', 'fulfilled'])
   expect(['old', 'more'].map(nameOf)).toEqual([undefined, undefined])
   log.mockRestore()

@@ -64,7 +64,7 @@ export class Changes {
   /**
    * Makes a change within one of the next commits. Resolves when it is on the disk. If `change` throws, the change is undone.
    */
-  make<T>(change: () => T, removes = false, who?: Holder): Promise<T> {
+  make<T>(change: () => T, { removes = false, who }: Partial<Pick<Waiting, 'removes' | 'who'>> = {}): Promise<T> {
     return new Promise((resolve, fail) => {
       const run = () => {
         const result = who ? this.turns.spend(who, change) : change()
@@ -90,6 +90,7 @@ export class Changes {
     for (const tell of results) tell()
   }
 
+  /** Makes as many changes as one commit takes; the others wait again. Returns functions that tell the callers the results. */
   #makeAll(changes: readonly Waiting[]): readonly (() => void)[] {
     const written = this.#written.length
     const before = this.rows.latest

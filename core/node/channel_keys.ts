@@ -24,9 +24,9 @@ const replacedAnHour = 300
 const names = new WeakMap<readonly ReadingDevice[], string>()
 
 const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) => {
-  const known = names.get(devices) ?? digestId(write(devices))
-  names.set(devices, known)
-  return known
+  const name = names.get(devices) ?? digestId(write(devices))
+  names.set(devices, name)
+  return name
 }
 
 /** The name of a channel's readers, and in a large channel those of their groups. */
@@ -39,59 +39,62 @@ export const namesOfReaders = (readers: readonly ReadingDevice[]) => [
 type KeysOfGroups = readonly (NamedKey | undefined)[]
 
 export class ChannelKeys {
-  /** Caches which key all of these readers have. */
-  #held = new WeakMap<readonly ReadingDevice[], string>()
+  /** Caches the id of the key that all of these readers have. */
+  #currentKeys = new WeakMap<readonly ReadingDevice[], string>()
   /**
    * Caches the keys of groups, without their boxes. A group whose devices change is another array, so its entry is never stale.
    */
-  readonly #heldByGroups = new WeakMap<readonly ReadingDevice[], NamedKey>()
+  readonly #groupKeys = new WeakMap<readonly ReadingDevice[], NamedKey>()
 
   constructor(private readonly node: HomeNode) {}
 
   /**
-   * The id of the key of those who may read a channel now. The first key that is made for them stays, unless the new one names
-   * it as replaced.
+   * The id of the key of those who may read a channel now. An offered key is stored if they have none, or if it names theirs as
+   * replaced.
    */
-  present(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
+  presentKeyId(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
     const readers = community.readers(channelId)
     const name = nameOf(readers, readersText)
     const groups = offered && isLarge(readers) ? this.#ofGroups(community, readers) : undefined
-    const known = this.#known(community, readers, groups)
-    if (!offered || offered.readers !== name || (known !== undefined && offered.replaces !== known)) return known
+    const existing = this.#currentKeyId(community, readers, groups)
+    if (!offered || offered.readers !== name || (existing !== undefined && offered.replaces !== existing))
+      return existing
     const holders = groups?.map((key) => key?.id) ?? readers.map(({ device }) => device.id)
-    // it is sealed to a former key of a group, or to devices that have gone
+    // then it is sealed to a former key of a group, or to devices that can't read the channel any more
     if (offered.boxes.length !== holders.length || offered.boxes.some(({ holder }, i) => holder !== holders[i]))
-      return known
-    this.#keep(community, offered, who, known, isLarge(readers) ? [] : readers)
+      return existing
+    this.#keep(community, offered, who, existing, isLarge(readers) ? [] : readers)
     return offered.id
   }
 
   /** Stores a new key of a channel, or of a group of its readers. */
   offer(community: Community, channelId: string, offered: NewKey, who: SignedIn) {
     if (offered.publicKey.length === 0) {
-      this.present(community, channelId, offered, who)
+      this.presentKeyId(community, channelId, offered, who)
       return
     }
     const readers = community.readers(channelId)
     const group = groupsOf(readers).find((one) => nameOf(one, groupText) === offered.readers)
     if (!group || offered.boxes.length !== group.length) return
     if (offered.boxes.some(({ holder }, i) => holder !== group[i]?.device.id)) return
-    const known = this.#ofGroup(community, group)
-    if (known && (offered.replaces !== known.id || !this.#mayReplace(community, channelId, known, group, who))) return
-    this.#keep(community, offered, who, known?.id, group)
+    const existing = this.#ofGroup(community, group)
+    if (existing && (offered.replaces !== existing.id || !this.#mayReplace(community, channelId, existing, group, who)))
+      return
+    this.#keep(community, offered, who, existing?.id, group)
   }
 
   /** What a page needs to write in a large channel: its key if there is one, and the public halves of the groups' keys. */
   find(community: Community, channelId: string, { accountId, deviceId }: SignedIn) {
     const readers = community.readers(channelId)
-    const held = this.#ofGroups(community, readers)
-    const id = this.#known(community, readers, held)
-    const own = groupsOf(readers).findIndex((group) => group.some(({ userId }) => userId === accountId))
-    const isHeld = (keyId: string) => keyId === held[own]?.id && this.#has(accountId, deviceId, keyId)
+    const groupKeys = this.#ofGroups(community, readers)
+    const id = this.#currentKeyId(community, readers, groupKeys)
+    const ownGroup = groupsOf(readers).findIndex((group) => group.some(({ userId }) => userId === accountId))
+    const isHeld = (keyId: string) => keyId === groupKeys[ownGroup]?.id && this.#has(accountId, deviceId, keyId)
     const channel = id === undefined ? undefined : this.node.groupedKeys.find(community.id, id, isHeld)
-    const groups = held.flatMap((known, i) => {
-      const mine = known && i === own ? this.node.rows.read(accountId, sealedKey, known.id) : undefined
-      return known ? { id: known.id, key: mine ?? known.key } : []
+    const groups = groupKeys.flatMap((groupKey, i) => {
+      if (!groupKey) return []
+      const own = i === ownGroup ? this.node.rows.read(accountId, sealedKey, groupKey.id) : undefined
+      return { id: groupKey.id, key: own ?? groupKey.key }
     })
     return { channel, groups }
   }
@@ -101,14 +104,14 @@ export class ChannelKeys {
   }
 
   /** The id of the key that all readers of a channel have. */
-  #known(community: Community, readers: readonly ReadingDevice[], groups?: KeysOfGroups) {
+  #currentKeyId(community: Community, readers: readonly ReadingDevice[], groups?: KeysOfGroups) {
     const latest = this.#latest(community, nameOf(readers, readersText))
-    if (latest === undefined || this.#held.get(readers) === latest) return latest
+    if (latest === undefined || this.#currentKeys.get(readers) === latest) return latest
     const isHeld = isLarge(readers)
       ? this.#isSealedTo(groups ?? this.#ofGroups(community, readers), latest, community)
-      : this.#isHeld(latest, community, readers)
+      : this.#haveKey(latest, community, readers)
     if (!isHeld) return undefined
-    this.#held.set(readers, latest)
+    this.#currentKeys.set(readers, latest)
     return latest
   }
 
@@ -119,16 +122,16 @@ export class ChannelKeys {
   #ofGroup(community: Community, group: readonly ReadingDevice[]) {
     const id = this.#latest(community, nameOf(group, groupText))
     if (id === undefined) return undefined
-    const known = this.#heldByGroups.get(group)
-    if (known?.id === id) return known
+    const existing = this.#groupKeys.get(group)
+    if (existing?.id === id) return existing
     // members who haven't followed the community here yet don't have the key: take it from one who has
-    const holder = this.#isHeld(id, community, group)
+    const holder = this.#haveKey(id, community, group)
       ? group.find(({ userId }) => this.node.rows.find(userId, sealedKey, id))
       : undefined
     const key = holder && this.node.rows.read(holder.userId, sealedKey, id)
     if (!key) return undefined
     const held = { id, key: { ...key, boxes: [], passedOn: [] } }
-    this.#heldByGroups.set(group, held)
+    this.#groupKeys.set(group, held)
     return held
   }
 
@@ -192,15 +195,15 @@ export class ChannelKeys {
     if (devices.length === 0) rows.put(office, groupedKey, id, key)
     rows.put(office, presentKey, readers, { keyId: id })
     // channel keys that are sealed to the group's former key can't be opened by all readers any more
-    if (publicKey.length > 0) this.#held = new WeakMap()
+    if (publicKey.length > 0) this.#currentKeys = new WeakMap()
   }
 
   /**
    * Whether all of these devices have a key. Somebody who left and joined again after the community had moved here never got
    * the older keys. Members who haven't followed the community here yet don't count, since they bring their keys along.
    */
-  #isHeld(keyId: string, community: Community, devices: readonly ReadingDevice[]) {
+  #haveKey(keyId: string, community: Community, devices: readonly ReadingDevice[]) {
     const { rows, people } = this.node
-    return devices.every(({ userId }) => rows.find(userId, sealedKey, keyId) || !people.isIn(community, userId))
+    return devices.every(({ userId }) => rows.find(userId, sealedKey, keyId) || !people.isActiveIn(community, userId))
   }
 }

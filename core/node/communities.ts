@@ -8,7 +8,7 @@ import type { Rows, Written } from './rows'
 import { demand } from './rules'
 
 /** How long changes are paused at most: enough to copy the last part of a community to its new node. */
-const heldMs = 10_000
+const longestPauseMs = 10_000
 
 /**
  * What somebody changes in all their communities together, with a new profile or when they delete their account. That is never
@@ -20,13 +20,13 @@ const isOfPerson = ({ kind, value }: Written) =>
 export class Communities {
   readonly #loaded = new Map<string, Community>()
   /** Communities that are just moving away, with the time until which changes are refused. Reading is still possible. */
-  readonly #held = new Map<string, number>()
+  readonly #pausedUntil = new Map<string, number>()
 
   constructor(private readonly rows: Rows) {}
 
   find(communityId: string): Community | undefined {
-    const known = this.#loaded.get(communityId)
-    if (known) return known
+    const existing = this.#loaded.get(communityId)
+    if (existing) return existing
     if (!this.rows.find(communityId, about, communityId)?.value) return undefined
     const community = new Community(communityId)
     for (const scope of [communityId, ...this.rows.channelScopes(communityId)]) {
@@ -47,26 +47,27 @@ export class Communities {
   }
 
   pauseChanges(communityId: string) {
-    this.#held.set(communityId, Date.now() + heldMs)
+    this.#pausedUntil.set(communityId, Date.now() + longestPauseMs)
   }
 
   resumeChanges(communityId: string) {
-    this.#held.delete(communityId)
+    this.#pausedUntil.delete(communityId)
   }
 
-  #demandFree(scope: string) {
+  #demandNotPaused(scope: string) {
     const communityId = communityOf(scope)
-    const until = this.#held.get(communityId)
+    const until = this.#pausedUntil.get(communityId)
     if (until === undefined) return
-    const isHeld = until > Date.now() && until - Date.now() <= heldMs
-    demand(!isHeld, communityMoved)
-    this.#held.delete(communityId)
+    // after the clock was put back, the pause would last longer than it may
+    const isPaused = until > Date.now() && until - Date.now() <= longestPauseMs
+    demand(!isPaused, communityMoved)
+    this.#pausedUntil.delete(communityId)
   }
 
   /** Updates the community in memory. Throws while changes are paused, so that the last of them can be copied to the new node. */
   written(row: Written) {
     const { scope, kind, id, value } = row
-    if (!isOfPerson(row)) this.#demandFree(scope)
+    if (!isOfPerson(row)) this.#demandNotPaused(scope)
     this.#loaded.get(parseScope(scope).communityId)?.apply(kind, id, value)
   }
 

@@ -22,8 +22,8 @@ const [leastAtOnce, mostAtOnce] = [8 * 1024, 128 * 1024]
 const readAtOnce = 20
 /** After this many changes the parts are read again, since they would grow without end. */
 const mostChanges = 1000
-/** If more bytes than this have changed since the last look, reading the parts again is quicker. */
-const mostTogether = 256 * 1024
+/** If more bytes than this have changed since the last part was sent, reading the parts again is quicker. */
+const mostChangedBytes = 256 * 1024
 
 /** The profile of a person is sent before the row that makes them a member. */
 const kinds: readonly Kind<unknown>[] = [profile, member]
@@ -66,7 +66,7 @@ class Parts {
   }
 
   #takeChanges() {
-    const { rows, upTo } = this.rows.changedAfter(this.communityId, this.#upTo, mostTogether)
+    const { rows, upTo } = this.rows.changedAfter(this.communityId, this.#upTo, mostChangedBytes)
     this.#upTo = this.rows.latest
     this.#changes += rows.length
     if (upTo < this.#upTo || this.#changes > mostChanges) {
@@ -75,9 +75,9 @@ class Parts {
     }
     for (const row of rows) {
       for (const part of this.#parts.values()) {
-        const { kind, after, last, rows: known } = part
+        const { kind, after, last, rows: partRows } = part
         if (kind !== row.kind || row.id <= after || (last !== undefined && row.id > last)) continue
-        known.set(row.id, row)
+        partRows.set(row.id, row)
         part.encoded = undefined
       }
     }
@@ -86,11 +86,11 @@ class Parts {
   #read(kind: Kind<unknown>, after: string, size: number): Part {
     const rows = new Map<string, StoredRow>()
     let last: string | undefined = after
-    for (let room = size; room > 0 && last !== undefined; ) {
+    for (let bytesLeft = size; bytesLeft > 0 && last !== undefined; ) {
       const some = this.rows.listAfter(this.communityId, kind, last, readAtOnce)
       for (const row of some) {
         rows.set(row.id, row)
-        room -= sizeOf(row)
+        bytesLeft -= sizeOf(row)
       }
       last = some.at(-1)?.id
     }
@@ -101,7 +101,7 @@ class Parts {
 const parts = new WeakMap<Community, Parts>()
 
 export class Crowd {
-  readonly #known = new Set<string>()
+  readonly #introduced = new Set<string>()
   /** The row that was sent last: the index of its kind in `kinds`, and its id. */
   #kind = 0
   #id = ''
@@ -131,8 +131,8 @@ export class Crowd {
 
   /** The profiles and member rows of some people, except those that the page has already. */
   introduce(people: Iterable<string>): readonly StoredRow[] {
-    const strangers = [...new Set(people)].filter((id) => !this.#known.has(id))
-    for (const id of strangers) this.#known.add(id)
+    const strangers = [...new Set(people)].filter((id) => !this.#introduced.has(id))
+    for (const id of strangers) this.#introduced.add(id)
     return strangers.flatMap((id) => kinds.flatMap((kind) => this.rows.find(this.communityId, kind, id) ?? []))
   }
 
@@ -152,10 +152,10 @@ export class Crowd {
 }
 
 /** The fields that name the author: all kinds of rows that people write in a channel have them. */
-const Spoken = growing({ authorId: field(1, text), origin: field(10, optional(Origin)) })
+const Authored = growing({ authorId: field(1, text), origin: field(10, optional(Origin)) })
 
-/** The people whose profiles a page needs to check some rows of a channel. */
-export const speakersOf = (
+/** The people whose profiles a page needs to check some rows of a channel: their authors, and who has made the keys. */
+export const signersOf = (
   written: readonly StoredRow[],
   keyOf: (keyId: string) => Pick<SealedKey, 'makerId' | 'boxes'> | undefined,
 ) => {
@@ -171,7 +171,7 @@ export const speakersOf = (
   }
   for (const { value, sealedWith } of written) {
     if (!value) continue
-    const { authorId, origin } = decode(Spoken, value)
+    const { authorId, origin } = decode(Authored, value)
     people.add(authorId)
     if (origin) people.add(origin.followedBy)
     for (const keyId of sealedWith?.split(' ') ?? []) addKey(keyId)

@@ -6,7 +6,7 @@ import { databaseFiles, setAside } from '../../host/system/set_aside'
 import { StartProblem } from '../../host/system/start_problem'
 import { isSearched, SearchIndex } from './search_index'
 
-interface Written {
+interface WrittenRow {
   readonly number: number
   readonly place: string
   readonly scope: number
@@ -20,11 +20,11 @@ const indexWords = (database: NodeDatabase) => {
     USING fts5 (channel, text, content = '', columnsize = 0, tokenize = 'ascii', prefix = '1 2 3');
     INSERT INTO words (words, rank) VALUES ('secure-delete', 1)`)
   const index = new SearchIndex(database)
-  const some = database.prepare<[number], Written>(
+  const next = database.prepare<[number], WrittenRow>(
     `SELECT rows.rowid AS number, scopes.id AS place, scope, kind, value FROM rows JOIN scopes ON scope = scopes.number
      WHERE rows.rowid > ? ORDER BY rows.rowid LIMIT 1000`,
   )
-  for (let rows = some.all(0); rows.length > 0; rows = some.all(rows.at(-1)?.number ?? 0)) {
+  for (let rows = next.all(0); rows.length > 0; rows = next.all(rows.at(-1)?.number ?? 0)) {
     for (const { number, place, scope, kind, value } of rows) {
       if (isSearched(place, kind)) index.change(number, scope, undefined, value)
     }
@@ -96,12 +96,12 @@ export const openDatabase = (directory: string): NodeDatabase => {
   database.pragma('synchronous = FULL')
   // overwrites what people delete, which would otherwise stay in free pages of the file
   database.pragma('secure_delete = ON')
-  const taken = Math.max(0, version - firstVersion)
-  if (taken > steps.length) {
+  const stepsDone = Math.max(0, version - firstVersion)
+  if (stepsDone > steps.length) {
     throw new StartProblem(`The data in ${directory} was written by a newer version of Velwyn. Update this one first.`)
   }
   database.transaction(() => {
-    for (const step of steps.slice(taken)) {
+    for (const step of steps.slice(stepsDone)) {
       if (typeof step === 'string') database.exec(step)
       else step(database)
     }

@@ -17,14 +17,14 @@ type Take<T> = (id: string, value: T | undefined, who: SignedIn) => void
 /**
  * The ids of an account's rows, oldest first, by the number of their kind. Read once for all decisions that arrive together.
  */
-type Held = Map<number, Set<string>>
+type IdsByKind = Map<number, Set<string>>
 
 const mostAtOnce = 1000
 /** In bytes. Some decisions contain a person's profile. */
 const largest = 40 * 1024
 
 export class Decisions {
-  readonly #keep = new Map<number, (decision: Decision, who: SignedIn, held: Held) => void>()
+  readonly #handlers = new Map<number, (decision: Decision, who: SignedIn, idsByKind: IdsByKind) => void>()
 
   constructor(private readonly node: HomeNode) {
     node.change(keepDecisions, anybody, ({ decisions }, who) => {
@@ -35,19 +35,19 @@ export class Decisions {
   /** Stores decisions. Returns those that were refused, with the values that the node has instead. */
   keep(decisions: readonly Decision[], who: SignedIn) {
     demand(decisions.length <= mostAtOnce, 'too large')
-    const held: Held = new Map()
-    return decisions.filter((one) => !this.#isKept(one, who, held)).map((one) => this.#present(one, who))
+    const idsByKind: IdsByKind = new Map()
+    return decisions.filter((one) => !this.#accepts(one, who, idsByKind)).map((one) => this.#present(one, who))
   }
 
   /** Accepts decisions of a kind. An account can have `most` rows of it: further ones are refused, or replace the oldest. */
   take<T>(kind: Kind<T>, most: number, take: Take<T>, { oldestGoes = false } = {}) {
     const { rows } = this.node
-    this.#keep.set(kind.number, ({ id, value: bytes }, who, held) => {
+    this.#handlers.set(kind.number, ({ id, value: bytes }, who, idsByKind) => {
       const { accountId } = who
       demand(id.length + (bytes?.length ?? 0) <= largest, 'too large')
       const value = bytes && decode(kind.codec, bytes)
       const isNew = value !== undefined && !rows.read(accountId, kind, id)
-      const ids = isNew ? this.#idsOf(kind, who, held) : held.get(kind.number)
+      const ids = isNew ? this.#idsOf(kind, who, idsByKind) : idsByKind.get(kind.number)
       const [oldest] = isNew && ids && ids.size >= most ? ids : []
       demand(oldest === undefined || oldestGoes, 'too large')
       take(id, value, who)
@@ -62,17 +62,17 @@ export class Decisions {
     })
   }
 
-  #idsOf(kind: Kind<unknown>, { accountId }: SignedIn, held: Held) {
-    const ids = held.get(kind.number) ?? new Set(this.node.rows.stored(accountId, kind).map(({ id }) => id))
-    held.set(kind.number, ids)
+  #idsOf(kind: Kind<unknown>, { accountId }: SignedIn, idsByKind: IdsByKind) {
+    const ids = idsByKind.get(kind.number) ?? new Set(this.node.rows.stored(accountId, kind).map(({ id }) => id))
+    idsByKind.set(kind.number, ids)
     return ids
   }
 
-  #isKept(decision: Decision, who: SignedIn, held: Held) {
+  #accepts(decision: Decision, who: SignedIn, idsByKind: IdsByKind) {
     try {
-      const keep = this.#keep.get(decision.kind)
-      keep?.(decision, who, held)
-      return keep !== undefined
+      const handle = this.#handlers.get(decision.kind)
+      handle?.(decision, who, idsByKind)
+      return handle !== undefined
     } catch (error) {
       if (error instanceof CoreError || error instanceof RangeError) return false
       throw error
@@ -80,7 +80,7 @@ export class Decisions {
   }
 
   #present({ kind, id }: Decision, { accountId }: SignedIn): Decision {
-    const known = kindOf(kind)
-    return { kind, id, value: (known && this.node.rows.find(accountId, known, id)?.value) ?? undefined }
+    const rowKind = kindOf(kind)
+    return { kind, id, value: (rowKind && this.node.rows.find(accountId, rowKind, id)?.value) ?? undefined }
   }
 }

@@ -97,6 +97,7 @@ export class Files {
     this.#oldest = database.prepare<[string], Removable>(
       `SELECT number, size FROM files WHERE community = ? AND ${inChannels} ORDER BY number`,
     )
+    // uploads without a message: with 1 those of the account, with 0 those of all others
     this.#unused = database.prepare<[string, string, 0 | 1], Removable>(
       `SELECT number, size FROM files
        WHERE community = ? AND ${inChannels} AND belongs_to = '' AND (account = ?) = ? ORDER BY number`,

@@ -4,14 +4,14 @@ import { groupedKey, type KeyBox } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
 import type { Rows } from './rows'
 
-const mostAtHand = 100
+const mostCached = 100
 
 type Key = NonNullable<ReturnType<typeof read>>
 
 const read = (rows: Rows, communityId: string, keyId: string) => rows.read(officeScope(communityId), groupedKey, keyId)
 
 export class GroupedKeys {
-  readonly #atHand = new Map<string, Key>()
+  readonly #cached = new Map<string, Key>()
 
   constructor(private readonly rows: Rows) {}
 
@@ -27,12 +27,12 @@ export class GroupedKeys {
   #read(communityId: string, keyId: string) {
     // includes the community, because a key elsewhere may have the same id
     const name = `${communityId} ${keyId}`
-    const known = this.#atHand.get(name)
-    if (known) return known
+    const cached = this.#cached.get(name)
+    if (cached) return cached
     const found = read(this.rows, communityId, keyId)
-    if (found) this.#atHand.set(name, found)
-    const [oldest = ''] = this.#atHand.keys()
-    if (this.#atHand.size > mostAtHand) this.#atHand.delete(oldest)
+    if (found) this.#cached.set(name, found)
+    const [oldest = ''] = this.#cached.keys()
+    if (this.#cached.size > mostCached) this.#cached.delete(oldest)
     return found
   }
 }

@@ -59,23 +59,25 @@ afterAll(() => {
 })
 
 /** Arguments that contain these ids wherever there is a field for them. */
-const naming = (value: unknown, ids: Ids): object => {
+const argsWith = (value: unknown, ids: Ids): object => {
   const isRecord = (one: unknown) => typeof one === 'object' && !Array.isArray(one) && !ArrayBuffer.isView(one)
   const entries = Object.entries(value ?? {})
-  return Object.fromEntries(entries.map(([name, one]) => [name, ids[name] ?? (isRecord(one) ? naming(one, ids) : one)]))
+  return Object.fromEntries(
+    entries.map(([name, one]) => [name, ids[name] ?? (isRecord(one) ? argsWith(one, ids) : one)]),
+  )
 }
 
 /** What the node answers to Eve. Her changes are undone, and new ids made alike, so that two answers can be compared. */
 const answer = async ([operation, guard, handler]: Serving, ids: Ids) => {
-  const args = naming(emptyOf(operation.args), ids)
-  let told: unknown
-  const isOver = new Error()
+  const args = argsWith(emptyOf(operation.args), ids)
+  let reply: unknown
+  const undo = new Error()
   const ask = () => {
-    told = handler(args, guard(node, args, eve), eve)
-    throw isOver
+    reply = handler(args, guard(node, args, eve), eve)
+    throw undo
   }
   const refused = await node.changes.make(ask).catch((error: Error) => error)
-  const answered = refused === isOver ? await Promise.resolve(told).catch(String) : String(refused)
+  const answered = refused === undo ? await Promise.resolve(reply).catch(String) : String(refused)
   return `${operation.number}: ${JSON.stringify(answered)}`.replaceAll(/\b[a-z2-7]{26}\b/g, 'an id')
 }
 
@@ -85,10 +87,10 @@ test.each([
 ])('the answers about %s are the same as if it didn’t exist', async (_what, idsThere, names) => {
   const there = idsThere()
   const invented = { ...there, ...Object.fromEntries(names.map((name) => [name, randomId()])) }
-  const telling: string[] = []
+  const revealing: string[] = []
   for (const one of operations) {
-    const told = await answer(one, there)
-    if (told !== (await answer(one, invented))) telling.push(told)
+    const answered = await answer(one, there)
+    if (answered !== (await answer(one, invented))) revealing.push(answered)
   }
-  expect(telling).toEqual([])
+  expect(revealing).toEqual([])
 })

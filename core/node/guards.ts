@@ -45,7 +45,7 @@ export interface SeenChannel extends Inside {
 }
 export interface OtherMember extends Inside {
   readonly userId: string
-  readonly known: Member
+  readonly row: Member
 }
 
 /**
@@ -68,9 +68,9 @@ export const evenStrangers: Guard<OfCommunity, { readonly communityId: string; r
   { accountId },
 ) => {
   const community = communities.find(communityId)
-  const isKnown =
+  const mayFind =
     community?.about?.kind === 'community' || community?.get(member, accountId) || community?.get(invited, accountId)
-  return isKnown ? { communityId, community } : { communityId }
+  return mayFind ? { communityId, community } : { communityId }
 }
 
 /**
@@ -111,7 +111,7 @@ export const whoMayActOn =
     const { community } = members(node, asked, who)
     const { userId } = asked
     demand(mayActOn(community, who.accountId, userId, permission), otherwise)
-    return { community, userId, known: community.get(member, userId) ?? refuse('not a member') }
+    return { community, userId, row: community.get(member, userId) ?? refuse('not a member') }
   }
 
 export const whoSeesChannel: Guard<OfChannel, SeenChannel> = (node, asked, who) => {

@@ -1,6 +1,6 @@
 /** A home node: creates its parts, and lets features serve their operations. */
 import { dirname } from 'node:path'
-import { setImmediate as breath } from 'node:timers/promises'
+import { setImmediate as letOthersRun } from 'node:timers/promises'
 import { errorReply } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { type Operation, Reply } from '../../src/core_bridge/operations'
@@ -54,8 +54,8 @@ export interface Committed<T> {
 
 /** How long answers to changes are stored, for pages that send the same change again. */
 const answersKeptMs = 30 * dayMs
-/** Longer answers aren't stored. They contain the values of refused decisions, and it does no harm to make these once more. */
-const largestKept = 16 * 1024
+/** Longer answers aren't stored. Only those to `keepDecisions` are so long, and making its changes again does no harm. */
+const longestStoredAnswer = 16 * 1024
 
 /** More than a page needs to move a community with all its files to another node. */
 const requestsAMinute = 30_000
@@ -84,13 +84,13 @@ const changesAMinute = 300
  */
 const storagesADay = 4
 /**
- * How many times as much may come from one address. Accounts are free, so one person could otherwise fill the disk for
+ * One address may send as much as this many accounts. Accounts are free, so one person could otherwise fill the disk for
  * everybody.
  */
-const bringersThere = 4
+const accountsAtAddress = 4
 
 /** About how much memory a new community takes. */
-const begunBytes = 8 * 1024
+const newCommunityBytes = 8 * 1024
 
 /** Thrown within a change to undo it; carries the refusal to the page. */
 class Refused extends CoreError {
@@ -173,16 +173,16 @@ export class HomeNode {
     repeatEvery(dayMs, () => forget.run(Date.now() - answersKeptMs))
     setInterval(() => dropUnusedKeys(this).catch(console.error), hourMs).unref()
     this.onCommitted(about, ({ value }) => {
-      if (!value) this.#eraseLeft()
+      if (!value) this.#eraseRest()
     })
-    this.#eraseLeft()
+    this.#eraseRest()
   }
 
   /** Erases the rest of deleted communities in parts, so that large ones don't hold up others. */
-  #eraseLeft() {
+  #eraseRest() {
     this.changes
-      .make(() => this.rows.eraseMore(), true)
-      .then((isMore) => isMore && setTimeout(() => this.#eraseLeft(), betweenErasedMs).unref(), console.error)
+      .make(() => this.rows.eraseMore(), { removes: true })
+      .then((isMore) => isMore && setTimeout(() => this.#eraseRest(), betweenErasedMs).unref(), console.error)
   }
 
   /**
@@ -276,16 +276,16 @@ export class HomeNode {
     const tooMuch = "you've uploaded too much today; try again later"
     const most = storagesADay * this.settings.storageBytes
     this.rates.demand(`${accountId} brings`, most, dayMs, tooMuch, size)
-    this.rates.demand(`${from} brings`, bringersThere * most, dayMs, tooMuch, size)
+    this.rates.demand(`${from} brings`, accountsAtAddress * most, dayMs, tooMuch, size)
   }
 
   /**
    * Counts memory, by address because accounts are free. Everything of a community except its messages stays in memory while
    * the node runs.
    */
-  countMemory({ from }: Pick<SignedIn, 'from'>, size = begunBytes) {
+  countMemory({ from }: Pick<SignedIn, 'from'>, size = newCommunityBytes) {
     const tooMuch = "you've uploaded too much today; try again later"
-    if (size > 0) this.rates.demand(`${from} in mind`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
+    if (size > 0) this.rates.demand(`${from} memory`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
   }
 
   /** Adds an entry to a community's moderation log. */
@@ -334,10 +334,10 @@ export class HomeNode {
 
   async #letBegin() {
     while (this.#toBegin.size > 0) {
-      await breath()
+      await letOthersRun()
       for (const next of this.turns.inOrder([...this.#toBegin]).slice(0, beginInOneOrder)) {
         next.go()
-        await breath()
+        await letOthersRun()
         this.#toBegin.delete(next)
       }
     }
@@ -383,7 +383,7 @@ export class HomeNode {
 
   #servePassedOn() {
     const find = this.database.prepare<[string], { reply: Buffer }>('SELECT reply FROM answers WHERE id = ?')
-    const keep = this.database.prepare('INSERT INTO answers (id, reply, at) VALUES (?, ?, ?)')
+    const store = this.database.prepare('INSERT INTO answers (id, reply, at) VALUES (?, ?, ?)')
 
     this.serve(passOn, async ({ id, operation, args }, connection, who) => {
       if (!this.#changing.serves(operation)) {
@@ -394,14 +394,14 @@ export class HomeNode {
       demand(isId(id), 'bad id')
       const answerId = `${who.accountId}/${id}`
       const make = () => {
-        const known = find.get(answerId)
-        if (known) return known.reply
-        const made = this.#changing.answerSync(operation, args, who)
-        if (made[0] !== Reply.data) throw new Refused(made)
-        if (made.length <= largestKept) keep.run(answerId, made, Date.now())
-        return made
+        const stored = find.get(answerId)
+        if (stored) return stored.reply
+        const result = this.#changing.answerSync(operation, args, who)
+        if (result[0] !== Reply.data) throw new Refused(result)
+        if (result.length <= longestStoredAnswer) store.run(answerId, result, Date.now())
+        return result
       }
-      const reply = await this.changes.make(make, this.#removing.has(operation), who).catch((error) => {
+      const reply = await this.changes.make(make, { removes: this.#removing.has(operation), who }).catch((error) => {
         if (error instanceof Refused) return error.reply
         throw error
       })

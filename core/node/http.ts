@@ -58,11 +58,11 @@ const answerTo = async (
   const [address = '', query] = (request.url ?? '').split('?', 2)
   const found = paths.filter(({ path }) => (path.endsWith('/') ? address.startsWith(path) : address === path))
   const method = request.method === 'HEAD' ? 'GET' : request.method
-  const asked = found.find((each) => each.method === method)
-  if (!asked) return { status: found.length > 0 ? 405 : 404 }
-  return asked.answer(
+  const called = found.find((each) => each.method === method)
+  if (!called) return { status: found.length > 0 ? 405 : 404 }
+  return called.answer(
     {
-      rest: address.slice(asked.path.length),
+      rest: address.slice(called.path.length),
       query: new URLSearchParams(query),
       headers: request.headers,
       gone,

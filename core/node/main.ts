@@ -29,7 +29,7 @@ import { settingsFrom } from './settings'
 
 const lingerMs = 5 * 60_000
 /** Systems give higher port numbers to outgoing connections. One of these could take the node's port while it isn't running. */
-const firstPorts = [20_000, 32_000] as const
+const portRange = [20_000, 32_000] as const
 
 /** When this program was built; undefined while that is happening. */
 const builtAt = () => statSync(import.meta.filename, { throwIfNoEntry: false })?.mtimeMs
@@ -70,7 +70,7 @@ await runProgram(async () => {
     )
   }
   while (port === 0) {
-    const free = randomInt(...firstPorts)
+    const free = randomInt(...portRange)
     if (await server.listen(free, '127.0.0.1')) port = free
   }
 
@@ -79,10 +79,10 @@ await runProgram(async () => {
   const address = settings.publicAddress || usualAddress(directory, port)
   reserve.watch()
   const database = openData(reserve, directory)
-  const known = groupAddress(directory)
-  if (known && known !== address && new Accounts(database).areThere) {
+  const formerAddress = groupAddress(directory)
+  if (formerAddress && formerAddress !== address && new Accounts(database).hasAny) {
     throw new StartProblem(
-      `People know this node as ${known} and couldn't sign in at ${address}. Leave VELWYN_URL out, and it goes on as before. For the new name start a second node, with a folder (VELWYN_NODE_DIR) and a port (VELWYN_NODE_PORT) of its own: communities and accounts can move there.`,
+      `People know this node as ${formerAddress} and couldn't sign in at ${address}. Leave VELWYN_URL out, and it goes on as before. For the new name start a second node, with a folder (VELWYN_NODE_DIR) and a port (VELWYN_NODE_PORT) of its own: communities and accounts can move there.`,
     )
   }
   reserve.runAlsoWhenFull(() => replaceFile(portFile, String(port)))

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setImmediate as breath } from 'node:timers/promises'
+import { setImmediate as letOthersRun } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { decodeReply } from '../../src/core_bridge/operations'
 import { decode, emptyOf, encode } from '../../src/core_bridge/wire'
@@ -34,37 +34,37 @@ const begin = async (accountId: string) => {
   const page: Connection = { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
   node.signedIn.add(page)
   const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] }
-  const told = await node.table.answer(news.number, encode(news.args, { start }), page)
-  return decodeReply({ result: news.result, fails: true }, told)
+  const reply = await node.table.answer(news.number, encode(news.args, { start }), page)
+  return decodeReply({ result: news.result, fails: true }, reply)
 }
 
 test('when many pages connect together each gets everything, and other requests are handled in between', async () => {
-  let told = 0
+  let answered = 0
   const pages = Array.from({ length: 50 }, async (_, i) => {
     const { scopes } = await begin(`person${i}`)
-    told++
+    answered++
     return scopes.find(({ scope }) => scope === 'garden')?.rows.length
   })
-  while (told === 0) await breath()
-  expect(told).toBeLessThan(5)
+  while (answered === 0) await letOthersRun()
+  expect(answered).toBeLessThan(5)
   // the community itself and its 50 members
   expect(await Promise.all(pages)).toEqual(pages.map(() => 51))
 })
 
 test('a page that connects gets the present rows, not those cached for others or of an undone change', async () => {
-  const seen = async (accountId: string) => {
+  const namesSent = async (accountId: string) => {
     const { scopes } = await begin(accountId)
     const rows = scopes.find(({ scope }) => scope === 'garden')?.rows ?? []
     return rows.flatMap(({ kind, value }) => (kind === about.number && value ? decode(about.codec, value).name : []))
   }
-  expect(await seen('anna')).toEqual(['Garden'])
+  expect(await namesSent('anna')).toEqual(['Garden'])
   await node.changes.make(() => name('Orchard'))
-  expect(await seen('ben')).toEqual(['Orchard'])
+  expect(await namesSent('ben')).toEqual(['Orchard'])
   const refused = node.changes.make(() => {
     name('Desert')
     node.rows.settings('garden')
     throw new Error('not so')
   })
   await expect(refused).rejects.toThrow('not so')
-  expect(await seen('carl')).toEqual(['Orchard'])
+  expect(await namesSent('carl')).toEqual(['Orchard'])
 })

@@ -52,10 +52,10 @@ export class News {
 
   committed(written: readonly Written[]) {
     const concerned = new Set<PageFeed>()
-    const tell = (scope: string, what: (feed: PageFeed) => void) => {
+    const tell = (scope: string, update: (feed: PageFeed) => void) => {
       // a copy, since a review opens and closes scopes
       for (const feed of [...this.feedsOf(scope)]) {
-        what(feed)
+        update(feed)
         concerned.add(feed)
       }
     }
@@ -102,8 +102,8 @@ export class News {
     let reached = 0
     for (const feed of this.feedsOf(signal.scope)) {
       const { accountId, deviceId } = feed.who
-      const isMeant = to === '' ? deviceId !== signal.device : to === accountId || to === deviceId
-      if (!isMeant || !feed.signal(signal)) continue
+      const isReceiver = to === '' ? deviceId !== signal.device : to === accountId || to === deviceId
+      if (!isReceiver || !feed.signal(signal)) continue
       feed.answerIfNews()
       if (accountId === signal.from || feed.visibility.isSeenBy(signal.device, signal.scope)) reached++
     }

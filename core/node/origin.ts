@@ -3,8 +3,8 @@ import type { IncomingMessage } from 'node:http'
 import { isIPv6 } from 'node:net'
 
 /**
- * For IPv6 the network counts instead of the single address, since providers give each customer a whole one. Some are as large
- * as this: smaller ones would give a single person thousands of addresses that count by themselves.
+ * For IPv6 the network counts instead of the single address, since providers give each customer a whole one. It is cut to 48
+ * bits, the largest that customers get: with longer ones, a single person would have thousands of networks.
  */
 const networkOf = (address: string) => {
   const plain = address.replace(/^::ffff:(?=[\d.]+$)/, '')

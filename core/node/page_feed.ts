@@ -13,7 +13,7 @@ import type { NamedKey } from '../model/sealing'
 import type { Copied, NewRow, News, ScopeNews, ShownStatus, Signal, Wanted } from '../protocol/node_operations'
 import type { Communities } from './communities'
 import type { SignedIn } from './connection'
-import { Crowd, hasCrowd, speakersOf } from './crowd'
+import { Crowd, hasCrowd, signersOf } from './crowd'
 import type { GroupedKeys } from './grouped_keys'
 import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
@@ -22,20 +22,22 @@ import { Visibility } from './visibility'
 /** If a copy lacks more changes than this, it gets the scope in full: that is less work than reading every change. */
 const mostMissing = 10_000
 /** About how many bytes go into one answer. A page applies that much without a visible pause. */
-const mostAtOnce = 128 * 1024
-const leastAtOnce = 8 * 1024
+const mostAnswerBytes = 128 * 1024
+const leastAnswerBytes = 8 * 1024
 /** If an account's rows take more bytes than this, the keys among them follow in parts. */
-const mostOfAccount = 4 * 1024 ** 2
-const firstAtOnce = 32 * 1024
+const mostAccountBytes = 4 * 1024 ** 2
+const firstAnswerBytes = 32 * 1024
 /** If an answer takes longer than this to arrive, the next ones are shorter: other replies wait behind it on the same line. */
-const onItsWayMs = 1500
+const slowAnswerMs = 1500
 /** How many older messages a page gets with one request. */
 const mostOlder = 2000
 /** A new copy of a channel begins with up to this many unread messages. */
 const firstMessages = 100
 /** How many bytes of signals may wait for the page's next question. */
 export const mostSignalBytes = 4 * 1024 ** 2
+/** About how many bytes a signal takes beside its content. */
 const signalOverhead = 100
+/** How many messages of a channel a page can get one by one, from before its copy. */
 const mostSingle = 1000
 
 /** What the page has of one scope. */
@@ -83,13 +85,13 @@ export class PageFeed {
   /** The open question is to be answered even if there is nothing new. */
   #mustAnswer = false
   /** The channel from which the page last asked for more: it comes before the others. */
-  #lookedAt = ''
+  #requestedChannel = ''
   /** Answers the open question; undefined while the page has none. */
   #answer: (() => void) | undefined
   /** Counts the answers on this connection. */
   #answers = 0
   /** How many bytes the next answer may have. */
-  #atOnce = firstAtOnce
+  #answerBytes = firstAnswerBytes
   /** When the last answer was sent, if it had the full size: the time until the next question shows how fast the line is. */
   #fullAt: number | undefined
 
@@ -115,14 +117,14 @@ export class PageFeed {
   begin({ after, copies, needsAll, skipped, membersLater = false }: Copied) {
     const { accountId } = this.who
     this.#membersLater = membersLater
-    const goesOn = !needsAll && after <= this.rows.latest
-    const known = new Map(goesOn ? copies.map((copy) => [copy.scope, copy.from]) : [])
-    for (const scope of skipped) known.delete(scope)
+    const canContinue = !needsAll && after <= this.rows.latest
+    const copied = new Map(canContinue ? copies.map((copy) => [copy.scope, copy.from]) : [])
+    for (const scope of skipped) copied.delete(scope)
     const keys = this.rows.stored(accountId, sealedKey)
     for (const row of keys) this.#holdKey(row)
-    this.#open(accountId, after, known)
+    this.#open(accountId, after, copied)
     for (const { id } of this.rows.stored(accountId, membership)) {
-      for (const scope of this.#readable(this.#openCommunity(id))) this.#open(scope, after, known)
+      for (const scope of this.#readable(this.#joinedCommunity(id))) this.#open(scope, after, copied)
     }
     this.#closed = copies.flatMap(({ scope }) => (this.#copies.has(scope) ? [] : scope))
     return keys.length + this.#copies.size
@@ -130,7 +132,7 @@ export class PageFeed {
 
   /** The person's rights in a community have changed: opens and closes scopes accordingly. */
   review(communityId: string) {
-    const readable = new Set(this.#readable(this.#openCommunity(communityId)))
+    const readable = new Set(this.#readable(this.#joinedCommunity(communityId)))
     for (const scope of [...this.#copies.keys()]) {
       if (scope === this.who.accountId || parseScope(scope).communityId !== communityId || readable.has(scope)) continue
       this.#close(scope)
@@ -141,7 +143,7 @@ export class PageFeed {
   /** The same for a single channel. */
   reviewChannel(scope: string) {
     const { communityId, channelId = '' } = parseScope(scope)
-    const community = this.#openCommunity(communityId)
+    const community = this.#joinedCommunity(communityId)
     const isOpen = community !== undefined && channelRights(community, channelId, this.who.accountId) !== 0
     if (isOpen === this.#copies.has(scope)) return
     if (isOpen) this.#open(scope)
@@ -204,7 +206,7 @@ export class PageFeed {
       copy.unsentSingles.add(born)
     }
     this.#due.add(scope)
-    this.#lookedAt = scope
+    this.#requestedChannel = scope
   }
 
   /** Resolves with the next answer, as soon as there is something new. */
@@ -231,8 +233,10 @@ export class PageFeed {
    */
   #measureLine() {
     if (this.#fullAt === undefined) return
-    const isSlow = performance.now() - this.#fullAt > onItsWayMs
-    this.#atOnce = isSlow ? Math.max(this.#atOnce / 2, leastAtOnce) : Math.min(this.#atOnce * 2, mostAtOnce)
+    const isSlow = performance.now() - this.#fullAt > slowAnswerMs
+    this.#answerBytes = isSlow
+      ? Math.max(this.#answerBytes / 2, leastAnswerBytes)
+      : Math.min(this.#answerBytes * 2, mostAnswerBytes)
   }
 
   /** Answers the open question at once, or the next one if none is open. Returns the number of that answer. */
@@ -263,7 +267,7 @@ export class PageFeed {
    * A community that the person is in. While it moves here, members are listed before their pages have come: that doesn't
    * count.
    */
-  #openCommunity(communityId: string) {
+  #joinedCommunity(communityId: string) {
     const { accountId } = this.who
     const community = this.communities.find(communityId)
     const isThere = community?.get(member, accountId) && this.rows.read(accountId, membership, communityId)
@@ -280,13 +284,13 @@ export class PageFeed {
   }
 
   /**
-   * Opens a scope: the page gets its news from now on. `known` has the scopes of which the page has a copy, complete up to the
+   * Opens a scope: the page gets its news from now on. `copied` has the scopes of which the page has a copy, complete up to the
    * change `after`.
    */
-  #open(scope: string, after = 0, known: ReadonlyMap<string, number> = new Map()) {
-    const from = known.get(scope) ?? 0
-    const missing = known.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
-    const needsAll = !known.has(scope) || missing > mostMissing
+  #open(scope: string, after = 0, copied: ReadonlyMap<string, number> = new Map()) {
+    const from = copied.get(scope) ?? 0
+    const missing = copied.has(scope) ? this.rows.countChanges(scope, after, mostMissing + 1) : 0
+    const needsAll = !copied.has(scope) || missing > mostMissing
     this.#copies.set(scope, {
       from,
       wanted: from,
@@ -305,26 +309,26 @@ export class PageFeed {
     const depth = (scope: string) => {
       if (scope === this.who.accountId) return 0
       if (!scope.includes('/')) return 1
-      return scope === this.#lookedAt ? 2 : 3
+      return scope === this.#requestedChannel ? 2 : 3
     }
     const [crowd] = this.#crowds
     const scopes: ScopeNews[] = []
     const keys: NamedKey[] = []
-    let room = this.#atOnce
+    let bytesLeft = this.#answerBytes
     for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
-      if (room <= 0) break
+      if (bytesLeft <= 0) break
       const copy = this.#copies.get(scope)
       if (!copy) continue
       const { needsAll } = copy
       const rows: StoredRow[] = []
       const take = (some: readonly StoredRow[]) => {
         for (const row of some) {
-          room -= sizeOf(row)
+          bytesLeft -= sizeOf(row)
           rows.push(row)
         }
       }
-      take(needsAll ? this.#begin(scope, copy) : this.#changes(scope, copy, room))
-      if (room > 0) take(this.#older(scope, copy, room))
+      take(needsAll ? this.#startScope(scope, copy) : this.#changes(scope, copy, bytesLeft))
+      if (bytesLeft > 0) take(this.#older(scope, copy, bytesLeft))
       this.#due.delete(scope)
       // what didn't fit goes to the end of the line
       if (copy.sentUpTo < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
@@ -334,7 +338,7 @@ export class PageFeed {
       scopes.push(this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from }))
     }
     // Members of large communities come last, with one part per answer. Somebody who waits for a flush doesn't wait for them.
-    if (crowd && room > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
+    if (crowd && bytesLeft > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
     const closed = this.#closed
     const signals = this.#signals
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
@@ -345,7 +349,7 @@ export class PageFeed {
     this.memory.resize(0)
     this.#statuses.clear()
     this.#mustAnswer = false
-    this.#fullAt = room <= 0 ? performance.now() : undefined
+    this.#fullAt = bytesLeft <= 0 ? performance.now() : undefined
     this.#answers++
     const complete = this.#due.size === 0
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
@@ -360,10 +364,10 @@ export class PageFeed {
     const { communityId, channelId } = parseScope(scope)
     const crowd = channelId === undefined ? undefined : this.#crowds.get(communityId)
     if (!crowd) return []
-    const said = written.filter(({ kind }) => isHistory(kind))
+    const history = written.filter(({ kind }) => isHistory(kind))
     const keyOf = (keyId: string) =>
       this.rows.read(this.who.accountId, sealedKey, keyId) ?? this.#groupedKey(scope, keyId)?.key
-    const people = crowd.introduce(speakersOf(said, keyOf))
+    const people = crowd.introduce(signersOf(history, keyOf))
     return people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
   }
 
@@ -377,7 +381,7 @@ export class PageFeed {
   /**
    * Sends a scope in full. In a channel that is everything but messages; unread ones follow with the same or the next answer.
    */
-  #begin(scope: string, copy: Copy) {
+  #startScope(scope: string, copy: Copy) {
     const { latest } = this.rows
     const { communityId, channelId } = parseScope(scope)
     copy.needsAll = false
@@ -389,7 +393,7 @@ export class PageFeed {
       copy.from = latest + 1
       copy.wanted = this.#countBack(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
     }
-    if (scope === this.who.accountId) return this.#beginAccount(scope, copy)
+    if (scope === this.who.accountId) return this.#startAccount(scope, copy)
     const community = channelId === undefined && this.#membersLater ? this.communities.find(scope) : undefined
     if (!community || !hasCrowd(community)) return this.rows.settings(scope)
     const crowd = new Crowd(scope, this.communities, this.rows)
@@ -401,9 +405,9 @@ export class PageFeed {
    * Sends the account's rows, deleted ones too: after a restore, pages compare them with their own to see what was changed since
    * (`NodeCopy.#mergeDecisions`). Only keys may follow later, of which other people can cause any number.
    */
-  #beginAccount(scope: string, copy: Copy) {
+  #startAccount(scope: string, copy: Copy) {
     const { rows } = this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY)
-    if (rows.reduce((size, row) => size + sizeOf(row), 0) <= mostOfAccount) return rows
+    if (rows.reduce((size, row) => size + sizeOf(row), 0) <= mostAccountBytes) return rows
     copy.sentUpTo = 0
     return rows.filter(({ kind }) => kind !== sealedKey.number)
   }

@@ -41,6 +41,7 @@ export class NodePast {
       return value ? { id, from: born, ...decode(nodeStart.codec, value) } : []
     })
     this.#starts = starts
+    // the file differs from that of the start before; earlier versions have stored no names of files
     this.#restored = starts.findLast(({ file }, i) => !['', file].includes(starts[i - 1]?.file ?? ''))
   }
 

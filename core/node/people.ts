@@ -138,13 +138,14 @@ export class People {
     return community.get(profile, accountId) !== undefined && !community.get(invited, accountId)
   }
 
-  isIn({ id }: Community, accountId: string) {
+  /** Whether somebody uses the community at this node. After a move, members do so only once their page has followed it. */
+  isActiveIn({ id }: Community, accountId: string) {
     return this.rows.read(accountId, membership, id) !== undefined
   }
 
   /** Whether any person uses the community at this node. Bots don't count, nor do members who haven't followed it here. */
   hasActivePeople(community: Community) {
-    return [...community.all(member)].some(([id, { botKind }]) => botKind === '' && this.isIn(community, id))
+    return [...community.all(member)].some(([id, { botKind }]) => botKind === '' && this.isActiveIn(community, id))
   }
 
   /**

@@ -17,16 +17,16 @@ const profilesADay = 100
 const mostSpread = 8 * 1024 ** 2
 
 /** In how many of somebody's communities others are looked for, since there may be thousands. */
-const mostLookedAt = 200
+const mostCompared = 200
 
 /**
- * Sorts accounts by how well somebody may know them: first those who share no community or conversation here with them, and of
- * these the latest to come to this node. If somebody's invitations or friend requests are full, those of the first are dropped:
- * accounts cost nothing, and wait as long as one likes.
+ * Sorts accounts by how well somebody may know them. First come those who share no community or conversation here with the
+ * person, and of these the newest at this node. If somebody has too many invitations or friend requests, those of the first are
+ * dropped: they are the likeliest to be accounts that were created to send them.
  */
 export const leastKnownFirst = (rows: Rows, accountId: string, others: readonly string[]) => {
-  const shared = rows.stored(accountId, membership).slice(0, mostLookedAt)
-  const known = new Map(
+  const shared = rows.stored(accountId, membership).slice(0, mostCompared)
+  const ranks = new Map(
     [...new Set(others)].map((id) => {
       const isNear = shared.some((community) => rows.read(community.id, member, id) !== undefined)
       return [id, { isNear: isNear ? 1 : 0, cameAt: rows.read(officeScope(id), firstSeen, '')?.at ?? 0 }]
@@ -34,7 +34,7 @@ export const leastKnownFirst = (rows: Rows, accountId: string, others: readonly 
   )
   const stranger = { isNear: 0, cameAt: 0 }
   return others.toSorted((one, other) => {
-    const [a, b] = [known.get(one) ?? stranger, known.get(other) ?? stranger]
+    const [a, b] = [ranks.get(one) ?? stranger, ranks.get(other) ?? stranger]
     return a.isNear - b.isNear || b.cameAt - a.cameAt
   })
 }

@@ -17,7 +17,7 @@ export class Rates {
   /** By account and action, such as "… asks". */
   readonly #spent = new Map<string, Spent>()
   /** If there are more entries than this, the old ones are removed. */
-  #many = 10_000
+  #cleanAbove = 10_000
 
   constructor(private readonly areLimited: boolean) {}
 
@@ -30,9 +30,9 @@ export class Rates {
   count(what: string, perMs: number, count: number) {
     if (!this.areLimited) return 0
     const now = Date.now()
-    const known = this.#spent.get(what)
-    const spent = known && !isOver(known, now) ? known : { count: 0, since: now, until: now + perMs }
-    if (spent !== known) {
+    const existing = this.#spent.get(what)
+    const spent = existing && !isOver(existing, now) ? existing : { count: 0, since: now, until: now + perMs }
+    if (spent !== existing) {
       this.#forgetOld(now)
       this.#spent.set(what, spent)
     }
@@ -41,9 +41,9 @@ export class Rates {
   }
 
   #forgetOld(now: number) {
-    if (this.#spent.size < this.#many) return
+    if (this.#spent.size < this.#cleanAbove) return
     for (const [what, spent] of this.#spent) if (isOver(spent, now)) this.#spent.delete(what)
-    this.#many = Math.max(10_000, this.#spent.size * 2)
+    this.#cleanAbove = Math.max(10_000, this.#spent.size * 2)
   }
 }
 
@@ -51,7 +51,7 @@ export class Rates {
 const askedAMinute = 100
 
 /** Limits invitations, because everybody in a community gets the profile of each person who is invited. */
-export const countAsked = (rates: Rates, accountId: string, count = 1) =>
+export const limitInvitations = (rates: Rates, accountId: string, count = 1) =>
   rates.demand(
     `${accountId} asks people`,
     askedAMinute,
@@ -63,7 +63,7 @@ export const countAsked = (rates: Rates, accountId: string, count = 1) =>
 const storedADay = 1024 ** 3
 
 /** Limits how many bytes of files an account makes the node store. */
-export const countStored = (rates: Rates, accountId: string, size: number) =>
+export const limitStored = (rates: Rates, accountId: string, size: number) =>
   rates.demand(`${accountId} stores`, storedADay, dayMs, "you've uploaded too much today; try again later", size)
 
 /** When people may write again in channels with slow mode. */

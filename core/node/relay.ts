@@ -20,7 +20,7 @@ const ignoreError = () => {}
 /** Somebody's socket for sound or pictures, also while the node waits for it. */
 class RelaySocket {
   #isOpen = false
-  #patience: NodeJS.Timeout | undefined
+  #timeout: NodeJS.Timeout | undefined
 
   constructor(
     readonly seat: number,
@@ -29,20 +29,20 @@ class RelaySocket {
   ) {}
 
   /** Starts the time in which the socket has to open. Another ticket doesn't extend it. */
-  await() {
-    if (!this.#isOpen) this.#patience ??= setTimeout(this.gone, awayMs).unref()
+  startTimeout() {
+    if (!this.#isOpen) this.#timeout ??= setTimeout(this.gone, awayMs).unref()
   }
 
   follow(state: SocketState) {
     this.#isOpen = state === 'open'
-    this.forget()
+    this.stopTimeout()
     if (state === 'closed') this.gone()
-    else this.await()
+    else this.startTimeout()
   }
 
-  forget() {
-    clearTimeout(this.#patience)
-    this.#patience = undefined
+  stopTimeout() {
+    clearTimeout(this.#timeout)
+    this.#timeout = undefined
   }
 }
 
@@ -53,7 +53,7 @@ export class Relay {
   /** The calls as the relay knows them, by room. */
   readonly #calls = new Map<string, CallState>()
   /** Sockets that the process hasn't taken yet. If it dies they are sent to the next one. */
-  readonly #leaving = new Map<number, { readonly socket: Socket; readonly message: ToRelay }>()
+  readonly #unconfirmed = new Map<number, { readonly socket: Socket; readonly message: ToRelay }>()
   #sockets = 0
   #process: ChildProcess | undefined
   #program = ''
@@ -81,8 +81,8 @@ export class Relay {
         for (const relaySocket of bySeat.values()) relaySocket.follow('lost')
       setTimeout(() => this.#start(), startedAt + betweenStartsMs - performance.now())
     })
-    for (const call of this.#calls.values()) this.#tell({ does: 'talk', ...call })
-    for (const { message, socket } of this.#leaving.values()) this.#tell(message, socket)
+    for (const call of this.#calls.values()) this.#send({ does: 'update', ...call })
+    for (const { message, socket } of this.#unconfirmed.values()) this.#send(message, socket)
   }
 
   /**
@@ -93,7 +93,7 @@ export class Relay {
     if (!this.#process) this.#start()
     const relaySocket = this.#relaySockets[way].get(seat) ?? new RelaySocket(seat, way, gone)
     this.#relaySockets[way].set(seat, relaySocket)
-    relaySocket.await()
+    relaySocket.startTimeout()
     return this.#tickets.give(relaySocket)
   }
 
@@ -104,41 +104,41 @@ export class Relay {
     const { seat, way } = relaySocket
     const number = ++this.#sockets
     const message: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
-    this.#leaving.set(number, { socket, message })
-    this.#tell(message, socket)
+    this.#unconfirmed.set(number, { socket, message })
+    this.#send(message, socket)
   }
 
   /** Tells the relay the present state of a call. */
-  tell(call: CallState) {
+  updateCall(call: CallState) {
     const before = this.#calls.get(call.room)
     if (isDeepStrictEqual(before, call)) return
     if (call.seats.length > 0) this.#calls.set(call.room, call)
     else this.#calls.delete(call.room)
     for (const seat of before?.seats ?? []) if (!call.seats.includes(seat)) this.#forget(seat)
-    this.#tell({ does: 'talk', ...call })
+    this.#send({ does: 'update', ...call })
   }
 
   /** Somebody begins to watch a stream, or can't decode it any more. */
   watch(watcher: number, from: number, stream: number) {
-    this.#tell({ does: 'watch', watcher, from, stream })
+    this.#send({ does: 'watch', watcher, from, stream })
   }
 
   #forget(seat: number) {
     for (const bySeat of Object.values(this.#relaySockets)) {
-      bySeat.get(seat)?.forget()
+      bySeat.get(seat)?.stopTimeout()
       bySeat.delete(seat)
     }
   }
 
-  #tell(message: ToRelay, socket?: Socket) {
+  #send(message: ToRelay, socket?: Socket) {
     if (this.#process?.connected) this.#process.send(message, socket, { keepOpen: true }, ignoreError)
   }
 
   #hear(said: FromRelay) {
     if (said.says === 'socket') return this.#relaySockets[said.way].get(said.seat)?.follow(said.state)
     const { socket } = said
-    this.#leaving.get(socket)?.socket.destroy()
-    this.#leaving.delete(socket)
-    this.#tell({ does: 'open', socket })
+    this.#unconfirmed.get(socket)?.socket.destroy()
+    this.#unconfirmed.delete(socket)
+    this.#send({ does: 'open', socket })
   }
 }

@@ -25,7 +25,7 @@ export class RowIndex<T> {
   }
 
   /** Updates the index after a row was written, or a change of it undone. */
-  note(id: string, value = this.read(id)) {
+  update(id: string, value = this.read(id)) {
     const before = this.#owners.get(id) ?? []
     const owners = value === undefined ? [] : this.ownersOf(value)
     for (const owner of before) if (!owners.includes(owner)) this.#forget(id, owner)

@@ -75,8 +75,8 @@ export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow =>
  * a second.
  */
 const mostOfKind = 100_000
-const mostShared = 100
-/** How many rows `#toldSettings` holds, enough for all people who come back after a restart. */
+const mostCachedRows = 100
+/** How many rows `#cachedSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
 /** In one go. A hundred thousand rows would hold up everybody. */
 const erasedAtOnce = 1000
@@ -84,7 +84,7 @@ const erasedAtOnce = 1000
  * The new name of an erased scope begins with this while rows of it are left. No other name does, and all others sort before
  * it.
  */
-const leftMark = '~'
+const erasedMark = '~'
 
 const columns = 'kind, id, value, sealed_with AS sealedWith, born, changed'
 
@@ -100,13 +100,13 @@ export class Rows {
   readonly #indexes = new Map<number, (id: string) => void>()
   readonly #scopes = new Map<string, number>()
   /** Caches what pages ask for after the latest change: hundreds of them ask the same at the same moment. */
-  readonly #answered = new Map<string, Changed>()
-  #answeredAt = 0
+  readonly #cachedChanges = new Map<string, Changed>()
+  #cachedAt = 0
   /**
    * Caches `settings` by the scope's number, for pages that begin at the same time. A change in the scope removes its entry.
    */
-  readonly #toldSettings = new Map<number, readonly StoredRow[]>()
-  #settingsTold = 0
+  readonly #cachedSettings = new Map<number, readonly StoredRow[]>()
+  #cachedSettingsRows = 0
   readonly #words: SearchIndex
   readonly #findScope
   readonly #addScope
@@ -131,7 +131,7 @@ export class Rows {
   readonly #count
   readonly #countOfKind
   readonly #rename
-  readonly #left
+  readonly #findErased
   readonly #nthNewest
   readonly #eraseFrom
   readonly #eraseScope
@@ -205,7 +205,7 @@ export class Rows {
       )
       .pluck()
     this.#rename = database.prepare<[string, number]>('UPDATE scopes SET id = ? WHERE number = ?')
-    this.#left = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
+    this.#findErased = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
     this.#nthNewest = database.prepare<[number, number], { born: number }>(
       'SELECT born FROM rows WHERE scope = ? ORDER BY born DESC LIMIT 1 OFFSET ?',
     )
@@ -239,9 +239,9 @@ export class Rows {
     const index = new RowIndex((id) => this.read(scope, kind, id), ownersOf)
     // read one by one: all of a node's at once may be too many for its memory
     for (const { id, value } of this.#byBirth.iterate(this.#number(scope), kind.number)) {
-      if (value) index.note(id, decode(kind.codec, value))
+      if (value) index.update(id, decode(kind.codec, value))
     }
-    this.#indexes.set(kind.number, (id) => index.note(id))
+    this.#indexes.set(kind.number, (id) => index.update(id))
     return index
   }
 
@@ -280,7 +280,7 @@ export class Rows {
   /** Deletes a row without a trace. Only for rows that are in no copy. */
   drop(scope: string, { number }: Kind<unknown>, id: string) {
     this.#drop.run(this.#number(scope), number, id)
-    this.#toldSettings.delete(this.#number(scope))
+    this.#cachedSettings.delete(this.#number(scope))
   }
 
   /** Finds the newest messages with certain words in some open channels. */
@@ -304,17 +304,17 @@ export class Rows {
   erase(scope: string) {
     const number = this.#number(scope)
     const { channelId } = parseScope(scope)
-    const left = channelId === undefined ? `${leftMark}${number}` : `${leftMark}${number}/${channelId}`
-    this.#rename.run(left, number)
+    const newName = channelId === undefined ? `${erasedMark}${number}` : `${erasedMark}${number}/${channelId}`
+    this.#rename.run(newName, number)
     this.#scopes.delete(scope)
-    this.#eraseSome(left)
+    this.#eraseSome(newName)
   }
 
   /** Erases the next part of what is left of erased scopes. Returns whether there was any. */
   eraseMore() {
-    const left = this.#left.get(leftMark)
-    if (left) this.#eraseSome(left.id)
-    return left !== undefined
+    const erased = this.#findErased.get(erasedMark)
+    if (erased) this.#eraseSome(erased.id)
+    return erased !== undefined
   }
 
   #eraseSome(scope: string) {
@@ -327,7 +327,7 @@ export class Rows {
       }
     }
     this.#eraseFrom.run(number, from)
-    this.#toldSettings.delete(number)
+    this.#cachedSettings.delete(number)
     if (from > 0) return
     this.#eraseScope.run(number)
     this.#scopes.delete(scope)
@@ -335,14 +335,14 @@ export class Rows {
 
   /** The rows of a scope that changed after a number, earliest change first, until a size is reached. */
   changedAfter(scope: string, change: number, size: number): Changed {
-    if (this.#answeredAt !== this.latest) this.#answered.clear()
-    this.#answeredAt = this.latest
-    const asked = `${scope} ${change} ${size}`
-    const known = this.#answered.get(asked)
-    if (known) return known
+    if (this.#cachedAt !== this.latest) this.#cachedChanges.clear()
+    this.#cachedAt = this.latest
+    const request = `${scope} ${change} ${size}`
+    const cached = this.#cachedChanges.get(request)
+    if (cached) return cached
     const changes = this.#readChanges(scope, change, size)
     // not for a page that has missed much: no other one asks for the same
-    if (changes.rows.length <= mostShared) this.#answered.set(asked, changes)
+    if (changes.rows.length <= mostCachedRows) this.#cachedChanges.set(request, changes)
     return changes
   }
 
@@ -355,10 +355,10 @@ export class Rows {
     isAmong: (row: StoredRow) => boolean,
   ): Changed {
     const rows = this.#changedOfKind.all(this.#number(scope), change, number).filter(isAmong)
-    let room = size
+    let bytesLeft = size
     const last = rows.findIndex((row) => {
-      room -= sizeOf(row)
-      return room <= 0
+      bytesLeft -= sizeOf(row)
+      return bytesLeft <= 0
     })
     return last < 0
       ? { rows, upTo: this.latest }
@@ -367,11 +367,11 @@ export class Rows {
 
   #readChanges(scope: string, change: number, size: number): Changed {
     const rows: StoredRow[] = []
-    let room = size
+    let bytesLeft = size
     for (const row of this.#changed.iterate(this.#number(scope), change)) {
-      if (room <= 0) return { rows, upTo: rows.at(-1)?.changed ?? change }
+      if (bytesLeft <= 0) return { rows, upTo: rows.at(-1)?.changed ?? change }
       rows.push(row)
-      room -= sizeOf(row)
+      bytesLeft -= sizeOf(row)
     }
     return { rows, upTo: this.latest }
   }
@@ -382,13 +382,13 @@ export class Rows {
    */
   historyBefore(scope: string, from: number, before: number, size: number) {
     const rows: StoredRow[] = []
-    let room = size
+    let bytesLeft = size
     for (const row of this.#older.iterate(this.#number(scope), from, before)) {
       const born = rows.at(-1)?.born
       // rows with the same birth stay together
-      if (room <= 0 && born !== undefined && born !== row.born) return { rows, from: born }
+      if (bytesLeft <= 0 && born !== undefined && born !== row.born) return { rows, from: born }
       rows.push(row)
-      room -= sizeOf(row)
+      bytesLeft -= sizeOf(row)
     }
     return { rows, from }
   }
@@ -406,18 +406,18 @@ export class Rows {
   /** All rows of a scope except history. */
   settings(scope: string) {
     const number = this.#number(scope)
-    const known = this.#toldSettings.get(number)
-    if (known) return known
+    const cached = this.#cachedSettings.get(number)
+    if (cached) return cached
     const rows = this.#settings.all(number)
-    this.#settingsTold += rows.length
-    if (this.#settingsTold > mostSettings) this.#forgetSettings()
-    this.#toldSettings.set(number, rows)
+    this.#cachedSettingsRows += rows.length
+    if (this.#cachedSettingsRows > mostSettings) this.#dropCachedSettings()
+    this.#cachedSettings.set(number, rows)
     return rows
   }
 
-  #forgetSettings() {
-    this.#toldSettings.clear()
-    this.#settingsTold = 0
+  #dropCachedSettings() {
+    this.#cachedSettings.clear()
+    this.#cachedSettingsRows = 0
   }
 
   /** The same without a community's members and their profiles, of which there may be thousands. */
@@ -455,7 +455,7 @@ export class Rows {
   /** Corrects caches and indexes after changes were undone. */
   reset(undone: readonly Written[]) {
     this.#scopes.clear()
-    this.#forgetSettings()
+    this.#dropCachedSettings()
     for (const { kind, id } of undone) this.#indexes.get(kind)?.(id)
   }
 
@@ -463,13 +463,12 @@ export class Rows {
     const changed = ++this.latest
     const { sealedWith = null, born = changed } = extra
     const number = this.#number(scope) || Number(this.#addScope.run(scope).lastInsertRowid)
-    const isFound = isSearched(scope, kind)
-    const isCompared = isFound || this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
-    const known = isCompared ? this.#find.get(number, kind, id) : undefined
-    const former = known?.value
+    const isIndexed = isSearched(scope, kind)
+    const isCompared = isIndexed || this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
+    const former = isCompared ? this.#find.get(number, kind, id)?.value : undefined
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
-    if (isFound) this.#words.change(this.#rowNumber(number, kind, id), number, former, value)
-    if (!isHistory(kind)) this.#toldSettings.delete(number)
+    if (isIndexed) this.#words.change(this.#rowNumber(number, kind, id), number, former, value)
+    if (!isHistory(kind)) this.#cachedSettings.delete(number)
     this.#indexes.get(kind)?.(id)
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })
   }

@@ -10,14 +10,14 @@ import { searchedText, wordsIn } from '../model/searched'
 import type { NodeDatabase } from './database'
 
 /** The driver may bind a whole number as a floating-point one, so it is converted. */
-const whole = 'CAST(? AS INTEGER)'
+const asInteger = 'CAST(? AS INTEGER)'
 const pagesAtOnce = 64
 /** Of more hits than this only those that came to this node last are sorted by birth. */
 const mostSorted = 1000
 /** Beginnings of words up to this length have an index of their own. */
 const longestIndexed = 3
 /** For a longer one the database first puts together everything that begins with it, on the whole node. */
-const mostTogether = 50_000
+const mostBeginnings = 50_000
 
 /** The words of a message for the index; empty if it was deleted or can't be read. */
 const indexed = (value: Uint8Array | null | undefined) => {
@@ -53,10 +53,10 @@ export class SearchIndex {
 
   constructor(database: NodeDatabase) {
     this.#add = database.prepare<[number, string, string]>(
-      `INSERT INTO words (rowid, channel, text) VALUES (${whole}, ?, ?)`,
+      `INSERT INTO words (rowid, channel, text) VALUES (${asInteger}, ?, ?)`,
     )
     this.#take = database.prepare<[number, string, string]>(
-      `INSERT INTO words (words, rowid, channel, text) VALUES ('delete', ${whole}, ?, ?)`,
+      `INSERT INTO words (words, rowid, channel, text) VALUES ('delete', ${asInteger}, ?, ?)`,
     )
     this.#find = database
       .prepare<[string, number], number>(
@@ -68,12 +68,14 @@ export class SearchIndex {
     database.exec('CREATE VIRTUAL TABLE IF NOT EXISTS temp.terms USING fts5vocab (main, words, instance)')
     this.#countBeginnings = database
       .prepare<[string, string], number>(
-        `SELECT count(*) FROM (SELECT 1 FROM terms WHERE term >= ? AND term <= ? LIMIT ${mostTogether})`,
+        `SELECT count(*) FROM (SELECT 1 FROM terms WHERE term >= ? AND term <= ? LIMIT ${mostBeginnings})`,
       )
       .pluck()
-    this.#merge = database.prepare<[number]>(`INSERT INTO words (words, rank) VALUES ('merge', ${whole})`)
+    this.#merge = database.prepare<[number]>(`INSERT INTO words (words, rank) VALUES ('merge', ${asInteger})`)
     this.#changes = database.prepare<[], number>('SELECT total_changes()').pluck()
-    this.#setSecure = database.prepare<[number]>(`INSERT INTO words (words, rank) VALUES ('secure-delete', ${whole})`)
+    this.#setSecure = database.prepare<[number]>(
+      `INSERT INTO words (words, rank) VALUES ('secure-delete', ${asInteger})`,
+    )
     const isSecure = database.prepare<[], number>("SELECT v FROM words_config WHERE k = 'secure-delete'").pluck().get()
     this.#isUntidy = isSecure !== 1
   }
@@ -99,8 +101,9 @@ export class SearchIndex {
   tidy() {
     if (!this.#isUntidy) return false
     const before = this.#changes.get() ?? 0
+    // a negative number begins to rewrite the whole index, positive ones continue
     this.#merge.run(this.#isTidying ? pagesAtOnce : -pagesAtOnce)
-    // the database shows the end by changing nothing
+    // at the end only one change is counted: the command itself
     this.#isTidying = (this.#changes.get() ?? 0) - before >= 2
     if (this.#isTidying) return true
     this.#setSecure.run(1)
@@ -108,17 +111,17 @@ export class SearchIndex {
     return false
   }
 
-  /** Whether longer words are found too. If there are too many of them, only the whole word is: others would wait. */
-  #mayGoOn(word: string) {
+  /** Whether a word also finds longer ones that begin with it. If there are too many of these, others would have to wait. */
+  #findsBeginnings(word: string) {
     if ([...word].length <= longestIndexed) return true
-    return (this.#countBeginnings.get(word, `${word}\u{10ffff}`) ?? 0) < mostTogether
+    return (this.#countBeginnings.get(word, `${word}\u{10ffff}`) ?? 0) < mostBeginnings
   }
 
   /** Finds the newest messages that match. Returns the numbers of their rows. */
   find(scopes: readonly number[], sought: readonly Sought[], most: number) {
     // escape quotes: mentioned people are among the words, and a community that was moved here may contain ids of any form
     const phrase = (words: readonly string[]) =>
-      `"${words.join(' ').replaceAll('"', '""')}"${this.#mayGoOn(words.at(-1) ?? '') ? ' *' : ''}`
+      `"${words.join(' ').replaceAll('"', '""')}"${this.#findsBeginnings(words.at(-1) ?? '') ? ' *' : ''}`
     const wanted = sought.map((either) => `(${either.map(phrase).join(' OR ')})`).join(' AND ')
     return this.#find.all(`channel: (${scopes.map(channelWord).join(' OR ')}) AND text: (${wanted})`, most)
   }

@@ -13,7 +13,7 @@ import { type Share, Shares } from './shares'
 const largestMessage = 2 * 1024 * 1024
 /** How long a connection may take to sign in, or to send one request, before it is closed. */
 const timeoutMs = 10_000
-const betweenLooksMs = 1000
+const betweenChecksMs = 1000
 /**
  * In bytes, before signing in. That takes less: a profile and a few questions. Systems read 64 KB at once, so somebody who
  * sends more is cut off after the first read.
@@ -28,7 +28,7 @@ const questionsFromStranger = 50
 const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
 export class NodeServer {
-  readonly #server = createServer({ requestTimeout: timeoutMs, connectionsCheckingInterval: betweenLooksMs })
+  readonly #server = createServer({ requestTimeout: timeoutMs, connectionsCheckingInterval: betweenChecksMs })
   /** Sockets that haven't signed in, of which there may be thousands after a restart, and those of pages that have. */
   readonly #strangers = new Shares({ whole: 5000, each: 1000 })
   readonly #pages = new Shares({ whole: 10_000, each: 50 })
@@ -44,10 +44,10 @@ export class NodeServer {
       line.on('close', () => stranger.resize(0))
       stranger.resize(1)
     })
-    const knowOrigin = (request: IncomingMessage) =>
+    const passShareToOrigin = (request: IncomingMessage) =>
       this.#lines.get(request.socket)?.passTo({ from: originOf(request) })
-    this.#server.on('request', knowOrigin)
-    this.#server.on('upgrade', knowOrigin)
+    this.#server.on('request', passShareToOrigin)
+    this.#server.on('upgrade', passShareToOrigin)
   }
 
   /** For how many milliseconds nobody has been signed in. */
@@ -105,9 +105,9 @@ export class NodeServer {
     }
     const share = this.#pages.share({ from }, connection.close)
     const memory = node.memory.share({ from }, connection.close)
-    const patience = setTimeout(connection.close, timeoutMs)
+    const timeout = setTimeout(connection.close, timeoutMs)
     const welcome = (accountId: string) => {
-      clearTimeout(patience)
+      clearTimeout(timeout)
       this.#lines.get(line)?.resize(0)
       memory.passTo({ from, accountId })
       share.passTo({ from, accountId })
@@ -118,16 +118,16 @@ export class NodeServer {
      * Bytes of a question that is still arriving, and of questions that wait for their answers. The latter count also after the
      * page has disconnected.
      */
-    let coming = 0
+    let arriving = 0
     let waiting = 0
-    let asked = 0
+    let questions = 0
     const count = () =>
-      memory.resize(waiting + (socket.readyState === socket.OPEN ? coming + socket.bufferedAmount : 0))
+      memory.resize(waiting + (socket.readyState === socket.OPEN ? arriving + socket.bufferedAmount : 0))
     // a proxy may have used the socket for earlier requests
     const mostRead = line.bytesRead + mostFromStranger
     // runs before the library reads the data
     line.prependListener('data', ({ length }) => {
-      coming += length
+      arriving += length
       if (!connection.signedIn && line.bytesRead > mostRead) connection.close()
       count()
     })
@@ -135,8 +135,8 @@ export class NodeServer {
 
     socket.on('message', async (message: Buffer) => {
       // disconnect only this page, since others may come from the same address
-      if (!connection.signedIn && ++asked > questionsFromStranger) return connection.close()
-      coming = 0
+      if (!connection.signedIn && ++questions > questionsFromStranger) return connection.close()
+      arriving = 0
       waiting += message.length
       try {
         const reply = await answerLink(message, (operation, args) => node.ask(operation, args, connection))
@@ -151,7 +151,7 @@ export class NodeServer {
     })
     socket.on('error', connection.close)
     socket.on('close', () => {
-      clearTimeout(patience)
+      clearTimeout(timeout)
       share.resize(0)
       count()
       this.#idleSince = Date.now()

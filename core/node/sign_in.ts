@@ -27,22 +27,22 @@ export const serveSignIn = (node: HomeNode) => {
     connection.challenge = undefined
     const { id } = await openProfile(signed)
     const offered = withContent(signed)
-    const known = accounts.find(id)
-    const isNews = !known || known.profile.number < offered.profile.number
+    const stored = accounts.find(id)
+    const isNewer = !stored || stored.profile.number < offered.profile.number
     const deviceIn = ({ profile: { devices } }: KnownProfile) => {
       const device = devices.find((candidate) => candidate.id === deviceId)
       if (!device) throw new CoreError('device not in account document')
       return device
     }
     // store nothing before the signature is checked: anybody can send somebody else's profile
-    const { signKey } = deviceIn(isNews ? offered : known)
+    const { signKey } = deviceIn(isNewer ? offered : stored)
     if (!(await isSigned(signKey, signInPurpose(node.address), challenge, signature))) {
       throw new CoreError('bad login signature')
     }
     if (rows.read(deletedScope, deletedAccount, id)) throw new CoreError(accountDeleted)
     if (rows.read(id, botAccount, '')?.isRevoked) throw new CoreError("this bot's credential was revoked")
-    if (!known) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, tooManyAccounts)
-    if (isNews) await changes.make(() => node.profiles.storeNewer(id, offered))
+    if (!stored) rates.demand(`${connection.from} new accounts`, accountsADay, dayMs, tooManyAccounts)
+    if (isNewer) await changes.make(() => node.profiles.storeNewer(id, offered))
     // race: while the signature was checked, another device may have stored a newer profile, or removed this device
     const newest = accounts.find(id) ?? offered
     if (deviceIn(newest).removedAt !== undefined) throw new CoreError(deviceRemoved)

@@ -13,15 +13,15 @@ const mostAtOnce = 500
 /** Enough for the page that runs a game: it tells twelve people twenty times a second what has moved. */
 const signalsAMinute = 20_000
 const bytesAMinute = 256 * 1024 ** 2
-/** Counts everybody who gets a signal: the more people that are, the fewer signals can be sent. */
+/** Counts each page that a signal reaches: the more pages there are, the fewer signals can be sent. */
 const hearersAMinute = 600_000
 
 export const serveSignals = (node: HomeNode) => {
   const { communities, news, rates } = node
 
   /**
-   * Refuses signals unless the sender is in the community and has the right for them in the channel at this moment. Signals
-   * that only the node sends are always refused.
+   * Refuses signals unless the sender is in the community and has the right for them in the channel at this moment. Those that
+   * only the node sends need the right 0, which nobody has.
    */
   const check = (scope: string, { right }: SignalKind<unknown>, { accountId }: SignedIn) => {
     const { communityId, channelId } = parseScope(scope)
@@ -45,7 +45,7 @@ export const serveSignals = (node: HomeNode) => {
       rates.demand(`${accountId} is heard`, hearersAMinute, minuteMs, 'too many requests; slow down', 0)
       feed?.visibility.sentTo(to || scope)
       const reached = news.signal({ number, scope, from: accountId, device: deviceId, content }, to)
-      // counts only those that the sender may know of: otherwise the limit would tell how many invisible people are there
+      // `reached` leaves out invisible people: otherwise the sender could find out by the limit how many there are
       rates.count(`${accountId} is heard`, minuteMs, reached)
       return reached
     })

@@ -50,14 +50,14 @@ class UsedTime {
 type Line = Map<string, (() => void)[]>
 
 export class Turns {
-  readonly #taken = new Map<string, UsedTime>()
+  readonly #used = new Map<string, UsedTime>()
   readonly #byAll = new UsedTime()
   /** Waiting requests, by address and account. */
   readonly #lines = new Map<string, Line>()
 
   constructor() {
     setInterval(() => {
-      for (const [name, taken] of this.#taken) if (taken.ms < 1) this.#taken.delete(name)
+      for (const [name, used] of this.#used) if (used.ms < 1) this.#used.delete(name)
     }, minuteMs).unref()
   }
 
@@ -66,7 +66,7 @@ export class Turns {
     // if earlier requests of the account are waiting, this one waits too, so that they keep their order
     const isFree = this.#byAll.justNow < busyMs && this.#of(from).justNow < freeMs
     if (isFree && !this.#lines.get(from)?.has(accountId)) return undefined
-    if (this.#lines.size === 0) this.#soon()
+    if (this.#lines.size === 0) this.#answerSoon()
     const line: Line = this.#lines.get(from) ?? new Map()
     this.#lines.set(from, line)
     return new Promise((go) => {
@@ -80,14 +80,14 @@ export class Turns {
    * Sorts requests: those from addresses that have used the least time come first. Requests from one address keep their order.
    */
   inOrder<T extends { readonly who: Holder | undefined }>(asked: readonly T[]): readonly T[] {
-    const takenBy = new Map<string, number>()
-    const takenByAddress = ({ who }: T) => {
+    const usedBy = new Map<string, number>()
+    const usedByAddress = ({ who }: T) => {
       if (!who) return 0
-      const known = takenBy.get(who.from) ?? this.#of(who.from).ms
-      takenBy.set(who.from, known)
-      return known
+      const ms = usedBy.get(who.from) ?? this.#of(who.from).ms
+      usedBy.set(who.from, ms)
+      return ms
     }
-    return asked.toSorted((one, other) => takenByAddress(one) - takenByAddress(other))
+    return asked.toSorted((one, other) => usedByAddress(one) - usedByAddress(other))
   }
 
   /** Runs `work`, and counts the time for somebody. */
@@ -102,34 +102,34 @@ export class Turns {
   }
 
   #of(name: string) {
-    const taken = this.#taken.get(name) ?? new UsedTime()
-    this.#taken.set(name, taken)
-    return taken
+    const used = this.#used.get(name) ?? new UsedTime()
+    this.#used.set(name, used)
+    return used
   }
 
   /** After two rounds of the event loop the last requests are done, their changes included, and new ones were read. */
-  #soon() {
+  #answerSoon() {
     setImmediate(() => setImmediate(() => this.#answerSome()))
   }
 
   #answerSome() {
-    for (let room = atOnceMs; room > 0 && this.#lines.size > 0; ) {
-      const from = this.#least(this.#lines, '')
+    for (let msLeft = atOnceMs; msLeft > 0 && this.#lines.size > 0; ) {
+      const from = this.#leastUsed(this.#lines, '')
       const line: Line = this.#lines.get(from) ?? new Map()
-      const accountId = this.#least(line, `${from} `)
+      const accountId = this.#leastUsed(line, `${from} `)
       const waiting = line.get(accountId) ?? []
       waiting.shift()?.()
       if (waiting.length === 0) line.delete(accountId)
       if (line.size === 0) this.#lines.delete(from)
-      room -= Math.max(this.#of(from).usual, 0.01)
+      msLeft -= Math.max(this.#of(from).usual, 0.01)
     }
-    if (this.#lines.size > 0) this.#soon()
+    if (this.#lines.size > 0) this.#answerSoon()
   }
 
-  #least(names: ReadonlyMap<string, unknown>, before: string) {
+  #leastUsed(names: ReadonlyMap<string, unknown>, prefix: string) {
     let [least = ''] = names.keys()
     for (const name of names.keys()) {
-      if (this.#of(before + name).ms < this.#of(before + least).ms) least = name
+      if (this.#of(prefix + name).ms < this.#of(prefix + least).ms) least = name
     }
     return least
   }

@@ -3,7 +3,7 @@
  * key is still needed if stored rows are sealed with it, if the present readers write with it, or if a needed key is sealed to
  * it.
  */
-import { setImmediate as breath } from 'node:timers/promises'
+import { setImmediate as letOthersRun } from 'node:timers/promises'
 import { decode } from '../../src/core_bridge/wire'
 import type { Community } from '../model/community'
 import { type Kind, officeScope, waitingScope } from '../model/kind'
@@ -51,7 +51,7 @@ const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed>
   const names = new Set<string>()
   for (const [channelId, { encrypted }] of [...community.all(channel)]) {
     if (encrypted) for (const name of namesOfReaders(community.readers(channelId))) names.add(name)
-    await breath()
+    await letOthersRun()
   }
   const keys = new Set<string>()
   // First of all, because pages find the present keys in these rows. Afterwards no new row can be sealed with a former key.
@@ -64,7 +64,7 @@ const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed>
     for (let change = 0, some = rows.sealedAfter(scope, 0, atOnce); some.length > 0; ) {
       for (const { sealedWith } of some) for (const keyId of sealedWith?.split(' ') ?? []) keys.add(keyId)
       change = some.at(-1)?.changed ?? change
-      await breath()
+      await letOthersRun()
       some = rows.sealedAfter(scope, change, atOnce)
     }
   }
@@ -91,8 +91,8 @@ export const dropUnusedKeys = async (node: HomeNode) => {
   }
   for (const scope of holders) {
     await dropRows(node, scope, sealedKey, atOnce, ({ id, value, changed }) => {
-      const known = value ? needed.get(decode(sealedKey.codec, value).communityId) : undefined
-      return !known || changed > known.upTo || known.keys.has(keyOfRow(id))
+      const ofCommunity = value ? needed.get(decode(sealedKey.codec, value).communityId) : undefined
+      return !ofCommunity || changed > ofCommunity.upTo || ofCommunity.keys.has(keyOfRow(id))
     })
   }
 }

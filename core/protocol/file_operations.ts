@@ -7,7 +7,7 @@ import { nodeOperation } from './node_operation'
 /** The largest piece: a longer one would hold up other requests. Slow lines use shorter ones. */
 export const pieceLength = 128 * 1024
 
-/** The length of the next piece if a page asks for `most`. Earlier versions don't name that. */
+/** The length of the next piece, if a page wants no more than `most` bytes. Earlier versions send 0, and get the largest. */
 export const lengthOf = (most: number) => Math.min(most || pieceLength, pieceLength)
 
 /** How many bytes sealing adds to a file. */
@@ -48,7 +48,7 @@ export const readPiece = nodeOperation(
     from: field(3, u32),
     messageId: field(4, text),
     most: field(5, u32),
-    /** The message's channel; empty from earlier versions. Somebody could write one with the same id in another channel. */
+    /** The message's channel, because another one may have a message with the same id. Empty from earlier versions. */
     channelId: field(6, text),
   },
   Piece,

@@ -16,7 +16,7 @@ export const endOf = (description = '') => {
 }
 
 /** Builds the description of the other end from its three words. Undefined if they are malformed. */
-export const describeEnd = (end: Uint8Array, setup: 'actpass' | 'active', reachedAt: readonly string[] = []) => {
+export const describeEnd = (end: Uint8Array, setup: 'actpass' | 'active', candidates: readonly string[] = []) => {
   const words = new TextDecoder().decode(end)
   if (!endPattern.test(words)) return undefined
   const [name, password, fingerprint] = words.split(' ')
@@ -35,7 +35,7 @@ export const describeEnd = (end: Uint8Array, setup: 'actpass' | 'active', reache
     `a=setup:${setup}`,
     'a=sctp-port:5000',
     `a=max-message-size:${mostInMessage}`,
-    ...reachedAt,
+    ...candidates,
     '',
   ].join('\r\n')
 }

@@ -15,10 +15,10 @@ export const Stream = {
   screen: 4,
   /** Page and node use it to set up a data channel for voice. */
   line: 5,
-  /** Returned immediately over that channel, to measure its quality. */
-  lineTried: 6,
-  /** The same, and asks for the others' voices over that channel. */
-  lineUsed: 7,
+  /** The node returns these packets immediately over that channel, to measure its quality. */
+  lineProbe: 6,
+  /** The same, and asks the node to send the others' voices over that channel too. */
+  lineProbeInUse: 7,
 } as const
 export type Stream = (typeof Stream)[keyof typeof Stream]
 
@@ -29,23 +29,26 @@ interface StreamBounds {
   readonly mostBytesASecond: number
 }
 
-const question: StreamBounds = { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }
-/** A voice has 50 packets a second, of 180 bytes on average among 50 people. Single packets may need twice as much. */
+const probe: StreamBounds = { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }
+/**
+ * A voice has 50 packets a second. Among fifty people they have 180 bytes on average, with a tag for each hearer. Single packets
+ * may need twice as much.
+ */
 const sound: StreamBounds = { mostBytes: 500, mostASecond: 150, mostBytesASecond: 150 * 180 }
 /** Far more than the sharpest screen needs. There is a limit because each byte is sent to everybody who watches. */
-const picture: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150, mostBytesASecond: 20_000_000 }
+const screen: StreamBounds = { mostBytes: 2_000_000, mostASecond: 150, mostBytesASecond: 20_000_000 }
 /** Less than for a screen, because everybody in the call gets it without asking. */
 const camera: StreamBounds = { mostBytes: 1_000_000, mostASecond: 75, mostBytesASecond: 5_000_000 }
 
 const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>([
-  [Stream.echo, question],
+  [Stream.echo, probe],
   [Stream.voice, sound],
   [Stream.screenSound, sound],
   [Stream.camera, camera],
-  [Stream.screen, picture],
+  [Stream.screen, screen],
   [Stream.line, { mostBytes: 200, mostASecond: 1, mostBytesASecond: 200 }],
-  [Stream.lineTried, question],
-  [Stream.lineUsed, question],
+  [Stream.lineProbe, probe],
+  [Stream.lineProbeInUse, probe],
 ])
 
 /** Undefined for a stream that this version doesn't know. */
@@ -55,6 +58,7 @@ export interface Packet {
   readonly stream: number
   /** Counts up from 1 within the stream, and is never repeated while the key is the same. */
   readonly number: number
+  /** The sealed content. */
   readonly box: Uint8Array
   /** A key picture: it can be decoded without the ones before it, so that viewers can begin or continue with it. */
   readonly isKey?: boolean
@@ -65,11 +69,11 @@ export interface PassedPacket extends Packet {
   readonly from: number
 }
 
-const keyMark = 0x80
+const keyPictureBit = 0x80
 
-const markedStream = ({ stream, isKey }: Packet) => (isKey ? stream | keyMark : stream)
+const markedStream = ({ stream, isKey }: Packet) => (isKey ? stream | keyPictureBit : stream)
 
-const readMarked = (byte: number) => ({ stream: byte & ~keyMark, isKey: (byte & keyMark) !== 0 })
+const readMarked = (byte: number) => ({ stream: byte & ~keyPictureBit, isKey: (byte & keyPictureBit) !== 0 })
 
 export const packetBytes = (packet: Packet) => {
   const { number, box } = packet
@@ -107,7 +111,10 @@ export const readPassed = (message: Uint8Array, most = Number.POSITIVE_INFINITY)
 
 /** Lets each packet of a stream pass only once, also if packets arrive in another order. */
 export class DuplicateFilter {
-  /** The highest number so far, by its remainder. A packet that isn't higher is a duplicate or too late. */
+  /**
+   * The latest number for each remainder of a division by 64. A packet that isn't higher than the one with its remainder is a
+   * duplicate, or much too late.
+   */
   readonly #latest = new Uint32Array(64)
 
   accepts(number: number) {
@@ -125,7 +132,7 @@ export const mediaPath = '/media/'
 export const picturesPath = '/pictures/'
 
 /**
- * Stands in `from` if a packet comes from the node itself. Its `number` then tells a page how many people watch its stream. If
- * there are any, one of them needs a key picture, to begin or to continue.
+ * Stands in `from` if a packet comes from the node itself. For a camera or screen, `number` then tells the page how many people
+ * watch that stream. If there are any, one of them needs a key picture, to begin or to continue.
  */
 export const fromNode = 0

@@ -64,26 +64,26 @@ export const findProfile = nodeOperation(1003, 'findProfile', { accountId: field
 /** Sends another person's newest profile to a node that may have an older one. */
 export const bringProfile = nodeOperation(1030, 'bringProfile', { person: field(1, SignedProfile) }, nothing)
 
-/** What a page has of a scope: history from a birth on, and everything else. */
+/** What a page has of a scope: its history since the birth `from`, and all other rows. */
 const CopyStart = settled({ scope: text, from: u64 })
 
 export const NewRow = settled({ kind: u8, id: text, value: optional(bytes), born: u64, changed: u64 })
 export type NewRow = Value<typeof NewRow>
 const NewRows = list(NewRow)
 
-const written = new WeakMap<readonly NewRow[], Uint8Array>()
+const encodedRows = new WeakMap<readonly NewRow[], Uint8Array>()
 
 /** Encodes rows once and remembers the bytes, for rows that are sent to many pages. */
 export const encodeOnce = (rows: readonly NewRow[]) => {
-  written.set(rows, encode(NewRows, rows))
+  encodedRows.set(rows, encode(NewRows, rows))
   return rows
 }
 
 const CachedRows: typeof NewRows = {
   ...NewRows,
   write(out, rows) {
-    const known = written.get(rows)
-    if (known) out.raw(known)
+    const encoded = encodedRows.get(rows)
+    if (encoded) out.raw(encoded)
     else NewRows.write(out, rows)
   },
 }
@@ -92,6 +92,7 @@ const ScopeNews = growing({
   scope: field(1, text),
   /** These rows are the beginning of the whole scope, and replace what the page had of it. */
   isFull: field(2, bool),
+  /** The page has the scope's history since this birth. */
   from: field(3, u64),
   rows: field(4, CachedRows),
   /** The number of members, if most of them are still to be sent after everything else; 0 once all were sent. */
@@ -140,6 +141,7 @@ const News = growing({
   latest: field(2, u64),
   /** The page now has every change up to `latest`. */
   complete: field(3, bool),
+  /** Scopes that the account may no longer read. */
   closed: field(4, list(text)),
   /** Accounts, then communities, then channels: each scope needs the ones before it. */
   scopes: field(5, list(ScopeNews)),
@@ -184,7 +186,7 @@ export const news = nodeOperation(1004, 'news', { start: field(1, optional(Copie
  * The number of the answer to `news`, counted on this connection, that contains every change up to now. After a change of its
  * own a page waits for that answer, so that its copy has the change.
  */
-const answer = u32
+const NewsNumber = u32
 
 /** What a page wants of a channel beyond its copy. */
 const Wanted = growing({
@@ -197,7 +199,7 @@ const Wanted = growing({
 export type Wanted = Value<typeof Wanted>
 
 /** Makes the node answer the open question immediately, with what is wanted. */
-export const flush = nodeOperation(1005, 'flush', { wanted: field(1, list(Wanted)) }, answer)
+export const flush = nodeOperation(1005, 'flush', { wanted: field(1, list(Wanted)) }, NewsNumber)
 
 /**
  * Passes on one of the application's own operations as it is. A change is made only once, however often it is sent with the
@@ -207,12 +209,13 @@ export const passOn = nodeOperation(
   1006,
   'passOn',
   { id: field(1, text), operation: field(2, u32), args: field(3, bytes) },
-  growing({ reply: field(1, bytes), answer: field(2, answer) }),
+  growing({ reply: field(1, bytes), answer: field(2, NewsNumber) }),
 )
 
 /** A new key for the devices that may read a channel, sealed to each and signed by its maker. */
 const NewKey = growing({
   id: field(1, text),
+  /** A digest that names the set of these devices. */
   readers: field(2, text),
   /** The former key, if this one's maker can't open it; empty if there was none. */
   replaces: field(3, text),
@@ -250,7 +253,7 @@ export const write = nodeOperation(
     files: field(11, list(text)),
     edition: field(12, u32),
   },
-  growing({ taken: field(1, bool), answer: field(2, answer) }),
+  growing({ taken: field(1, bool), answer: field(2, NewsNumber) }),
 )
 export type Writing = Value<typeof write.args>
 
@@ -357,6 +360,7 @@ export const leaveInvitation = nodeOperation(
     node: field(4, text),
     /** Names of some of its members. */
     present: field(5, text),
+    /** A bot on the server can read there. */
     serverReads: field(6, bool),
   },
   nothing,

@@ -26,23 +26,26 @@ const relays = {
 }
 const server = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
 /** Sockets that the node has sent and still reads from: they are opened when it has released them. */
-const taken = new Map<number, { readonly socket: Socket; readonly request: IncomingMessage; seat: number; way: Way }>()
+const pending = new Map<
+  number,
+  { readonly socket: Socket; readonly request: IncomingMessage; seat: number; way: Way }
+>()
 
 const open = (number: number) => {
-  const one = taken.get(number)
-  taken.delete(number)
-  if (!one) return
-  const { socket, request, seat, way } = one
+  const received = pending.get(number)
+  pending.delete(number)
+  if (!received) return
+  const { socket, request, seat, way } = received
   // the person may have left the call while the socket was on its way
   if (!routes.has(seat)) return socket.destroy()
   server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => relays[way].connect(opened, seat))
 }
 
 process.on('message', (message: ToRelay, socket: Socket | undefined) => {
-  if (message.does === 'talk') {
-    const { left, ended } = routes.update(message)
-    for (const relay of Object.values(relays)) for (const seat of left) relay.leave(seat)
-    for (const flow of ended) relays.pictures.tellWatchers(flow)
+  if (message.does === 'update') {
+    const { leftSeats, unwatched } = routes.update(message)
+    for (const relay of Object.values(relays)) for (const seat of leftSeats) relay.leave(seat)
+    for (const flow of unwatched) relays.pictures.tellWatcherCount(flow)
   } else if (message.does === 'watch') {
     relays.pictures.watch(message.watcher, message)
   } else if (message.does === 'open') {
@@ -51,7 +54,7 @@ process.on('message', (message: ToRelay, socket: Socket | undefined) => {
     if (socket) {
       socket.on('error', () => socket.destroy())
       const request = Object.assign(new IncomingMessage(socket), message.request)
-      taken.set(message.socket, { ...message, socket, request })
+      pending.set(message.socket, { ...message, socket, request })
     }
     say({ says: 'taken', socket: message.socket })
   }

@@ -25,7 +25,7 @@ export interface CallState {
 }
 
 export type ToRelay =
-  | ({ readonly does: 'talk' } & CallState)
+  | ({ readonly does: 'update' } & CallState)
   /** Somebody begins to watch a stream, or can't decode it any more: they continue with the next key picture. */
   | { readonly does: 'watch'; readonly watcher: number; readonly from: number; readonly stream: number }
   /** Comes with a socket. The relay mustn't read from it before `open`: until then the node still does. */

@@ -24,8 +24,8 @@ export class PacedSocket {
   #pieces: readonly Piece[] = []
   #sent = 0
   #arrived = 0
-  /** How many bytes may be under way. */
-  #most = 4 * leastUnderWay
+  /** How many bytes may be under way. A piece has half of it, so that the next one is sent before the last has arrived. */
+  #limit = 4 * leastUnderWay
   #quickestMs = Number.POSITIVE_INFINITY
 
   constructor(
@@ -46,12 +46,12 @@ export class PacedSocket {
   }
 
   get #isFull() {
-    return this.#sent - this.#arrived > this.#most / 2
+    return this.#sent - this.#arrived > this.#limit / 2
   }
 
   #continue() {
     for (let [message] = this.#messages; message && !this.#isFull; [message] = this.#messages) {
-      const piece = message.subarray(0, this.#most / 2)
+      const piece = message.subarray(0, this.#limit / 2)
       const isLast = piece.length === message.length
       if (isLast) this.#messages.shift()
       else this.#messages[0] = message.subarray(piece.length)
@@ -69,8 +69,9 @@ export class PacedSocket {
     const tookMs = performance.now() - piece.sentAt
     this.#quickestMs = Math.min(this.#quickestMs, tookMs)
     const longestMs = this.#quickestMs + lateMs
-    if (tookMs > longestMs) this.#most = Math.max(leastUnderWay, Math.round((piece.underWay * longestMs) / tookMs))
-    else if (this.#isFull) this.#most = Math.min(mostUnderWay, this.#most + end - this.#arrived)
+    if (tookMs > longestMs) this.#limit = Math.max(leastUnderWay, Math.round((piece.underWay * longestMs) / tookMs))
+    // only while it is used up: otherwise nothing shows that the line can take more
+    else if (this.#isFull) this.#limit = Math.min(mostUnderWay, this.#limit + end - this.#arrived)
     this.#pieces = this.#pieces.filter((one) => one.end > end)
     this.#arrived = end
     this.#continue()

@@ -58,16 +58,16 @@ const slowLine = async () => {
 
 class TestViewer {
   readonly watchers: number[] = []
-  readonly got: PassedPacket[] = []
+  readonly packets: PassedPacket[] = []
   socket!: WebSocket
 
   constructor(readonly number: number) {
     people.push(this)
   }
 
-  async come(port = portOf(server)) {
+  async connect(port = portOf(server)) {
     this.socket = new WebSocket(`ws://127.0.0.1:${port}/${this.number}`)
-    this.socket.on('message', (message: Buffer) => this.got.push(...readPassed(message)))
+    this.socket.on('message', (message: Buffer) => this.packets.push(...readPassed(message)))
     await once(this.socket, 'open')
     return this
   }
@@ -79,70 +79,70 @@ class TestViewer {
     relay.watch(this.number, { from: from.number, stream: Stream.screen })
   }
 
-  show(number: number, isKey = false, size = 3) {
+  show(number: number, { isKey = false, size = 3 } = {}) {
     this.socket.send(packetBytes({ stream: Stream.screen, number, isKey, box: new Uint8Array(size) }))
   }
 
   /** The numbers of the pictures that have arrived. */
-  get seen() {
-    return this.got.filter(({ from }) => from !== fromNode).map(({ number }) => number)
+  get shown() {
+    return this.packets.filter(({ from }) => from !== fromNode).map(({ number }) => number)
   }
 
   /** How often the relay has asked for a key picture. */
-  get asked() {
-    return this.got.filter(({ from, number }) => from === fromNode && number > 0).length
+  get keyRequests() {
+    return this.packets.filter(({ from, number }) => from === fromNode && number > 0).length
   }
 }
 
 test('a viewer who comes late begins with a key picture, for which the relay asks', async () => {
   const [ada, ben, eve] = [
-    await new TestViewer(1).come(),
-    await new TestViewer(2).come(),
-    await new TestViewer(3).come(),
+    await new TestViewer(1).connect(),
+    await new TestViewer(2).connect(),
+    await new TestViewer(3).connect(),
   ]
   ben.watch(ada)
-  await expect.poll(() => ada.asked).toBe(1)
-  ada.show(1, true)
+  await expect.poll(() => ada.keyRequests).toBe(1)
+  ada.show(1, { isKey: true })
   ada.show(2)
-  await expect.poll(() => ben.seen).toEqual([1, 2])
+  await expect.poll(() => ben.shown).toEqual([1, 2])
   eve.watch(ada)
-  await expect.poll(() => ada.asked).toBe(2)
+  await expect.poll(() => ada.keyRequests).toBe(2)
   ada.show(3)
-  ada.show(4, true)
+  ada.show(4, { isKey: true })
   ada.show(5)
-  await expect.poll(() => eve.seen).toEqual([4, 5])
-  expect(ben.seen).toEqual([1, 2, 3, 4, 5])
+  await expect.poll(() => eve.shown).toEqual([4, 5])
+  expect(ben.shown).toEqual([1, 2, 3, 4, 5])
   // after a lost connection a viewer continues with a key picture too
   ben.socket.terminate()
-  await ben.come()
-  await expect.poll(() => ada.asked).toBe(3)
+  await ben.connect()
+  await expect.poll(() => ada.keyRequests).toBe(3)
 })
 
 test('a viewer on a slow line misses pictures rather than seeing them late, and the others see all', async () => {
   const [ada, ben, eve] = [
-    await new TestViewer(1).come(),
-    await new TestViewer(2).come(await slowLine()),
-    await new TestViewer(3).come(),
+    await new TestViewer(1).connect(),
+    await new TestViewer(2).connect(await slowLine()),
+    await new TestViewer(3).connect(),
   ]
   ben.watch(ada)
   eve.watch(ada)
   const shownAt = [0]
   const lateMs: number[] = []
   ben.socket.on('message', () => {
-    const number = ben.seen.at(-1)
+    const number = ben.shown.at(-1)
     if (number) lateMs.push(performance.now() - (shownAt[number] ?? 0))
   })
-  await expect.poll(() => ada.asked).toBeGreaterThan(0)
-  let asked = 0
-  // 1.2 Mbit/s
+  await expect.poll(() => ada.keyRequests).toBeGreaterThan(0)
+  let keyRequests = 0
+  // 1.2 Mbit/s, four times as much as the slow line takes
   while (shownAt.length <= 100) {
-    const isKey = ada.asked > asked
-    asked = ada.asked
-    ada.show(shownAt.length, isKey, isKey ? 20_000 : 6000)
+    const isKey = ada.keyRequests > keyRequests
+    keyRequests = ada.keyRequests
+    ada.show(shownAt.length, { isKey, size: isKey ? 20_000 : 6000 })
     shownAt.push(performance.now())
     await new Promise((resolve) => setTimeout(resolve, 40))
   }
-  await expect.poll(() => eve.seen).toEqual(shownAt.slice(1).map((_, i) => i + 1))
+  await expect.poll(() => eve.shown).toEqual(shownAt.slice(1).map((_, i) => i + 1))
   expect(lateMs.length).toBeGreaterThan(5)
   expect(Math.max(...lateMs)).toBeLessThan(1500)
   ben.socket.terminate()

@@ -6,12 +6,12 @@ import type { RawData, WebSocket } from 'ws'
 import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
 import type { SocketState } from './messages'
 import { PacedSocket } from './paced_socket'
-import { nameOf, type Routes, type Watched } from './routes'
+import { flowId, type Routes, type Watched } from './routes'
 import { StreamLimits } from './stream_limits'
 
-/** What has waited for longer than this is left out. */
-const latestMs = 500
-const betweenAsksMs = 1000
+/** A packet that has waited for longer than this is left out. */
+const longestWaitMs = 500
+const askAgainMs = 1000
 const pulseMs = 10_000
 
 const hasPictures = (stream: number) => stream === Stream.screen || stream === Stream.camera
@@ -39,12 +39,12 @@ class Viewer {
 
   /** Begins a stream, or continues it, with the next key picture. */
   begin(watched: Watched) {
-    this.#keyless.set(nameOf(watched), performance.now())
+    this.#keyless.set(flowId(watched), performance.now())
     this.askForKey(watched)
   }
 
   /** Sends what the node itself says, which is never left out. */
-  tell(bytes: Uint8Array) {
+  sendNotice(bytes: Uint8Array) {
     this.#line.send(bytes)
   }
 
@@ -56,7 +56,7 @@ class Viewer {
   #continue() {
     const now = performance.now()
     for (let [next] = this.#queue; next; [next] = this.#queue) {
-      const isLate = now - next.since > latestMs
+      const isLate = now - next.since > longestWaitMs
       if (!isLate && !this.#line.isFree) return
       this.#queue.shift()
       if (hasPictures(next.packet.stream) ? this.#canShow(next.packet, isLate) : !isLate) this.#line.send(next.bytes)
@@ -65,11 +65,12 @@ class Viewer {
 
   /** Whether a picture is in time, and the viewer has those that it builds on. */
   #canShow(packet: PassedPacket, isLate: boolean) {
-    const name = nameOf(packet)
+    const name = flowId(packet)
     const askedAt = this.#keyless.get(name)
+    // 0, so that the next picture that is in time asks for a key picture
     if (isLate) this.#keyless.set(name, askedAt ?? 0)
     else if (packet.isKey) this.#keyless.delete(name)
-    else if (askedAt !== undefined && performance.now() - askedAt >= betweenAsksMs) this.begin(packet)
+    else if (askedAt !== undefined && performance.now() - askedAt >= askAgainMs) this.begin(packet)
     return !this.#keyless.has(name)
   }
 }
@@ -80,12 +81,12 @@ export class PictureRelay {
 
   constructor(
     private readonly routes: Routes,
-    private readonly tell: (seat: number, state: SocketState) => void,
+    private readonly reportState: (seat: number, state: SocketState) => void,
   ) {}
 
   /** Adds the socket of a seat, and closes its former one. */
   connect(socket: WebSocket, seat: number) {
-    const viewer = new Viewer(seat, socket, (watched) => this.tellWatchers(watched))
+    const viewer = new Viewer(seat, socket, (watched) => this.tellWatcherCount(watched))
     this.#viewers.get(seat)?.socket.terminate()
     this.#viewers.set(seat, viewer)
     let answered = true
@@ -104,11 +105,11 @@ export class PictureRelay {
       clearInterval(pulse)
       if (this.#viewers.get(seat) !== viewer) return
       this.#viewers.delete(seat)
-      this.tell(seat, 'lost')
+      this.reportState(seat, 'lost')
     })
-    this.tell(seat, 'open')
-    for (const stream of [Stream.camera, Stream.screen]) this.tellWatchers({ from: seat, stream })
-    for (const watched of this.routes.to(seat)) if (hasPictures(watched.stream)) viewer.begin(watched)
+    this.reportState(seat, 'open')
+    for (const stream of [Stream.camera, Stream.screen]) this.tellWatcherCount({ from: seat, stream })
+    for (const watched of this.routes.receivedBy(seat)) if (hasPictures(watched.stream)) viewer.begin(watched)
   }
 
   /** Somebody begins to watch a stream, or can't decode it any more. */
@@ -117,10 +118,10 @@ export class PictureRelay {
   }
 
   /** Tells a page how many people watch its stream. The page then sends a key picture, or stops if nobody watches. */
-  tellWatchers(watched: Watched) {
-    const number = this.routes.of(watched).length
+  tellWatcherCount(watched: Watched) {
+    const number = this.routes.receiversOf(watched).length
     const notice = { from: fromNode, stream: watched.stream, number, box: new Uint8Array() }
-    this.#viewers.get(watched.from)?.tell(passedBytes(notice))
+    this.#viewers.get(watched.from)?.sendNotice(passedBytes(notice))
   }
 
   leave(seat: number) {
@@ -132,7 +133,7 @@ export class PictureRelay {
     const packet: Packet = readPacket(message)
     if (!limits.takes(packet)) return
     const passed = { ...packet, from: seat }
-    const watchers = this.routes.of(passed)
+    const watchers = this.routes.receiversOf(passed)
     if (watchers.length === 0) return
     const bytes = passedBytes(passed)
     for (const watcher of watchers) this.#viewers.get(watcher)?.pass(passed, bytes)

@@ -5,25 +5,25 @@ const nobody: readonly number[] = []
 
 export type Watched = Pick<Flow, 'from' | 'stream'>
 
-export const nameOf = ({ from, stream }: Watched) => `${from}.${stream}`
+export const flowId = ({ from, stream }: Watched) => `${from}.${stream}`
 
 export class Routes {
   readonly #calls = new Map<string, CallState>()
   readonly #seats = new Set<number>()
   readonly #flows = new Map<string, Flow>()
 
-  /** Replaces what is known of a call. Returns the seats that have left it, and the streams that nobody receives any more. */
-  update(call: CallState): { readonly left: readonly number[]; readonly ended: readonly Flow[] } {
+  /** Replaces the state of a call. Returns the seats that have left it, and the streams that nobody receives any more. */
+  update(call: CallState): { readonly leftSeats: readonly number[]; readonly unwatched: readonly Flow[] } {
     const before = this.#calls.get(call.room) ?? { seats: [], flows: [] }
     for (const seat of before.seats) this.#seats.delete(seat)
-    for (const flow of before.flows) this.#flows.delete(nameOf(flow))
+    for (const flow of before.flows) this.#flows.delete(flowId(flow))
     for (const seat of call.seats) this.#seats.add(seat)
-    for (const flow of call.flows) this.#flows.set(nameOf(flow), flow)
+    for (const flow of call.flows) this.#flows.set(flowId(flow), flow)
     if (call.seats.length > 0) this.#calls.set(call.room, call)
     else this.#calls.delete(call.room)
     return {
-      left: before.seats.filter((seat) => !this.#seats.has(seat)),
-      ended: before.flows.filter((flow) => flow.to.length > 0 && this.of(flow).length === 0),
+      leftSeats: before.seats.filter((seat) => !this.#seats.has(seat)),
+      unwatched: before.flows.filter((flow) => flow.to.length > 0 && this.receiversOf(flow).length === 0),
     }
   }
 
@@ -32,12 +32,12 @@ export class Routes {
   }
 
   /** The seats that receive a stream. */
-  of(sent: Pick<Flow, 'from' | 'stream'>) {
-    return this.#flows.get(nameOf(sent))?.to ?? nobody
+  receiversOf(sent: Pick<Flow, 'from' | 'stream'>) {
+    return this.#flows.get(flowId(sent))?.to ?? nobody
   }
 
   /** All streams that a seat receives. */
-  to(seat: number) {
+  receivedBy(seat: number) {
     return [...this.#flows.values()].filter(({ to }) => to.includes(seat))
   }
 }

@@ -27,8 +27,8 @@ afterAll(() => {
   server.close()
 })
 
-/** From now on only the speakers are heard, and only by the hearers. */
-const tell = (speakers: readonly TestHearer[] = guests, hearers: readonly TestHearer[] = guests) => {
+/** Tells the relay that only the speakers are heard from now on, and only by the hearers. */
+const route = (speakers: readonly TestHearer[] = guests, hearers: readonly TestHearer[] = guests) => {
   const flows = speakers.map(({ number: from }) => ({
     from,
     stream: Stream.voice,
@@ -45,7 +45,7 @@ class TestHearer {
 
   constructor(readonly number: number) {}
 
-  async come() {
+  async connect() {
     const { port } = server.address() as AddressInfo
     this.socket = new WebSocket(`ws://127.0.0.1:${port}/${this.number}`)
     this.socket.on('message', (message: Buffer) => {
@@ -64,7 +64,9 @@ class TestHearer {
   async settled() {
     const number = this.#echoes++
     this.send(number, Stream.echo, 0)
-    await expect.poll(() => this.heard.some((packet) => packet.stream === 0 && packet.number === number)).toBe(true)
+    await expect
+      .poll(() => this.heard.some((packet) => packet.stream === Stream.echo && packet.number === number))
+      .toBe(true)
   }
   #echoes = 1
 
@@ -75,8 +77,8 @@ class TestHearer {
 
 const gather = async (count: number) => {
   guests = Array.from({ length: count }, (_, i) => new TestHearer(i + 1))
-  tell()
-  for (const guest of guests) await guest.come()
+  route()
+  for (const guest of guests) await guest.connect()
   return guests as [TestHearer, TestHearer, TestHearer]
 }
 
@@ -94,10 +96,10 @@ test('everybody hears the others and not themselves, several of them in one mess
 
 test('people whom the node doesn’t list as speakers aren’t heard, and those it doesn’t list as hearers hear nothing', async () => {
   const [ada, ben, eve] = await gather(3)
-  tell([ben, eve], [ada, ben])
+  route([ben, eve], [ada, ben])
   ada.send(1)
   await ada.settled()
-  tell([ada, ben, eve], [ada, ben])
+  route([ada, ben, eve], [ada, ben])
   ada.send(2)
   await expect.poll(() => ben.voices).toEqual(['1:2'])
   await eve.settled()
@@ -124,7 +126,7 @@ test('packets that are duplicates, too large, too many or unknown aren’t passe
 test('a new socket replaces the former one of its seat, and somebody who leaves is disconnected', async () => {
   const [ada, ben] = await gather(2)
   const before = ada.socket
-  await ada.come()
+  await ada.connect()
   await once(before, 'close')
   expect(ada.states).toEqual(['open', 'open'])
   ada.send(1)
@@ -133,7 +135,7 @@ test('a new socket replaces the former one of its seat, and somebody who leaves 
   // a page that doesn't read its socket doesn't notice a polite close
   ada.socket.pause()
   guests = [ben]
-  for (const seat of tell().left) relay.leave(seat)
+  for (const seat of route().leftSeats) relay.leave(seat)
   guests = [ada, ben]
   await expect.poll(() => ada.states.at(-1)).toBe('lost')
 })

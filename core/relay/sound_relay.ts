@@ -14,8 +14,8 @@ import type { LineToPage, VoicePort } from './voice_port'
 /** The code with which a browser closes the socket when its page is closed. */
 const goingAway = 1001
 /**
- * How long packets wait after others were sent, for each message that was needed for those. A message takes some 0.02 ms, so
- * the relay always has time for other work.
+ * After the relay has sent messages, the next packets wait this long for each of those. Sending one takes some 0.02 ms, so the
+ * relay always has time for other work.
  */
 const waitPerMessageMs = 0.1
 const longestWaitMs = 5
@@ -57,7 +57,7 @@ export class SoundRelay {
 
   constructor(
     private readonly routes: Routes,
-    private readonly tell: (seat: number, state: SocketState) => void,
+    private readonly reportState: (seat: number, state: SocketState) => void,
     /** If the node has one, pages are told its number and may open a data channel there. */
     private readonly voicePort?: VoicePort,
   ) {}
@@ -67,20 +67,20 @@ export class SoundRelay {
     const listener = new Listener(seat, socket)
     this.#listeners.get(seat)?.socket.terminate()
     this.#listeners.set(seat, listener)
-    const patience = setTimeout(() => socket.terminate(), timeoutMs)
+    const timeout = setTimeout(() => socket.terminate(), timeoutMs)
     socket.on('error', () => socket.terminate())
     socket.on('message', (message) => {
-      patience.refresh()
+      timeout.refresh()
       this.#receive(listener, message)
     })
     socket.on('close', (code) => {
-      clearTimeout(patience)
+      clearTimeout(timeout)
       listener.changeLine(undefined)
       if (this.#listeners.get(seat) !== listener) return
       this.#listeners.delete(seat)
-      this.tell(seat, code === goingAway ? 'closed' : 'lost')
+      this.reportState(seat, code === goingAway ? 'closed' : 'lost')
     })
-    this.tell(seat, 'open')
+    this.reportState(seat, 'open')
     if (this.voicePort) {
       const { number } = this.voicePort
       socket.send(passedBytes({ from: fromNode, stream: Stream.line, number, box: new Uint8Array() }))
@@ -116,7 +116,7 @@ export class SoundRelay {
     if (!listener.limits.takes(packet)) return
     const passed = { ...packet, from: listener.seat }
     if (packet.stream === Stream.echo) return listener.send(passedBytes(passed))
-    const to = this.routes.of(passed)
+    const to = this.routes.receiversOf(passed)
     if (to.length > 0) this.#pass(to, passedBytes(passed))
   }
 

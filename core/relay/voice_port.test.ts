@@ -16,8 +16,8 @@ const comeAndGo = async (port: VoicePort) => {
   channel.onOpen(() => channel.sendMessageBinary(passedBytes({ from: 0, stream: Stream.voice, number: 1, box })))
   const line = await new Promise<LineToPage | undefined>((heard) => {
     const accepted = port.accept(endOf(page.localDescription()?.sdp), () => heard(accepted?.line))
-    const reachedAt = [`a=candidate:1 1 udp 1 127.0.0.1 ${port.number} typ host`]
-    page.setRemoteDescription(describeEnd(accepted?.answer ?? box, 'active', reachedAt) ?? '', 'answer')
+    const candidates = [`a=candidate:1 1 udp 1 127.0.0.1 ${port.number} typ host`]
+    page.setRemoteDescription(describeEnd(accepted?.answer ?? box, 'active', candidates) ?? '', 'answer')
   })
   if (!line) throw new Error('no line')
   line.close()
@@ -28,12 +28,12 @@ test('the node frees all memory of a closed data channel', async () => {
   const port = await VoicePort.open(await freeUdpPort())
   if (!port) throw new Error('no port for voice')
   setFlagsFromString('--expose-gc')
-  const forget: () => void = runInNewContext('gc')
-  const left = await comeAndGo(port)
-  const isLeft = () => {
-    forget()
-    return left.deref() !== undefined
+  const collectGarbage: () => void = runInNewContext('gc')
+  const closedLine = await comeAndGo(port)
+  const isInMemory = () => {
+    collectGarbage()
+    return closedLine.deref() !== undefined
   }
-  await expect.poll(isLeft).toBe(false)
+  await expect.poll(isInMemory).toBe(false)
   port.holder.stop()
 })

@@ -15,7 +15,7 @@ type Library = typeof import('node-datachannel')
 /** If the page hasn't asked for this long, sound goes over the socket again. Pages ask far more often. */
 const timeoutMs = 500
 /** How long to retry if the port is taken: a former relay that is just ending may still have it. */
-const takenMs = 2000
+const retryForMs = 2000
 /** A message contains the latest packet and the one before it. */
 const mostAtOnce = 2
 
@@ -23,7 +23,7 @@ const mostAtOnce = 2
  * Turns off the library's log, which has a line for each invalid datagram, and anybody can send those. The setting takes effect
  * with the first connection, so one is made here.
  */
-const beSilent = (library: Library) => {
+const silenceLog = (library: Library) => {
   library.initLogger('Fatal', (_level, message) => console.error(message))
   const first = new library.PeerConnection('first', { iceServers: [] })
   first.createDataChannel('first')
@@ -74,14 +74,14 @@ export class LineToPage {
       return this.close() // no unaltered page sends this
     }
     for (const packet of packets) {
-      if (packet.stream === Stream.lineTried || packet.stream === Stream.lineUsed) this.#answer(packet)
+      if (packet.stream === Stream.lineProbe || packet.stream === Stream.lineProbeInUse) this.#answer(packet)
       else this.receive(packet)
     }
   }
 
   #answer(question: Packet) {
     if (!this.#questions.takes(question)) return
-    this.#carriesUntil = question.stream === Stream.lineUsed ? performance.now() + timeoutMs : 0
+    this.#carriesUntil = question.stream === Stream.lineProbeInUse ? performance.now() + timeoutMs : 0
     this.#send(passedBytes({ ...question, from: fromNode }))
   }
 
@@ -109,8 +109,8 @@ export class VoicePort {
       console.log('VELWYN_VOICE_PORT has no effect: the optional package node-datachannel is missing for this machine.')
       return undefined
     }
-    beSilent(library)
-    for (const end = performance.now() + takenMs; performance.now() < end; await wait(50)) {
+    silenceLog(library)
+    for (const end = performance.now() + retryForMs; performance.now() < end; await wait(50)) {
       try {
         const port = new VoicePort(library, number, new library.IceUdpMuxListener(number))
         console.log(`Open UDP port ${number} for voice on bad lines`)

@@ -140,7 +140,8 @@ class Bots {
         const community = this.node.communities.find(communityId)
         const known = community?.get(member, userId)
         // the bot may have left since
-        if (community && known) changeMember(this.node, { community, userId, known }, { timeoutUntil, timeoutReason })
+        if (community && known)
+          changeMember(this.node, { community, userId, row: known }, { timeoutUntil, timeoutReason })
       }
       this.node.changes.make(silence).catch(console.error)
     }

@@ -9,7 +9,7 @@ import { channel, directSeed, invited, member, newChannel } from '../../model/ro
 import type { SignedIn } from '../../node/connection'
 import { anybody, type Guard, type Inside, members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { countAsked } from '../../node/rates'
+import { limitInvitations } from '../../node/rates'
 import { demand } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
@@ -61,14 +61,14 @@ export const serveConversations = (node: HomeNode) => {
   const { people } = node
 
   node.change(startDirect, anybody, ({ person }, who) => {
-    countAsked(node.rates, who.accountId)
+    limitInvitations(node.rates, who.accountId)
     return openDirect(node, who.accountId, person, who)
   })
 
   node.change(startGroup, anybody, ({ attempt, people: asked }, who) => {
     const { accountId } = who
     demand(isId(attempt) && asked.length < mostPeople, 'bad id')
-    countAsked(node.rates, accountId, asked.length)
+    limitInvitations(node.rates, accountId, asked.length)
     const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, begun, who)
     members(node, { communityId: conversationId }, who)

@@ -68,7 +68,7 @@ export const serveDiscovery = (node: HomeNode) => {
       let away = 0
       for (const [i, [id, { botKind }]] of [...community.all(member)].entries()) {
         if (i % lookedAtOnce === 0) await breath()
-        if (!botKind && !people.isIn(community, id)) away++
+        if (!botKind && !people.isActiveIn(community, id)) away++
       }
       missing.set(community.id, { count: away, until: now + (away > 0 ? countedForMs : dayMs) })
     }

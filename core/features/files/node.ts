@@ -7,7 +7,7 @@ import { hourMs, minuteMs } from '../../model/times'
 import { copiedFileId, type StoredFile } from '../../node/files'
 import { type Guard, members, type OfCommunity } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { countStored } from '../../node/rates'
+import { limitStored } from '../../node/rates'
 import { repeatEvery } from '../../node/repeat_every'
 import { demand, refuse } from '../../node/rules'
 import { lengthOf, noFile, readPiece, sealLength, storePiece } from '../../protocol/file_operations'
@@ -67,7 +67,7 @@ export const serveFiles = (node: HomeNode) => {
       upload = uploads.begin(who, file)
     }
     if (from !== upload.received) return upload.received
-    countStored(rates, accountId, piece.length)
+    limitStored(rates, accountId, piece.length)
     node.countReceived(who, piece.length)
     const content = upload.add(piece)
     if (!content) return upload.received

@@ -16,7 +16,7 @@ import { about, ban, Content, channel, message, profile } from '../../model/rows
 import { minuteMs } from '../../model/times'
 import { copiedFileId } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
-import { countStored } from '../../node/rates'
+import { limitStored } from '../../node/rates'
 import { digestId, openProfile } from '../../node/signatures'
 import { findMessage, largestBox, withdraw } from '../messages/writing'
 import { copiedText, fileOfPost, postsAfter } from './giving_posts'
@@ -268,7 +268,7 @@ class Copying {
     rows.put(channelScope(communityId, channelId), message, messageId, copied, { born: before?.born })
     for (const [fileId, content] of files) {
       try {
-        countStored(rates, origin.followedBy, content.length)
+        limitStored(rates, origin.followedBy, content.length)
         const file = { id: copiedFileId(messageId, fileId), communityId, channelId, belongsTo: messageId }
         this.node.files.put({ ...file, accountId: authorId }, content)
       } catch (error) {

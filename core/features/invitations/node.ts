@@ -8,7 +8,7 @@ import { enteredAt, invitation, invited, inviteLink, member, otherNode } from '.
 import { dayMs } from '../../model/times'
 import { anybody, evenStrangers, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { countAsked } from '../../node/rates'
+import { limitInvitations } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { letIn, openedBy } from './joining'
@@ -55,13 +55,13 @@ export const serveInvitations = (node: HomeNode) => {
   node.change(invite, whoMay('invite'), ({ person }, { community }, who) => {
     const { id, known } = node.profiles.open(person)
     demand(community.about?.kind !== 'direct')
-    countAsked(rates, who.accountId)
+    limitInvitations(rates, who.accountId)
     people.invite(community.id, id, known, who.accountId)
   })
 
   node.change(joinInvited, evenStrangers, (_args, { community }, { accountId }) => {
     if (!community) return refuse(communityDeleted)
-    if (people.isIn(community, accountId)) return
+    if (people.isActiveIn(community, accountId)) return
     // members who haven't joined at this node since the community moved here may do so too
     demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)
     letIn(node, community, accountId)

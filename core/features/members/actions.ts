@@ -11,8 +11,8 @@ interface OfRole extends OfMember {
   readonly roleId: number
 }
 
-export const changeMember = ({ rows }: HomeNode, { community, userId, known }: OtherMember, changes: Partial<Member>) =>
-  rows.put(community.id, member, userId, { ...known, ...changes })
+export const changeMember = ({ rows }: HomeNode, { community, userId, row }: OtherMember, changes: Partial<Member>) =>
+  rows.put(community.id, member, userId, { ...row, ...changes })
 
 export const whoMayTimeOut = whoMayActOn('kick', "You can't put this member in a timeout.")
 
@@ -35,7 +35,7 @@ export const whoMayGiveRole: Guard<OfRole, OtherMember & { readonly roleId: numb
   demand(community.get(role, String(roleId)) !== undefined, 'That role no longer exists.')
   demand(roleId !== everyone, 'bad role id')
   demand(mayGiveTo(community, who.accountId, userId, String(roleId)))
-  return { community, userId, roleId, known: community.get(member, userId) ?? refuse('not a member') }
+  return { community, userId, roleId, row: community.get(member, userId) ?? refuse('not a member') }
 }
 
 export const giveRole = (
@@ -44,8 +44,8 @@ export const giveRole = (
   given: boolean,
   who: SignedIn,
 ) => {
-  const { community, userId, known } = other
-  const others = known.roleIds.filter((id) => id !== roleId)
+  const { community, userId, row } = other
+  const others = row.roleIds.filter((id) => id !== roleId)
   changeMember(node, other, { roleIds: given ? [...others, roleId] : others })
   node.log(community.id, who.accountId, {
     action: given ? 'role_given' : 'role_taken',

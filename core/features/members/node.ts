@@ -10,7 +10,7 @@ import { changeMember, giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from '
 import { longestNickname } from './model'
 
 /** Bans are also possible for people who have left already. */
-const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMember, 'known'>> = (node, asked, who) => {
+const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMember, 'row'>> = (node, asked, who) => {
   const { community } = members(node, asked, who)
   const { userId, banned } = asked
   const hasLeft = !community.get(member, userId) && node.people.wasHere(community, userId)
@@ -25,7 +25,7 @@ const whoMayName: Guard<OfMember, OtherMember> = (node, asked, who) => {
   const { userId } = asked
   const known = community.get(member, userId)
   const allowed = userId === who.accountId || mayActOn(community, who.accountId, userId, 'manageRoles')
-  return known && allowed ? { community, userId, known } : refuse("You can't change this member's nickname.")
+  return known && allowed ? { community, userId, row: known } : refuse("You can't change this member's nickname.")
 }
 
 export const serveMembers = (node: HomeNode) => {

@@ -15,7 +15,7 @@ export const serveMessages = (node: HomeNode) => {
 
   // a message that is sent twice is recognised by its id, so its answer needn't be stored
   node.serve(write, async (writing, connection, who) => {
-    const taken = await node.changes.make(() => written.put(writing, who), false, who)
+    const taken = await node.changes.make(() => written.put(writing, who), { who })
     return { taken, answer: node.flush(connection) }
   })
   node.remove(takeBack, whoSeesChannel, ({ ids }, { scope }, { accountId }) => {

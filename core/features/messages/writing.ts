@@ -186,7 +186,7 @@ class Writings {
    * with the key of its message, `firstKey`.
    */
   #isSealedRight({ community, channelId, row }: SeenChannel, writing: Writing, who: SignedIn, firstKey?: string) {
-    const present = row.encrypted ? this.#keys.present(community, channelId, writing.newKey, who) : undefined
+    const present = row.encrypted ? this.#keys.presentKeyId(community, channelId, writing.newKey, who) : undefined
     if (row.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
     const right = new Set([firstKey, present].filter((key) => key !== undefined))
     demand(writing.keys.join() === [...right].join(), 'payload does not match the channel mode')

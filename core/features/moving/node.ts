@@ -210,7 +210,7 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.change(leaveBehind, evenStrangers, (_args, { communityId, community }, { accountId }) => {
-    if (!community?.about?.keptBy || !people.isIn(community, accountId)) return
+    if (!community?.about?.keptBy || !people.isActiveIn(community, accountId)) return
     // the community is on its way back here, and has the account as a member
     if (community.about.isComing) rows.remove(accountId, membership, communityId)
     else people.leave(community, accountId)
@@ -338,7 +338,7 @@ export const serveMoving = (node: HomeNode) => {
       node.log(communityId, accountId, { action: 'moved' })
     }
     // only if they aren't in yet, since all members are told when somebody joins
-    if (!people.isIn(community, accountId)) people.letIn(communityId, accountId)
+    if (!people.isActiveIn(community, accountId)) people.letIn(communityId, accountId)
     decisions.keep(marks, who)
   })
 }

@@ -5,16 +5,17 @@ import { voiceOf } from '../voice/voice'
 import type { VoiceConnection } from '../voice/voice_connection'
 import { Pictures } from './pictures'
 
-const picturesIn = part((_stay: VoiceConnection) => ({ pictures: undefined as Pictures | undefined }))
+/** Where a connection's `Pictures` are stored, once something has needed them. */
+const slotOf = part((_connection: VoiceConnection) => ({ pictures: undefined as Pictures | undefined }))
 
 const open = (session: Session, connection: VoiceConnection, place: ChannelPlace) => {
-  const known = picturesIn(connection)
-  if (!known.pictures) {
+  const slot = slotOf(connection)
+  if (!slot.pictures) {
     const pictures = new Pictures(session, connection, place, voiceOf(session).films)
-    known.pictures = pictures
+    slot.pictures = pictures
     connection.own(() => pictures.dispose())
   }
-  return known.pictures
+  return slot.pictures
 }
 
 /** Undefined if the person isn't in a call. */

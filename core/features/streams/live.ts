@@ -18,6 +18,7 @@ import { SoundSender } from '../../page/media/sound_sender'
 import { VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
 import { StoredSetting } from '../../page/stored_setting'
+import { Stream } from '../../protocol/media'
 import { equipmentOf } from '../voice/equipment'
 import { voiceOf } from '../voice/voice'
 import { picturesOf } from './in_call'
@@ -25,7 +26,7 @@ import { mayShareAt } from './pictures'
 import { Scene } from './scene'
 import type { Arranger, ShownPicture } from './shown_picture'
 
-const atFirst: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop' }
+const initialChoice: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop' }
 
 /** Lets everything through but silence. */
 const openGate = () => new VoiceGate({ thresholdDb: -90, pushToTalk: false, releaseMs: 0 })
@@ -45,7 +46,7 @@ class OwnStream {
   readonly #choice: StoredSetting<StreamChoiceView>
   #starts = 0
   /** Counts the calls of `shareSound`: recording takes time to start, and only the latest call counts then. */
-  #soundWishes = 0
+  #soundCalls = 0
   #notice = ''
   /** The chosen program, if the sound of a single one is shared. */
   program: PlayingProgramView = { programId: 0, name: '' }
@@ -53,7 +54,7 @@ class OwnStream {
   arranger: Arranger | undefined
 
   constructor(private readonly session: Session) {
-    this.#choice = new StoredSetting(session.store, 'streams:choice', named(StreamChoiceView), atFirst)
+    this.#choice = new StoredSetting(session.store, 'streams:choice', named(StreamChoiceView), initialChoice)
   }
 
   async choice() {
@@ -70,7 +71,7 @@ class OwnStream {
     if (!shown) return
     if (start !== this.#starts || pictures.ended) return shown.release()
     try {
-      const filming = await pictures.share(false, shown.track, choice)
+      const filming = await pictures.share(Stream.screen, shown.track, choice)
       if (start !== this.#starts) {
         filming.dispose()
         return shown.release()
@@ -100,7 +101,7 @@ class OwnStream {
       await this.arranger.choose(sourceId)
       return this.shareSound()
     }
-    const live = this.#present
+    const live = this.#running
     const shown = await this.#open(sourceId, this.#choice.present)
     if (!shown) return
     if (live !== this.#live) return shown.release()
@@ -109,7 +110,7 @@ class OwnStream {
 
   /** Replaces the picture of the running stream. */
   async show(shown: ShownPicture) {
-    const live = this.#present
+    const live = this.#running
     const before = live.shown
     live.shown = shown
     live.filming.use(shown.track)
@@ -169,7 +170,7 @@ class OwnStream {
       watchProblem: '',
       live: live !== undefined,
       liveMs: live ? Math.round(performance.now() - live.startedAt) : 0,
-      viewers: pictures?.viewersOf(false) ?? 0,
+      viewers: pictures?.viewersOf(Stream.screen) ?? 0,
       fps,
       height,
       sourceId: live?.shown.source ?? '',
@@ -186,7 +187,7 @@ class OwnStream {
     return place !== undefined && mayShareAt(this.session, place)
   }
 
-  get #present() {
+  get #running() {
     if (!this.#live) throw new CoreError("You're not sharing your screen.")
     return this.#live
   }
@@ -224,10 +225,10 @@ class OwnStream {
   async shareSound() {
     const live = this.#live
     if (!live?.sound) return
-    const wish = ++this.#soundWishes
+    const call = ++this.#soundCalls
     const { audio } = this.#choice.present
     const track = audio === 'off' ? undefined : await this.#record(live.shown, audio)
-    if (wish !== this.#soundWishes || live !== this.#live) return track?.stop()
+    if (call !== this.#soundCalls || live !== this.#live) return track?.stop()
     live.sound.play(track)
     this.#notice = audio !== 'off' && !track ? noSound : ''
   }

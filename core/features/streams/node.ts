@@ -27,14 +27,14 @@ const mostWatchers = 50
 
 interface RunningStream {
   readonly id: number
-  readonly from: Talker
+  readonly sharer: Talker
   readonly stream: Stream
   hasVoice: boolean
   readonly watchers: Set<Talker>
 }
 
 class Streams {
-  readonly #shown = new Map<number, RunningStream>()
+  readonly #running = new Map<number, RunningStream>()
   /** Begins at random: otherwise pages could take a stream for one that they knew before the node's restart. */
   #ids = randomInt(2 ** 31)
 
@@ -58,75 +58,77 @@ class Streams {
     return community !== undefined && mayShareIn(community, channelId, userId, Date.now())
   }
 
-  shownBy(talker: Talker, isCamera: boolean) {
-    return this.#in(talker.room).find(({ from, stream }) => from === talker && stream === streamOf(isCamera))
+  runningOf(talker: Talker, isCamera: boolean) {
+    return this.#in(talker.room).find(({ sharer, stream }) => sharer === talker && stream === streamOf(isCamera))
   }
 
   share(talker: Talker, isCamera: boolean, hasVoice: boolean) {
-    const known = this.shownBy(talker, isCamera)
-    if (known) known.hasVoice = hasVoice
+    const existing = this.runningOf(talker, isCamera)
+    if (existing) existing.hasVoice = hasVoice
     const { room } = talker
     demand(this.mayShare(talker), mayNotShare(isCamera))
-    if (!known) {
-      const sharers = new Set(this.#in(room).map(({ from }) => from))
+    if (!existing) {
+      const sharers = new Set(this.#in(room).map(({ sharer }) => sharer))
       demand(sharers.has(talker) || sharers.size < mostInRoom, 'Five people are sharing here already.')
-      if (this.#shown.size >= mostOnNode) this.#makeRoom(talker)
+      if (this.#running.size >= mostOnNode) this.#makeRoom(talker)
     }
-    const shown = known ?? {
+    const running = existing ?? {
       id: ++this.#ids,
-      from: talker,
+      sharer: talker,
       stream: streamOf(isCamera),
       hasVoice,
       watchers: new Set<Talker>(),
     }
-    talker.watchers.set(shown.stream, shown.watchers)
-    this.#shown.set(shown.id, shown)
+    talker.watchers.set(running.stream, running.watchers)
+    this.#running.set(running.id, running)
     this.tell(room)
-    return shown
+    return running
   }
 
   /** Ends the latest stream of the address that has most of them. Fails if the address of the new stream has almost as many. */
   #makeRoom({ who }: Talker) {
-    const shownFrom = (address: string) => [...this.#shown.values()].filter(({ from }) => from.who.from === address)
-    const addresses = new Set([...this.#shown.values()].map(({ from }) => from.who.from))
-    const [most = []] = [...addresses].map(shownFrom).sort((one, other) => other.length - one.length)
+    const streamsFrom = (address: string) =>
+      [...this.#running.values()].filter(({ sharer }) => sharer.who.from === address)
+    const addresses = new Set([...this.#running.values()].map(({ sharer }) => sharer.who.from))
+    const [most = []] = [...addresses].map(streamsFrom).sort((one, other) => other.length - one.length)
     const latest = most.at(-1)
-    if (!latest || most.length <= shownFrom(who.from).length + 1) {
+    if (!latest || most.length <= streamsFrom(who.from).length + 1) {
       return refuse("This node can't take more streams now. Try again later.")
     }
     this.end(latest)
   }
 
-  end(shown: RunningStream) {
-    if (!this.#shown.delete(shown.id)) return
-    const { from, stream } = shown
-    from.watchers.delete(stream)
-    this.tell(from.room)
+  end(running: RunningStream) {
+    if (!this.#running.delete(running.id)) return
+    const { sharer, stream } = running
+    sharer.watchers.delete(stream)
+    this.tell(sharer.room)
   }
 
   endAllOf(talker: Talker) {
-    for (const one of this.#in(talker.room)) if (one.from === talker) this.end(one)
+    for (const one of this.#in(talker.room)) if (one.sharer === talker) this.end(one)
   }
 
   watch(talker: Talker, id: number) {
-    const shown = this.#shown.get(id)
-    if (shown?.from.room !== talker.room) return refuse('That stream has ended.')
-    const { watchers, from, stream } = shown
+    const running = this.#running.get(id)
+    if (running?.sharer.room !== talker.room) return refuse('That stream has ended.')
+    const { watchers, sharer, stream } = running
     const isNew = !watchers.has(talker)
     demand(!isNew || watchers.size < mostWatchers, 'This stream has as many viewers as it can take.')
     watchers.add(talker)
     if (isNew) this.tell(talker.room)
-    this.node.relay.watch(talker.seat, from.seat, stream)
+    this.node.relay.watch(talker.seat, sharer.seat, stream)
   }
 
   unwatch(talker: Talker, id: number) {
-    if (this.#shown.get(id)?.watchers.delete(talker)) this.tell(talker.room)
+    if (this.#running.get(id)?.watchers.delete(talker)) this.tell(talker.room)
   }
 
   /** The rights in a community have changed: ends the streams of people who may no longer share. */
   review(communityId: string) {
-    for (const shown of [...this.#shown.values()]) {
-      if (parseScope(shown.from.room).communityId === communityId && !this.mayShare(shown.from)) this.end(shown)
+    for (const running of [...this.#running.values()]) {
+      if (parseScope(running.sharer.room).communityId === communityId && !this.mayShare(running.sharer))
+        this.end(running)
     }
   }
 
@@ -145,15 +147,15 @@ class Streams {
   }
 
   #in(room: string) {
-    return [...this.#shown.values()].filter(({ from }) => from.room === room)
+    return [...this.#running.values()].filter(({ sharer }) => sharer.room === room)
   }
 
   #signalFor(room: string) {
     const streams = this.#in(room).map(
-      ({ id, from, stream, watchers, hasVoice }): SharedStream => ({
+      ({ id, sharer, stream, watchers, hasVoice }): SharedStream => ({
         id,
-        userId: from.userId,
-        device: from.who.deviceId,
+        userId: sharer.userId,
+        device: sharer.who.deviceId,
         isCamera: stream === Stream.camera,
         viewers: watchers.size,
         hasVoice,
@@ -176,8 +178,8 @@ export const serveStreams = (node: HomeNode) => {
     return { id }
   })
   node.answer(endStream, whoTalks, ({ isCamera }, talker) => {
-    const shown = streams.shownBy(talker, isCamera)
-    if (shown) streams.end(shown)
+    const running = streams.runningOf(talker, isCamera)
+    if (running) streams.end(running)
     return {}
   })
   node.answer(watchStream, whoTalks, ({ id }, talker, who) => {

@@ -31,12 +31,12 @@ import { streamListOf } from './stream_list'
 import { loudnessOf } from './volumes'
 
 /** With more unsent bytes than this, new pictures are left out. On most lines that is over a quarter of a second. */
-const mostWaiting = 256 * 1024
+const mostBehind = 256 * 1024
 /** A high limit, since encoded pictures can't be dropped: the next ones build on them. */
 const mostUnsent = 16 * 1024 ** 2
-const betweenAsksMs = 2000
-/** After its restart a node is told of all streams again within this time. */
-const toldAgainMs = 8000
+const askAgainMs = 2000
+/** After a restart of the node, pages tell it of their streams again within this time. */
+const announcedAgainMs = 8000
 const lost = 'The stream connection was lost.'
 
 /** Whether this person may share a camera or screen in a channel now. */
@@ -66,7 +66,7 @@ class Watching extends Owner {
 
 export class Pictures extends Owner {
   /** Own streams that the node has in its list. */
-  readonly #known = new WeakSet<Filming>()
+  readonly #listed = new WeakSet<Filming>()
   readonly #watching = new Map<number, Watching>()
   /** How many watch each of the person's own streams. */
   readonly #watchers = new Map<number, number>()
@@ -87,17 +87,17 @@ export class Pictures extends Owner {
       (packet) => this.#handle(packet),
       mostUnsent,
     )
-    this.#link.onConnected = () => this.#tellAgain()
+    this.#link.onConnected = () => this.#announceAgain()
     this.own(() => this.#link.close())
     this.own(() => {
       for (const one of this.#watching.values()) one.dispose()
     })
     for (const [stream, filming] of films) {
-      filming.way = this.#wayOf(stream)
+      filming.sender = this.#senderOf(stream)
       this.#endAtNode(stream, filming)
     }
     connection.onSilent = () => this.#link.renew()
-    connection.onShown = (participant, stream, content) => this.#show(participant, stream, content)
+    connection.onStreamContent = (participant, stream, content) => this.#show(participant, stream, content)
     this.own(streamListOf(session).follow((scope) => scope === connection.scope && this.#follow()))
   }
 
@@ -110,22 +110,21 @@ export class Pictures extends Owner {
   }
 
   /** How many people watch an own stream; undefined if the node doesn't list it. */
-  viewersOf(isCamera: boolean) {
+  viewersOf(stream: Stream) {
     const { deviceId } = this.session.account.device
     const all = streamListOf(this.session).in(this.connection.scope)
-    return all.find((one) => one.device === deviceId && one.isCamera === isCamera)?.viewers
+    return all.find((one) => one.device === deviceId && streamOf(one.isCamera) === stream)?.viewers
   }
 
   /** Starts a stream with the pictures of a track. */
-  async share(isCamera: boolean, track: MediaStreamTrack, quality: Quality) {
-    await this.#tell(isCamera)
+  async share(stream: Stream, track: MediaStreamTrack, quality: Quality) {
+    await this.#announce(stream)
     if (this.ended) throw new CoreError('not in a voice channel')
-    const stream = streamOf(isCamera)
     const filming = new Filming(
       track,
       quality,
-      this.#wayOf(stream),
-      isCamera ? 'The camera failed to start.' : undefined,
+      this.#senderOf(stream),
+      stream === Stream.camera ? 'The camera failed to start.' : undefined,
     )
     filming.watchers = this.#watchers.get(stream) ?? 0
     this.films.set(stream, filming)
@@ -136,13 +135,13 @@ export class Pictures extends Owner {
     return filming
   }
 
-  #wayOf(stream: Stream) {
+  #senderOf(stream: Stream) {
     const link = this.#link
-    const sealed = this.connection.sealed(stream, (packet) => link.send(packet))
+    const sealed = this.connection.sealedStreamOf(stream, (packet) => link.send(packet))
     return {
       send: (content: Bytes, isKey: boolean) => sealed.pass(content, isKey),
       get isBehind() {
-        return !link.isConnected || link.unsentBytes > mostWaiting
+        return !link.isConnected || link.unsentBytes > mostBehind
       },
     }
   }
@@ -156,29 +155,29 @@ export class Pictures extends Owner {
     })
   }
 
-  #tell(isCamera: boolean) {
-    return this.place.node.ask(shareStream, { isCamera, hasVoice: false })
+  #announce(stream: Stream) {
+    return this.place.node.ask(shareStream, { isCamera: stream === Stream.camera, hasVoice: false })
   }
 
   /** Sends a piece of the sound that goes with the screen. */
   sendSound(content: Bytes) {
-    this.connection.sealed(Stream.screenSound, (packet) => this.#link.send(packet)).pass(content)
+    this.connection.sealedStreamOf(Stream.screenSound, (packet) => this.#link.send(packet)).pass(content)
   }
 
   /** Draws another person's stream into a texture. */
   async watch(id: number, texture: number) {
     const stream = this.streams.find((one) => one.id === id)
     if (!stream) throw new CoreError('That stream has ended.')
-    const known = this.#watching.get(id)
-    const watching = known ?? new Watching(stream, equipmentOf(this.session).speakers, () => this.#wantKey(id))
+    const existing = this.#watching.get(id)
+    const watching = existing ?? new Watching(stream, equipmentOf(this.session).speakers, () => this.#wantKey(id))
     this.#watching.set(id, watching)
     fillTexture(texture, watching.pictures.track)
     this.followVolumes()
-    if (known) return
+    if (existing) return
     try {
       await this.place.node.ask(watchStream, { id })
     } catch (error) {
-      // `#tellAgain` repeats this with the next connection
+      // `#announceAgain` repeats this with the next connection
       if (!this.#link.isConnected) return
       this.#forget(id)
       throw error
@@ -253,7 +252,7 @@ export class Pictures extends Owner {
 
   #wantKey(id: number) {
     const now = performance.now()
-    if (now - (this.#askedAt.get(id) ?? 0) < betweenAsksMs) return
+    if (now - (this.#askedAt.get(id) ?? 0) < askAgainMs) return
     this.#askedAt.set(id, now)
     this.place.node.ask(watchStream, { id }).catch(() => {}) // the next pictures ask again
   }
@@ -263,26 +262,25 @@ export class Pictures extends Owner {
     for (const id of [...this.#watching.keys()]) if (!present.has(id)) this.#forget(id)
     this.followVolumes()
     for (const [stream, filming] of this.films) {
-      const isCamera = stream === Stream.camera
-      if (this.viewersOf(isCamera) !== undefined) this.#known.add(filming)
-      else if (this.#known.delete(filming)) this.#followMissing(filming, isCamera)
+      if (this.viewersOf(stream) !== undefined) this.#listed.add(filming)
+      else if (this.#listed.delete(filming)) this.#followMissing(filming, stream)
     }
   }
 
   /** An own stream is missing from the node's list. It has ended, unless the node has just restarted and will be told again. */
-  #followMissing(filming: Filming, isCamera: boolean) {
+  #followMissing(filming: Filming, stream: Stream) {
     const end = () => {
-      const isMissing = this.films.get(streamOf(isCamera)) === filming && this.viewersOf(isCamera) === undefined
-      if (isMissing) filming.onEnded(this.#whyEnded(isCamera))
+      const isMissing = this.films.get(stream) === filming && this.viewersOf(stream) === undefined
+      if (isMissing) filming.onEnded(this.#whyEnded(stream))
     }
-    if (this.#mayShare) this.after(toldAgainMs, end)
+    if (this.#mayShare) this.after(announcedAgainMs, end)
     else end()
   }
 
   /** Tells the node again what is shared and watched here, since it may have restarted. */
-  #tellAgain() {
+  #announceAgain() {
     for (const stream of this.films.keys()) {
-      this.#tell(stream === Stream.camera).catch(() => {}) // the next connection tries again
+      this.#announce(stream).catch(() => {}) // the next connection tries again
     }
     for (const id of this.#watching.keys()) this.place.node.ask(watchStream, { id }).catch(() => {})
   }
@@ -291,8 +289,8 @@ export class Pictures extends Owner {
     return mayShareAt(this.session, this.place)
   }
 
-  #whyEnded(isCamera: boolean) {
-    return this.#mayShare ? lost : mayNotShare(isCamera)
+  #whyEnded(stream: Stream) {
+    return this.#mayShare ? lost : mayNotShare(stream === Stream.camera)
   }
 
   #forget(id: number) {

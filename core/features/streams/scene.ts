@@ -13,8 +13,9 @@ type Mode = PipView['mode']
 const modes: readonly string[] = ['screen', 'camera', 'screen_camera', 'cameras'] satisfies readonly Mode[]
 const isMode = (source: string): source is Mode => modes.includes(source)
 
+/** The small picture's height, and its distance from the edges, as fractions of the whole. */
 const smallHeight = 0.28
-const edge = 0.02
+const margin = 0.02
 const cameraQuality = { height: 720, fps: 30 }
 
 const pictureOf = (media: MediaStream) => {
@@ -133,7 +134,7 @@ export class Scene extends Owner implements ShownPicture {
     const screen = test ?? (mode.startsWith('screen') ? await chooseScreen(this.quality, withSound) : undefined)
     if (mode.startsWith('screen') && !screen) return false
     if (screen) {
-      this.#own(screen)
+      this.#stopWithScene(screen)
       this.sound = screen.getAudioTracks()[0]
     }
     const first = screen ?? (await this.#film(mode === 'cameras' ? 'back' : 'front'))
@@ -159,11 +160,11 @@ export class Scene extends Owner implements ShownPicture {
 
   async #film(facing: Facing) {
     const media = await filmWithCamera(facing, this.mode === 'screen_camera' ? cameraQuality : this.quality)
-    this.#endCamera = this.#own(media)
+    this.#endCamera = this.#stopWithScene(media)
     return media
   }
 
-  #own(media: MediaStream) {
+  #stopWithScene(media: MediaStream) {
     return this.own(() => {
       for (const track of media.getTracks()) track.stop()
     })
@@ -171,7 +172,7 @@ export class Scene extends Owner implements ShownPicture {
 
   get #smallPlace() {
     const half = smallHeight / 2
-    const within = (middle: number) => Math.min(1 - half - edge, Math.max(half + edge, middle)) - half
+    const within = (middle: number) => Math.min(1 - half - margin, Math.max(half + margin, middle)) - half
     return { left: within(this.#middle.x), top: within(this.#middle.y), width: smallHeight, height: smallHeight }
   }
 

@@ -37,8 +37,8 @@ class StreamList {
 
   /** Which marks a person has beside their name: for a shared screen, and for a camera. */
   marksOf(scope: string, device: string) {
-    const own = this.in(scope).filter((stream) => stream.device === device)
-    return { live: own.some(({ isCamera }) => !isCamera), camera: own.some(({ isCamera }) => isCamera) }
+    const streams = this.in(scope).filter((stream) => stream.device === device)
+    return { live: streams.some(({ isCamera }) => !isCamera), camera: streams.some(({ isCamera }) => isCamera) }
   }
 }
 

@@ -25,8 +25,9 @@ const gather = async (count: number) => {
     await links.ask(node.address, enterVoice, { communityId, channelId, muted: false, deafened: false })
     return {
       id,
-      share: (isCamera: boolean) => links.ask(node.address, shareStream, { isCamera, hasVoice: false }),
-      end: (isCamera: boolean) => links.ask(node.address, endStream, { isCamera }),
+      share: (what: 'camera' | 'screen') =>
+        links.ask(node.address, shareStream, { isCamera: what === 'camera', hasVoice: false }),
+      endCamera: () => links.ask(node.address, endStream, { isCamera: true }),
       watch: (id: number) => links.ask(node.address, watchStream, { id }),
       unwatch: (id: number) => links.ask(node.address, unwatchStream, { id }),
       openPictures: () => links.ask(node.address, openPictures, {}),
@@ -43,8 +44,8 @@ test('everybody in the call sees who shows what, and how many watch', async () =
   const { ada, communityId, people, streams } = await gather(2)
   const [ben, eve] = people
   if (!ben || !eve) throw new Error('nobody came')
-  const { id } = await ben.share(false)
-  await ben.share(true)
+  const { id } = await ben.share('screen')
+  await ben.share('camera')
   await eve.watch(id)
   await expect.poll(streams).toMatchObject([
     { id, userId: ben.id, viewers: 1, camera: false, canWatch: true },
@@ -57,7 +58,7 @@ test('everybody in the call sees who shows what, and how many watch', async () =
   expect(await marks()).toMatchObject([{ live: true, camera: true }])
   await eve.unwatch(id)
   await expect.poll(streams).toMatchObject([{ viewers: 0 }, { viewers: 0 }])
-  await ben.end(true)
+  await ben.endCamera()
   await expect.poll(marks).toMatchObject([{ live: true, camera: false }])
   // leaving the call ends all streams
   await ben.leave()
@@ -68,11 +69,11 @@ test('everybody in the call sees who shows what, and how many watch', async () =
 test('a call has a limited number of streams, and only people in it can watch them', async () => {
   const { attic, come, people } = await gather(6)
   const outsider = await come(attic)
-  const shared = await Promise.all(people.slice(0, 5).map((person) => person.share(false)))
+  const shared = await Promise.all(people.slice(0, 5).map((person) => person.share('screen')))
   const [first] = people
   const last = people.at(-1)
-  await expect(last?.share(false)).rejects.toThrow('Five people are sharing here already.')
-  await first?.share(true)
+  await expect(last?.share('screen')).rejects.toThrow('Five people are sharing here already.')
+  await first?.share('camera')
   await expect(outsider.watch(shared[0]?.id ?? 0)).rejects.toThrow('That stream has ended.')
   await outsider.leave()
   await expect(outsider.openPictures()).rejects.toThrow('not in a voice channel')
@@ -81,9 +82,9 @@ test('a call has a limited number of streams, and only people in it can watch th
 test('a stream ends when its owner loses the right to share', async () => {
   const { ada, communityId, people, streams } = await gather(1)
   const [ben] = people
-  await ben?.share(false)
+  await ben?.share('screen')
   await expect.poll(async () => (await streams()).length).toBe(1)
   await ada.ask(core.setTimeout, { communityId, userId: ben?.id ?? '', seconds: 600, reason: '' })
   await expect.poll(streams).toEqual([])
-  await expect(ben?.share(true)).rejects.toThrow("You can't turn on your camera in this channel.")
+  await expect(ben?.share('camera')).rejects.toThrow("You can't turn on your camera in this channel.")
 })

@@ -8,7 +8,7 @@ import { StoredSetting } from '../../page/stored_setting'
 const Volumes = growing({
   people: field(1, list(growing({ userId: field(1, text), volume: field(2, f64), muted: field(3, bool) }))),
 })
-const asTheyAre = { volume: 1, muted: false }
+const unchanged = { volume: 1, muted: false }
 
 const volumesOf = part(
   (session: Session) => new StoredSetting(session.store, 'streams:volumes', Volumes, { people: [] }),
@@ -17,7 +17,7 @@ const volumesOf = part(
 export const loadLoudness = (session: Session) => volumesOf(session).loaded
 
 export const loudnessOf = (session: Session, userId: string) => {
-  const { volume, muted } = volumesOf(session).present.people.find((one) => one.userId === userId) ?? asTheyAre
+  const { volume, muted } = volumesOf(session).present.people.find((one) => one.userId === userId) ?? unchanged
   return { volume, muted }
 }
 

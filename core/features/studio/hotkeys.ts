@@ -5,43 +5,43 @@ import type { StoredSetting } from '../../page/stored_setting'
 import { equipmentOf } from '../voice/equipment'
 import { demandFreeKey } from '../voice/hotkeys'
 import { voiceOf } from '../voice/voice'
-import type { StudioKept } from './model'
+import type { StoredStudio } from './model'
 
-const always = ['live', 'next', 'camera', 'mic']
+const fixedActions = ['live', 'next', 'camera', 'mic']
 const unbound = { key: '', label: '' }
 
 export class Hotkeys {
   constructor(
     private readonly session: Session,
-    private readonly kept: StoredSetting<StudioKept>,
+    private readonly stored: StoredSetting<StoredStudio>,
     private readonly act: (action: string) => void,
   ) {
-    void kept.loaded.then(() => this.#listen())
+    void stored.loaded.then(() => this.#listen())
   }
 
   /** All hotkeys. Each setup has one too, by its position in the list. */
   get view(): readonly HotkeyView[] {
-    const { setups, hotkeys } = this.kept.present
-    const actions = [...always, ...setups.map((_, index) => `setup${index + 1}`)]
+    const { setups, hotkeys } = this.stored.present
+    const actions = [...fixedActions, ...setups.map((_, index) => `setup${index + 1}`)]
     return actions.map((action) => hotkeys.find((one) => one.action === action) ?? { ...unbound, action })
   }
 
   /** Binds a key to an action, unless the key does something else already. */
   async bind(bound: HotkeyView) {
     const { settings } = equipmentOf(this.session)
-    await Promise.all([this.kept.loaded, settings.loaded])
+    await Promise.all([this.stored.loaded, settings.loaded])
     if (bound.key) {
       const taken = this.view.flatMap(({ action, key }) => (action === bound.action ? [] : key))
       demandFreeKey(settings.present, bound.key, taken)
     }
     // a setup that was deleted may still have had this key
-    const others = this.kept.present.hotkeys.filter(({ action, key }) => action !== bound.action && key !== bound.key)
-    await this.kept.change({ hotkeys: bound.key ? [...others, bound] : others })
+    const others = this.stored.present.hotkeys.filter(({ action, key }) => action !== bound.action && key !== bound.key)
+    await this.stored.change({ hotkeys: bound.key ? [...others, bound] : others })
     this.#listen()
   }
 
   #listen() {
-    const { hotkeys } = this.kept.present
+    const { hotkeys } = this.stored.present
     voiceOf(this.session).moreHotkeys = {
       keys: hotkeys.map(({ key }) => key),
       press: (pressed) => {

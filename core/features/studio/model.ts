@@ -6,7 +6,7 @@ import { filling } from '../../page/media/framing'
 
 export const mostSetups = 20
 
-const placeAtFirst: PlaceView = {
+const initialPlace: PlaceView = {
   x: 1,
   y: 1,
   size: 0.25,
@@ -18,7 +18,7 @@ const placeAtFirst: PlaceView = {
   corner: 'bottom-right',
 }
 
-const framingAtFirst: FramingView = { ...filling, fit: 'fit' }
+const initialFraming: FramingView = { ...filling, fit: 'fit' }
 
 const arrangement = {
   /** Empty if there is no camera. */
@@ -26,8 +26,8 @@ const arrangement = {
   /** The chosen size; 0 if the camera decides. */
   cameraWidth: field(2, u32),
   cameraHeight: field(3, u32),
-  place: field(4, named(PlaceView), placeAtFirst),
-  framing: field(5, named(FramingView), framingAtFirst),
+  place: field(4, named(PlaceView), initialPlace),
+  framing: field(5, named(FramingView), initialFraming),
 }
 export const Arrangement = growing(arrangement)
 export type Arrangement = Value<typeof Arrangement>
@@ -41,11 +41,11 @@ export const Setup = growing({
 })
 export type Setup = Value<typeof Setup>
 
-export const StudioKept = growing({
+export const StoredStudio = growing({
   arrangement: field(1, Arrangement),
   setups: field(2, list(Setup)),
   /** Id of the setup in use; empty if there is none. */
   setupId: field(3, text),
   hotkeys: field(4, list(named(HotkeyView))),
 })
-export type StudioKept = Value<typeof StudioKept>
+export type StoredStudio = Value<typeof StoredStudio>

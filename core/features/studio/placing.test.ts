@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PlaceView } from '../../../src/core_bridge/core'
-import { framed, placed } from './placing'
+import { correctedFraming, correctedPlace } from './placing'
 
 const before: PlaceView = {
   x: 0.5,
@@ -13,27 +13,27 @@ const before: PlaceView = {
   visible: true,
   corner: '',
 }
-const place = (wish: Partial<PlaceView>, snaps = false, from = before) =>
-  placed({ ...from, ...wish }, from, 16 / 9, snaps)
+const place = (wish: Partial<PlaceView>) => correctedPlace({ ...before, ...wish }, before, 16 / 9, false)
+const drop = (wish: Partial<PlaceView>, from = before) => correctedPlace({ ...from, ...wish }, from, 16 / 9, true)
 
-const at = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })
+const near = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })
 
 test('a camera that is dropped near a corner lies in it, and stays there however large it becomes', () => {
-  expect(place({ x: 0.14, y: 0.85 }, true)).toMatchObject({ corner: 'bottom-left', ...at(0.12, 0.88) })
-  const onTheWay = place({ x: 0.14, y: 0.85 })
-  expect(onTheWay).toMatchObject({ corner: '', ...at(0.14, 0.85) })
-  expect(place({}, true, onTheWay)).toMatchObject({ corner: 'bottom-left' })
-  expect(place({ x: 0.3, y: 0.85 }, true)).toMatchObject({ corner: '' })
+  expect(drop({ x: 0.14, y: 0.85 })).toMatchObject({ corner: 'bottom-left', ...near(0.12, 0.88) })
+  const whileDragged = place({ x: 0.14, y: 0.85 })
+  expect(whileDragged).toMatchObject({ corner: '', ...near(0.14, 0.85) })
+  expect(drop({}, whileDragged)).toMatchObject({ corner: 'bottom-left' })
+  expect(drop({ x: 0.3, y: 0.85 })).toMatchObject({ corner: '' })
   const inCorner = place({ corner: 'top-right' })
-  expect(inCorner).toMatchObject(at(0.88, 0.12))
-  expect(place({ size: 0.4, corner: '' }, true, inCorner)).toMatchObject({ corner: 'top-right', ...at(0.78, 0.22) })
+  expect(inCorner).toMatchObject(near(0.88, 0.12))
+  expect(drop({ size: 0.4, corner: '' }, inCorner)).toMatchObject({ corner: 'top-right', ...near(0.78, 0.22) })
   // a round camera is as high as it is wide, though the picture isn't
   expect(place({ shape: 'circle', corner: 'top-left' }).y).toBeCloseTo(0.02 + (0.2 * 16) / 9 / 2)
 })
 
 test('impossible places and crops are corrected', () => {
-  expect(place({ x: 7, y: Number.NaN, size: 3 })).toMatchObject({ ...at(0.75, 0.25), size: 0.5 })
-  expect(framed({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({
+  expect(place({ x: 7, y: Number.NaN, size: 3 })).toMatchObject({ ...near(0.75, 0.25), size: 0.5 })
+  expect(correctedFraming({ fit: 'fit', x: 0.9, y: -1, w: 0, h: Number.NaN })).toEqual({
     fit: 'fit',
     x: 0.8,
     y: 0,

@@ -12,7 +12,7 @@ const leastCrop = 0.2
 const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0))
 
 /** The camera's area in the picture. Round cameras are as high as they are wide. */
-export const roomOf = ({ x, y, size, shape }: PlaceView, cameraAspect: number): Area => {
+export const cameraArea = ({ x, y, size, shape }: PlaceView, cameraAspect: number): Area => {
   const h = Math.min(1, (size * pictureAspect) / (shape === 'circle' ? 1 : cameraAspect))
   return { x: within(x - size / 2, 0, 1 - size), y: within(y - h / 2, 0, 1 - h), w: size, h }
 }
@@ -32,17 +32,17 @@ const cornerNear = ({ x, y, w, h }: Area): PlaceView['corner'] => {
 /**
  * Corrects the place that the person wants for the camera. In a corner it stays there when its size changes, until it is moved.
  */
-export const placed = (wish: PlaceView, before: PlaceView, cameraAspect: number, snaps: boolean): PlaceView => {
+export const correctedPlace = (wish: PlaceView, before: PlaceView, cameraAspect: number, snaps: boolean): PlaceView => {
   const size = within(wish.size, 0.1, 0.5)
   const place = { ...wish, size, x: within(wish.x, 0, 1), y: within(wish.y, 0, 1) }
-  const room = roomOf(place, cameraAspect)
+  const room = cameraArea(place, cameraAspect)
   const isMoved = wish.x !== before.x || wish.y !== before.y
   const corner = wish.corner || (!isMoved && before.corner) || (snaps && cornerNear(room)) || ''
   const middle = corner ? inCorner(corner, room) : { x: room.x + room.w / 2, y: room.y + room.h / 2 }
   return { ...place, ...middle, corner }
 }
 
-export const framed = ({ fit, x, y, w, h }: FramingView): FramingView => {
+export const correctedFraming = ({ fit, x, y, w, h }: FramingView): FramingView => {
   const [width, height] = [within(w, leastCrop, 1), within(h, leastCrop, 1)]
   return { fit, w: width, h: height, x: within(x, 0, 1 - width), y: within(y, 0, 1 - height) }
 }

@@ -3,7 +3,7 @@ import type { SetupView } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { randomId } from '../../model/ids'
 import type { StoredSetting } from '../../page/stored_setting'
-import { mostSetups, type Setup, type StudioKept } from './model'
+import { mostSetups, type Setup, type StoredStudio } from './model'
 
 const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
   setupId: id,
@@ -14,61 +14,61 @@ const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
 })
 
 export class Setups {
-  constructor(private readonly kept: StoredSetting<StudioKept>) {}
+  constructor(private readonly stored: StoredSetting<StoredStudio>) {}
 
   get view() {
-    return this.kept.present.setups.map(viewOf)
+    return this.stored.present.setups.map(viewOf)
   }
 
   async get(id: string): Promise<Setup> {
-    await this.kept.loaded
-    const setup = this.kept.present.setups.find((one) => one.id === id)
+    await this.stored.loaded
+    const setup = this.stored.present.setups.find((one) => one.id === id)
     if (!setup) throw new CoreError('That setup was deleted.')
     return setup
   }
 
   /** Saves the present arrangement as a new setup. */
   async save(name: string, source: string) {
-    await this.kept.loaded
-    const { setups, arrangement } = this.kept.present
+    await this.stored.loaded
+    const { setups, arrangement } = this.stored.present
     if (setups.length >= mostSetups) throw new CoreError('You have 20 setups. Delete one to save another.')
     if (setups.some((setup) => setup.name === name)) throw new CoreError('Another setup has that name.')
     const id = randomId()
-    await this.kept.change({ setups: [...setups, { ...arrangement, id, name, source }], setupId: id })
+    await this.stored.change({ setups: [...setups, { ...arrangement, id, name, source }], setupId: id })
     return id
   }
 
   /** Replaces a setup by the present arrangement. */
   async update(id: string, source: string) {
     const { name } = await this.get(id)
-    await this.#replace({ ...this.kept.present.arrangement, id, name, source })
-    await this.kept.change({ setupId: id })
+    await this.#replace({ ...this.stored.present.arrangement, id, name, source })
+    await this.stored.change({ setupId: id })
   }
 
   /** Returns false if another setup has that name. */
   async rename(id: string, name: string) {
     const setup = await this.get(id)
-    if (this.kept.present.setups.some((other) => other.name === name && other !== setup)) return false
+    if (this.stored.present.setups.some((other) => other.name === name && other !== setup)) return false
     await this.#replace({ ...setup, name })
     return true
   }
 
   async move(id: string, position: number) {
     const setup = await this.get(id)
-    await this.kept.change({ setups: this.#without(setup).toSpliced(position, 0, setup) })
+    await this.stored.change({ setups: this.#without(setup).toSpliced(position, 0, setup) })
   }
 
   async delete(id: string) {
-    await this.kept.change({ setups: this.#without(await this.get(id)) })
+    await this.stored.change({ setups: this.#without(await this.get(id)) })
   }
 
   #without(setup: Setup) {
-    return this.kept.present.setups.filter((other) => other !== setup)
+    return this.stored.present.setups.filter((other) => other !== setup)
   }
 
   #replace(setup: Setup) {
-    return this.kept.change({
-      setups: this.kept.present.setups.map((other) => (other.id === setup.id ? setup : other)),
+    return this.stored.change({
+      setups: this.stored.present.setups.map((other) => (other.id === setup.id ? setup : other)),
     })
   }
 }

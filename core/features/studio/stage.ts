@@ -2,13 +2,13 @@
 import type { PlaceView } from '../../../src/core_bridge/core'
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
-import { chooseScreen, filmWithNamed, testPicture } from '../../page/media/capture'
+import { chooseScreen, filmWithNamedCamera, testPicture } from '../../page/media/capture'
 import { Composer, layer } from '../../page/media/composer'
 import { frame, type Size, whole } from '../../page/media/framing'
 import type { Quality } from '../../page/media/pace'
 import type { ShownPicture } from '../streams/shown_picture'
 import type { Arrangement } from './model'
-import { roomOf } from './placing'
+import { cameraArea } from './placing'
 
 /** The picture size of most cameras. */
 export const usualCameraSize: Size = { width: 1280, height: 720 }
@@ -72,7 +72,7 @@ export class Stage extends Owner implements ShownPicture {
   constructor(
     private readonly quality: Quality,
     private arrangement: Arrangement,
-    private readonly left: () => void,
+    private readonly onReleased: () => void,
   ) {
     super()
     this.#composer = this.#compose()
@@ -182,7 +182,7 @@ export class Stage extends Owner implements ShownPicture {
   }
 
   release() {
-    this.left()
+    this.onReleased()
   }
 
   /** The person has stopped sharing: removes the source, from their own preview too. */
@@ -228,10 +228,10 @@ export class Stage extends Owner implements ShownPicture {
     const { width, height } = this.cameraSize ?? usualCameraSize
     const rounding = place.shape === 'circle' ? 0.5 : place.shape === 'rounded' ? 0.06 : 0
     const border = place.border ? `#${place.borderRgb.toString(16).padStart(6, '0')}` : ''
-    return { ...layer('camera', roomOf(place, width / height)), isMirrored: place.mirror, rounding, border }
+    return { ...layer('camera', cameraArea(place, width / height)), isMirrored: place.mirror, rounding, border }
   }
 
-  /** Has the next arrangement open a camera that has failed once more. */
+  /** A camera that has failed is tried again with the next arrangement. */
   retryCamera() {
     if (this.cameraProblem) this.#wish = noCamera
   }
@@ -248,7 +248,7 @@ export class Stage extends Owner implements ShownPicture {
     this.cameraProblem = ''
     if (wish.id) {
       try {
-        const media = await filmWithNamed(wish.id, width && height ? wish : usualCameraSize)
+        const media = await filmWithNamedCamera(wish.id, width && height ? wish : usualCameraSize)
         const [track] = media.getVideoTracks()
         if (wish !== this.#wish || this.ended || !track) return endAll(media)
         this.#camera = track

@@ -12,13 +12,13 @@ import type { Scene } from '../streams/scene'
 import type { Arranger } from '../streams/shown_picture'
 import { voiceOf } from '../voice/voice'
 import { Hotkeys } from './hotkeys'
-import { type Arrangement, StudioKept } from './model'
-import { framed, placed } from './placing'
+import { type Arrangement, StoredStudio } from './model'
+import { correctedFraming, correctedPlace } from './placing'
 import { Setups } from './setups'
 import { Stage, usualCameraSize } from './stage'
 
 class Studio implements Arranger {
-  readonly #kept: StoredSetting<StudioKept>
+  readonly #stored: StoredSetting<StoredStudio>
   readonly setups: Setups
   readonly hotkeys: Hotkeys
   #stage: Stage | undefined
@@ -29,10 +29,10 @@ class Studio implements Arranger {
   readonly #captured = new Map<string, string | undefined>()
 
   constructor(private readonly session: Session) {
-    this.#kept = new StoredSetting(session.store, 'studio', StudioKept, emptyOf(StudioKept))
-    this.setups = new Setups(this.#kept)
-    this.hotkeys = new Hotkeys(session, this.#kept, (action) => {
-      this.#act(action)
+    this.#stored = new StoredSetting(session.store, 'studio', StoredStudio, emptyOf(StoredStudio))
+    this.setups = new Setups(this.#stored)
+    this.hotkeys = new Hotkeys(session, this.#stored, (action) => {
+      this.#runHotkey(action)
         .catch(console.error) // hotkeys work while another program is in front, so a notice would be missed
         .finally(() => session.events.emit('studio'))
     })
@@ -40,8 +40,8 @@ class Studio implements Arranger {
   }
 
   async view(): Promise<StudioView> {
-    await this.#kept.loaded
-    const { arrangement, setupId } = this.#kept.present
+    await this.#stored.loaded
+    const { arrangement, setupId } = this.#stored.present
     const { cameraId, cameraWidth, cameraHeight, place } = arrangement
     const chosen = cameraWidth > 0 ? { width: cameraWidth, height: cameraHeight } : usualCameraSize
     const size = this.#stage?.cameraSize ?? chosen
@@ -68,7 +68,7 @@ class Studio implements Arranger {
       cameraProblem: stage?.cameraProblem ?? '',
       pictureCount: stage?.hasPicture ? 1 : 0,
       bitrateKbit: ownStreamOf(this.session).kbitASecond,
-      framing: this.#kept.present.arrangement.framing,
+      framing: this.#stored.present.arrangement.framing,
       cropX: crop.x,
       cropY: crop.y,
       cropWidth: crop.w,
@@ -116,19 +116,19 @@ class Studio implements Arranger {
     this.#stage?.retryCamera()
     await this.#arrange({ cameraId, cameraWidth, cameraHeight })
     // another camera may have another shape, and needs another place to stay in its corner
-    await this.setPlace(this.#kept.present.arrangement.place, false)
+    await this.setPlace(this.#stored.present.arrangement.place)
   }
 
-  async setPlace(wish: PlaceView, snaps: boolean) {
-    await this.#kept.loaded
+  async setPlace(wish: PlaceView, snaps = false) {
+    await this.#stored.loaded
     const { width, height } = this.#stage?.cameraSize ?? usualCameraSize
-    const place = placed(wish, this.#kept.present.arrangement.place, width / height, snaps)
+    const place = correctedPlace(wish, this.#stored.present.arrangement.place, width / height, snaps)
     await this.#arrange({ place })
     return place
   }
 
   async setFraming(wish: FramingView) {
-    const framing = framed(wish)
+    const framing = correctedFraming(wish)
     await this.#arrange({ framing })
     return framing
   }
@@ -157,12 +157,12 @@ class Studio implements Arranger {
     this.#captured.set(id, stage?.captured)
     stage?.retryCamera()
     await this.#arrange({ cameraId, cameraWidth, cameraHeight, place, framing })
-    await this.#kept.change({ setupId: id })
+    await this.#stored.change({ setupId: id })
   }
 
-  async #act(action: string) {
+  async #runHotkey(action: string) {
     const stream = ownStreamOf(this.session)
-    const { setups, setupId, arrangement } = this.#kept.present
+    const { setups, setupId, arrangement } = this.#stored.present
     const { place } = arrangement
     if (action === 'live') {
       if (stream.shown) return stream.stop()
@@ -199,17 +199,17 @@ class Studio implements Arranger {
   }
 
   async #arrange(changes: Partial<Arrangement>) {
-    await this.#kept.loaded
-    const arrangement = { ...this.#kept.present.arrangement, ...changes }
-    await Promise.all([this.#kept.change({ arrangement }), this.#stage?.arrange(arrangement)])
+    await this.#stored.loaded
+    const arrangement = { ...this.#stored.present.arrangement, ...changes }
+    await Promise.all([this.#stored.change({ arrangement }), this.#stage?.arrange(arrangement)])
   }
 
   async #open() {
     const stream = ownStreamOf(this.session)
-    const [choice] = await Promise.all([stream.choice(), this.#kept.loaded])
+    const [choice] = await Promise.all([stream.choice(), this.#stored.loaded])
     if (!this.#stage && stream.scene) await this.#arrangeCameraOf(stream.scene)
     if (this.#stage) return this.#stage
-    const stage = new Stage(choice, this.#kept.present.arrangement, () => this.#closeUnused())
+    const stage = new Stage(choice, this.#stored.present.arrangement, () => this.#closeUnused())
     this.#stage = stage
     stream.arranger = this
     stage.onStopped = () => stream.stop()
@@ -226,7 +226,7 @@ class Studio implements Arranger {
    */
   async #arrangeCameraOf({ smallCamera: cameraId, isSmallHidden }: Scene) {
     await this.#arrange({ cameraId, cameraWidth: 0, cameraHeight: 0 })
-    if (cameraId) await this.setPlace({ ...this.#kept.present.arrangement.place, visible: !isSmallHidden }, false)
+    if (cameraId) await this.setPlace({ ...this.#stored.present.arrangement.place, visible: !isSmallHidden })
   }
 
   /** Puts the source of a running stream on the stage, and has the stream show the stage. */

@@ -23,17 +23,17 @@ export const flowsAmong = (
 ): readonly Flow[] => {
   const hears = ({ userId, deafened }: Present) => !deafened && community.get(silenced, userId)?.deafened !== true
   const hearers = present.filter(hears)
-  return present.flatMap((one) => {
-    const isHeard = mayBeHeardIn(community, channelId, one.userId, now)
+  return present.flatMap((sender) => {
+    const isHeard = mayBeHeardIn(community, channelId, sender.userId, now)
     const flow = (stream: Stream, to: readonly Present[]) => ({
-      from: one.seat,
+      from: sender.seat,
       stream,
       to: to.map(({ seat }) => seat),
     })
-    const others = hearers.filter((other) => other !== one)
-    const flows = isHeard && !one.muted ? [flow(Stream.voice, others)] : []
-    if (!mayShareIn(community, channelId, one.userId, now)) return flows
-    for (const [stream, watchers] of one.watchers) {
+    const others = hearers.filter((other) => other !== sender)
+    const flows = isHeard && !sender.muted ? [flow(Stream.voice, others)] : []
+    if (!mayShareIn(community, channelId, sender.userId, now)) return flows
+    for (const [stream, watchers] of sender.watchers) {
       flows.push(flow(stream, [...watchers]))
       // a screen's sound may contain the person's voice: it is passed on only if that may be heard
       if (stream === Stream.screen && isHeard) flows.push(flow(Stream.screenSound, [...watchers].filter(hears)))

@@ -1,15 +1,16 @@
 /** Lists microphones and speakers. They are identified by their names, since the browser gives them new ids at each start. */
 import type { VoiceDevicesView } from '../../../src/core_bridge/core'
 
-const isSystems = ({ deviceId }: MediaDeviceInfo) => deviceId === 'default' || deviceId === 'communications'
+/** The browser lists the system's default devices twice: under their own ids, and under these. */
+const isAlias = ({ deviceId }: MediaDeviceInfo) => deviceId === 'default' || deviceId === 'communications'
 
 const ofKind = (devices: readonly MediaDeviceInfo[], kind: MediaDeviceKind) => {
   const all = devices.filter((device) => device.kind === kind && device.label !== '')
-  const real = all.filter((device) => !isSystems(device))
-  const chosen = all.find(({ deviceId }) => deviceId === 'default')
+  const real = all.filter((device) => !isAlias(device))
+  const systemDefault = all.find(({ deviceId }) => deviceId === 'default')
   return {
     devices: real.map(({ label }) => ({ id: label, name: label })),
-    defaultName: real.find(({ groupId }) => groupId === chosen?.groupId)?.label ?? '',
+    defaultName: real.find(({ groupId }) => groupId === systemDefault?.groupId)?.label ?? '',
   }
 }
 

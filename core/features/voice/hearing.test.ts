@@ -24,7 +24,7 @@ const gather = async () => {
   const place = { communityId, channelId: await ada.ask(core.createVoiceChannel, lounge) }
   const joinAddress = await ada.ask(core.createInvite, { communityId, validDays: 7 })
   /** A person who talks all the time. */
-  const come = async () => {
+  const addTalker = async () => {
     const stranger = await Stranger.to(node.address)
     await stranger.join(joinAddress)
     const { id, links } = stranger
@@ -52,13 +52,13 @@ const gather = async () => {
       },
     }
   }
-  return { ada, communityId, ben: await come(), eve: await come() }
+  return { ada, communityId, ben: await addTalker(), eve: await addTalker() }
 }
 
 test('people hear each other while the node stands still, and again after its relay has died', async () => {
   const { pid = 0 } = servingProcess(node.folder) ?? {}
   const relay = () => Number(spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8' }).stdout)
-  // it needs memory, so it starts with the first call
+  // the relay takes memory, so it is started only for the first call
   expect(relay()).toBe(0)
   const { ben, eve } = await gather()
   await expect.poll(eve.hears).toBe(true)

@@ -7,7 +7,7 @@ import { part } from '../../../src/platform/part'
 import { isForText } from '../../../src/platform/text_fields'
 import type { Session } from '../../page/session'
 
-/** Without a key, choosing one ends after this time. */
+/** If the person presses no key, choosing one ends after this time. */
 const captureMs = 30_000
 const mainButton = 0
 
@@ -57,18 +57,18 @@ export const captureKey = () =>
     const listening = new AbortController()
     const end = (key: VoiceKeyView | undefined) => {
       listening.abort()
-      clearTimeout(patience)
+      clearTimeout(timeout)
       resolve(key)
     }
-    const patience = setTimeout(end, captureMs, undefined)
+    const timeout = setTimeout(end, captureMs, undefined)
     const options = { capture: true, signal: listening.signal }
     const held = new Map<string, VoiceKeyView>()
-    const keep = (event: Event) => {
+    const swallow = (event: Event) => {
       event.preventDefault()
       event.stopPropagation()
     }
     const takeKey = (event: KeyboardEvent) => {
-      keep(event)
+      swallow(event)
       if (event.key === 'Escape') end(undefined)
       else if (isModifier(event.code)) held.set(event.code, ofKey(event))
       else end(combine(held.values(), ofKey(event)))
@@ -81,7 +81,7 @@ export const captureKey = () =>
     }
     const takeButton = (event: MouseEvent) => {
       if (event.button === mainButton) return end(undefined)
-      keep(event)
+      swallow(event)
       end(combine(held.values(), ofButton(event)))
     }
     const unfollow = inEachWindow((target) => {
@@ -95,7 +95,7 @@ export const captureKey = () =>
 
 const keyHasUse = 'That key does something else already. Choose another one.'
 
-const ownUses = ['pttKey', 'muteKey', 'deafenKey'] as const
+const voiceUses = ['pttKey', 'muteKey', 'deafenKey'] as const
 
 /** Refuses a key that was just chosen and does something else already. */
 export const demandOneUse = (
@@ -104,10 +104,10 @@ export const demandOneUse = (
   /** Keys of other features. */
   taken: readonly string[],
 ) => {
-  const chosen = ownUses.find((use) => settings[use] !== '' && settings[use] !== before[use])
+  const chosen = voiceUses.find((use) => settings[use] !== '' && settings[use] !== before[use])
   if (!chosen) return
   const key = settings[chosen]
-  const other = ownUses.find((use) => use !== chosen && settings[use] === key)
+  const other = voiceUses.find((use) => use !== chosen && settings[use] === key)
   if (chosen !== 'pttKey' && other === 'pttKey') {
     throw new CoreError('That key is already your push-to-talk key. Choose another one.')
   }
@@ -122,22 +122,22 @@ export const demandFreeKey = (
   /** That feature's keys for its other actions. */
   taken: readonly string[],
 ) => {
-  if (taken.includes(key) || ownUses.some((use) => settings[use] === key)) throw new CoreError(keyHasUse)
+  if (taken.includes(key) || voiceUses.some((use) => settings[use] === key)) throw new CoreError(keyHasUse)
 }
 
 interface KeyListener {
   /** Returns whether the key did something here. Then nothing else gets it. */
-  press(key: string, isForText: boolean): boolean
+  press(key: string, isForText?: boolean): boolean
   letGo(key: string): void
   /** A window has lost the focus, and won't be told when keys are released. */
-  leave(): void
+  loseFocus(): void
 }
 
-const listenInOwnWindows = ({ press, letGo, leave }: KeyListener) => {
+const listenInOwnWindows = ({ press, letGo, loseFocus }: KeyListener) => {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   const used = new Set<string>()
-  const keep = (event: Event, key: string) => {
+  const swallow = (event: Event, key: string) => {
     used.add(key)
     event.preventDefault()
     event.stopPropagation()
@@ -147,11 +147,11 @@ const listenInOwnWindows = ({ press, letGo, leave }: KeyListener) => {
     const page = target.document
     const pressKey = (event: KeyboardEvent) => {
       const { code, repeat } = event
-      if (repeat ? used.has(code) && !isForText(event) : press(code, isForText(event))) keep(event, code)
+      if (repeat ? used.has(code) && !isForText(event) : press(code, isForText(event))) swallow(event, code)
     }
     const pressButton = (event: MouseEvent) => {
       const { key } = ofButton(event)
-      if (press(key, false)) keep(event, key)
+      if (press(key)) swallow(event, key)
     }
     const end = (event: Event, key: string) => {
       if (used.delete(key)) event.preventDefault()
@@ -163,7 +163,7 @@ const listenInOwnWindows = ({ press, letGo, leave }: KeyListener) => {
     page.addEventListener('mouseup', (event) => end(event, ofButton(event).key), options)
     const forget = () => {
       used.clear()
-      leave()
+      loseFocus()
     }
     // without `capture`, this is called only if the window itself loses the focus, not an element in it
     target.addEventListener('blur', forget, { signal: listening.signal })
@@ -204,34 +204,35 @@ export class VoiceHotkeys {
     const { voice } = this
     const held = new Set<string>()
     /** A bound modifier that is held down. It acts when it is released, since another key may follow. */
-    let waiting = ''
+    let waitingModifier = ''
     let isHeardEverywhere = false
     const act = (chosen: string) => {
       if (chosen === muteKey) voice.muted = !voice.muted
       else if (chosen === deafenKey) voice.deafened = !voice.deafened
       else more?.press(chosen)
     }
-    const press = (key: string, isForText: boolean) => {
+    const press = (key: string, isForText = false) => {
       held.add(key)
-      waiting = ''
+      waitingModifier = ''
       if (isForText) return false
-      const isMeant = (one: string) =>
-        keysOf(one).every((each) => held.has(each)) &&
-        (isModifierOnly(one) ? isModifier(key) : keysOf(one).at(-1) === key)
+      const isPressed = (keys: string) =>
+        keysOf(keys).every((each) => held.has(each)) &&
+        (isModifierOnly(keys) ? isModifier(key) : keysOf(keys).at(-1) === key)
       // the longest combination counts: Ctrl+D isn't D
-      const [chosen] = bound.filter(isMeant).sort((one, other) => keysOf(other).length - keysOf(one).length)
+      const [chosen] = bound.filter(isPressed).sort((keys, other) => keysOf(other).length - keysOf(keys).length)
       if (!chosen) return false
       if (chosen === pttKey) voice.pressed = true
-      else if (isModifierOnly(chosen)) waiting = chosen
+      else if (isModifierOnly(chosen)) waitingModifier = chosen
       else act(chosen)
+      // other listeners get modifiers too: they may become a shortcut
       return !isModifierOnly(chosen)
     }
     const letGo = (key: string) => {
       held.delete(key)
       if (keysOf(pttKey).includes(key)) voice.pressed = false
-      if (!keysOf(waiting).includes(key)) return
-      if (waiting) act(waiting)
-      waiting = ''
+      if (!keysOf(waitingModifier).includes(key)) return
+      if (waitingModifier) act(waitingModifier)
+      waitingModifier = ''
     }
     const endInFront = listenInOwnWindows({
       press: (key, isForText) => {
@@ -241,15 +242,15 @@ export class VoiceHotkeys {
         return press(key, isForText)
       },
       letGo,
-      leave: () => {
-        waiting = ''
+      loseFocus: () => {
+        waitingModifier = ''
         if (!isHeardEverywhere) for (const key of held) letGo(key)
       },
     })
     const everywhere = listenToGlobalKeys([...new Set(bound.flatMap(keysOf))], (key, pressed) => {
       if (!pressed) letGo(key)
       // in Velwyn's own windows `listenInOwnWindows` does this: it knows whether somebody is typing
-      else if (!isOneInFront()) press(key, false)
+      else if (!isOneInFront()) press(key)
     })
     this.#end = () => {
       endInFront()

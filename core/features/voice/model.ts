@@ -85,17 +85,17 @@ export const mayBeHeardIn = (community: Community, channelId: string, userId: st
   (presentRights(community, channelId, userId, now) & ChannelRight.speak) !== 0
 
 const place = { communityId: field(1, text), channelId: field(2, text) }
-const own = { muted: field(3, bool), deafened: field(4, bool) }
+const voiceState = { muted: field(3, bool), deafened: field(4, bool) }
 
 /** Enters a voice channel, and leaves any other one. Asked again for the same channel, the node returns a new ticket. */
 export const enterVoice = nodeOperation(
   1100,
   'enterVoice',
-  { ...place, ...own },
+  { ...place, ...voiceState },
   growing({ ticket: field(1, text), seat: field(2, u32) }),
 )
 
 export const leaveVoice = nodeOperation(1101, 'leaveVoice', {}, growing({}))
 
 /** Tells the node whether the person has muted or deafened themselves. */
-export const showVoiceState = nodeOperation(1102, 'showVoiceState', own, growing({}))
+export const showVoiceState = nodeOperation(1102, 'showVoiceState', voiceState, growing({}))

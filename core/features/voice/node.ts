@@ -27,7 +27,7 @@ import { enterVoice, leaveVoice, type Participant, showVoiceState, silenced, voi
 const mostInRoom = 50
 /** Limited, since everybody who sees the channel is told of each change. */
 const changesAMinute = 120
-const lookEveryMs = 1000
+const checkEveryMs = 1000
 
 /** A person in a voice channel, with one of their devices. */
 export class Talker implements Present {
@@ -59,14 +59,14 @@ export class VoiceChannels {
   /** `community.version` at the last review. */
   readonly #reviewed = new WeakMap<Community, number>()
   /** Rooms with somebody in a timeout. No row changes when it ends, so these rooms are checked regularly. */
-  readonly #waiting = new Set<string>()
+  readonly #withTimeouts = new Set<string>()
   readonly #leavers: ((talker: Talker) => void)[] = []
   #seats = 0
 
   constructor(private readonly node: HomeNode) {
     setInterval(() => {
-      for (const room of this.#waiting) this.tellRelay(room)
-    }, lookEveryMs).unref()
+      for (const room of this.#withTimeouts) this.tellRelay(room)
+    }, checkEveryMs).unref()
   }
 
   /** Calls `act` when somebody has left a voice channel, for whatever reason. */
@@ -79,12 +79,12 @@ export class VoiceChannels {
   }
 
   enter(who: SignedIn, room: string) {
-    const known = this.#talkers.get(who.accountId)
-    if (known?.room === room && known.who.deviceId === who.deviceId) return known
-    const others = this.#in(room).filter((talker) => talker !== known)
+    const existing = this.#talkers.get(who.accountId)
+    if (existing?.room === room && existing.who.deviceId === who.deviceId) return existing
+    const others = this.#in(room).filter((talker) => talker !== existing)
     demand(others.length < mostInRoom, 'the voice channel is full')
-    if (known && known.who.deviceId !== who.deviceId) this.end(known)
-    else if (known) this.leave(known)
+    if (existing && existing.who.deviceId !== who.deviceId) this.end(existing)
+    else if (existing) this.leave(existing)
     const talker = new Talker(who, room, ++this.#seats)
     this.#talkers.set(who.accountId, talker)
     this.#rooms.set(room, new Set([...others, talker]))
@@ -144,7 +144,7 @@ export class VoiceChannels {
 
   /** Tells pages who is in a room, and the relay who receives which streams. */
   tell(room: string) {
-    this.node.news.signal(saidByNode(voiceRoom, room, this.#shown(room)))
+    this.node.news.signal(saidByNode(voiceRoom, room, this.#listOf(room)))
     this.tellRelay(room)
   }
 
@@ -155,14 +155,14 @@ export class VoiceChannels {
     // the same time for both: if a timeout ended in between, the relay would never be told
     const now = Date.now()
     const flows = community ? flowsAmong(community, channelId, talkers, now) : []
-    if (community && talkers.some(({ userId }) => isInTimeout(community, userId, now))) this.#waiting.add(room)
-    else this.#waiting.delete(room)
-    this.node.relay.tell({ room, seats: talkers.map(({ seat }) => seat), flows })
+    if (community && talkers.some(({ userId }) => isInTimeout(community, userId, now))) this.#withTimeouts.add(room)
+    else this.#withTimeouts.delete(room)
+    this.node.relay.updateCall({ room, seats: talkers.map(({ seat }) => seat), flows })
   }
 
   /** Tells a page that opens a channel who is in it. This is also sent if nobody is, since the page may remember others. */
   tellWhoOpens(feed: PageFeed, scope: string) {
-    if (this.isRoom(scope)) feed.signal(saidByNode(voiceRoom, scope, this.#shown(scope)))
+    if (this.isRoom(scope)) feed.signal(saidByNode(voiceRoom, scope, this.#listOf(scope)))
   }
 
   isRoom(scope: string) {
@@ -170,7 +170,7 @@ export class VoiceChannels {
     return this.node.communities.find(communityId)?.get(channel, channelId)?.isVoice === true
   }
 
-  #shown(room: string) {
+  #listOf(room: string) {
     return { participants: this.#in(room).map(({ participant }) => participant) }
   }
 

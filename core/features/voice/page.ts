@@ -31,7 +31,9 @@ const serveOwnVoice = (table: OperationTable<Session>) => {
 const serveOthers = (table: OperationTable<Session>) => {
   table.serve(core.voiceRooms, async ({ communityId }, session) => {
     await equipmentOf(session).settings.loaded
-    return roomsOf(session).views(communityId, (scope, participant) => voiceOf(session).heard(scope, participant))
+    return roomsOf(session).views(communityId, (scope, participant) =>
+      voiceOf(session).localStateOf(scope, participant),
+    )
   })
   table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
     await equipmentOf(session).settings.setVolume(userId, volume)

@@ -22,7 +22,7 @@ export const personView = (
   { me }: Session,
   community: Community,
   participant: Participant,
-  heard: LocalState,
+  localState: LocalState,
 ): VoicePersonView => {
   const { userId, muted, deafened } = participant
   const { muted: serverMuted = false, deafened: serverDeafened = false } = community.get(silenced, userId) ?? {}
@@ -32,7 +32,7 @@ export const personView = (
     muted,
     deafened,
     isSelf: userId === me,
-    ...heard,
+    ...localState,
     serverMuted,
     serverDeafened,
     canMove: mayActOn(community, me, userId, 'moveMembers'),
@@ -63,12 +63,15 @@ class Rooms {
     return this.#participants.get(scope) ?? []
   }
 
-  views(communityId: string, heard: (scope: string, participant: Participant) => LocalState): readonly VoiceRoomView[] {
+  views(
+    communityId: string,
+    stateOf: (scope: string, participant: Participant) => LocalState,
+  ): readonly VoiceRoomView[] {
     const { community } = this.session.community(communityId)
     return [...community.all(channel).keys()].flatMap((channelId) => {
       const scope = channelScope(communityId, channelId)
       const people = this.participants(scope).map((participant) =>
-        personView(this.session, community, participant, heard(scope, participant)),
+        personView(this.session, community, participant, stateOf(scope, participant)),
       )
       return people.length > 0 ? { channelId, people } : []
     })

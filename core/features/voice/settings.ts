@@ -10,7 +10,7 @@ import { StoredSetting } from '../../page/stored_setting'
 const Volumes = growing({ people: field(1, list(growing({ userId: field(1, text), volume: field(2, f64) }))) })
 type Volumes = Value<typeof Volumes>
 
-const atFirst: VoiceSettingsView = {
+const initialSettings: VoiceSettingsView = {
   inputDevice: '',
   outputDevice: '',
   inputDeviceName: '',
@@ -44,27 +44,27 @@ const filters = (settings: VoiceSettingsView): Omit<MicrophoneSettings, 'device'
 }
 
 export class VoiceSettings {
-  readonly #own: StoredSetting<VoiceSettingsView>
+  readonly #settings: StoredSetting<VoiceSettingsView>
   readonly #volumes: StoredSetting<Volumes>
   readonly loaded: Promise<unknown>
 
   constructor(store: Store) {
-    this.#own = new StoredSetting(store, 'voice:settings', named(VoiceSettingsView), atFirst)
+    this.#settings = new StoredSetting(store, 'voice:settings', named(VoiceSettingsView), initialSettings)
     this.#volumes = new StoredSetting(store, 'voice:volumes', Volumes, { people: [] })
-    this.loaded = Promise.all([this.#own.loaded, this.#volumes.loaded])
+    this.loaded = Promise.all([this.#settings.loaded, this.#volumes.loaded])
   }
 
   get present() {
-    return this.#own.present
+    return this.#settings.present
   }
 
   get talking(): TalkingSettings {
     const { inputDeviceName, inputVolume, profile, autoSensitivity, sensitivityDb } = this.present
     const { pushToTalk, pttReleaseMs, warnNoInput } = this.present
-    const isOwnThreshold = profile === 'custom' && !autoSensitivity
+    const isThresholdChosen = profile === 'custom' && !autoSensitivity
     return {
       microphone: { device: inputDeviceName, volume: inputVolume, ...filters(this.present) },
-      gate: { thresholdDb: isOwnThreshold ? sensitivityDb : undefined, pushToTalk, releaseMs: pttReleaseMs },
+      gate: { thresholdDb: isThresholdChosen ? sensitivityDb : undefined, pushToTalk, releaseMs: pttReleaseMs },
       warnsOfSilence: warnNoInput,
     }
   }
@@ -76,7 +76,7 @@ export class VoiceSettings {
   }
 
   save(settings: VoiceSettingsView) {
-    return this.#own.change(settings)
+    return this.#settings.change(settings)
   }
 
   /** A person's volume; 1 leaves it as it is. */

@@ -69,18 +69,18 @@ test('somebody who asks for keys all the time gets few answers', async () => {
   await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
   await eve.resync()
   eve.listen().catch(() => {})
-  const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
+  const keysSent = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
   for (const person of [ada, ben]) await person.ask(core.voiceJoin, place)
   await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben'])
-  expect(told(), 'nobody who isn’t shown there').toBe(0)
+  expect(keysSent(), 'keys for somebody who isn’t in the channel').toBe(0)
   await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
   await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben', 'Eve'])
   const nothing = { sealedWith: new Uint8Array(), boxes: [] }
   const key = { secret: nothing, tagKey: nothing, tagPlace: 0, from: [] }
   const question = encode(voiceKey.codec, { ...key, asks: true })
   for (let i = 0; i < 100; i++) await eve.signal(place, voiceKey, question)
-  await expect.poll(told).toBeGreaterThan(2)
-  expect(told()).toBeLessThan(50)
+  await expect.poll(keysSent).toBeGreaterThan(2)
+  expect(keysSent()).toBeLessThan(50)
 })
 
 test('a page confirms the key of its voice each minute, though nobody speaks', async () => {
@@ -91,14 +91,14 @@ test('a page confirms the key of its voice each minute, though nobody speaks', a
   await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
   await eve.resync()
   eve.listen().catch(() => {})
-  const told = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
+  const keysSent = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
   await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   try {
     await ada.ask(core.voiceJoin, place)
-    await expect.poll(told).toBe(1)
+    await expect.poll(keysSent).toBe(1)
     vi.advanceTimersByTime(120_000)
-    await expect.poll(told).toBeGreaterThan(3)
+    await expect.poll(keysSent).toBeGreaterThan(3)
   } finally {
     vi.useRealTimers()
   }
@@ -182,9 +182,9 @@ test('another device takes over a call, and everybody is back in it after a rest
 test('a community has an AFK channel in which nobody can talk, and managers can choose another one', async () => {
   const { people, communityId, attic } = await gather()
   const [ada, ben] = people
-  const [, own] = (await ada.community(communityId))?.channels.filter(({ isVoice }) => isVoice) ?? []
-  expect(own).toMatchObject({ name: 'AFK', isAfk: true, canSpeak: false })
-  expect(await ada.ask(core.afkSettings, { communityId })).toMatchObject({ afkChannel: own?.channelId })
+  const [, afk] = (await ada.community(communityId))?.channels.filter(({ isVoice }) => isVoice) ?? []
+  expect(afk).toMatchObject({ name: 'AFK', isAfk: true, canSpeak: false })
+  expect(await ada.ask(core.afkSettings, { communityId })).toMatchObject({ afkChannel: afk?.channelId })
   await expect(ben.ask(core.setAfk, { communityId, channelId: attic, idleMinutes: 5 })).rejects.toThrow('permission')
   await ada.ask(core.setAfk, { communityId, channelId: attic, idleMinutes: 5 })
   const community = await ben.community(communityId)

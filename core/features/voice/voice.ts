@@ -36,18 +36,18 @@ interface Joined {
 
 /** How long to wait until this page has followed a community that has moved. */
 const followingMs = 30_000
-const lookEveryMs = 200
+const checkEveryMs = 200
 
 const isAway = ({ community, channel }: ChannelPlace) => isAwayChannel(community, channel.channelId)
 
-const nothing = { inVoice: false, communityId: '', channelId: '', people: [] }
+const notInVoice = { inVoice: false, communityId: '', channelId: '', people: [] }
 
 class VoiceState {
   /** The person's camera and screen streams. They go on at the new node if the community moves. */
   readonly films = new Map<Stream, Filming>()
   #muted = false
   #deafened = false
-  #mutedBefore = false
+  #mutedBeforeDeafening = false
   #joined: Joined | undefined
   readonly #hotkeys = new VoiceHotkeys(this)
   #moreHotkeys: MoreHotkeys | undefined
@@ -126,9 +126,9 @@ class VoiceState {
         participants: () => roomsOf(session).participants(scope),
         connectionChanged: () => equipment.cues.play('connection'),
         lost: (reason) => {
-          const now = session.nodeOf(communityId)
+          const keeper = session.nodeOf(communityId)
           // the connection may be lost before this page hears that the community has moved
-          if (reason === communityMoved || (now && now !== place.node)) this.#followMove(place, connection)
+          if (reason === communityMoved || (keeper && keeper !== place.node)) this.#followMove(place, connection)
           else this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection')
         },
       },
@@ -138,7 +138,7 @@ class VoiceState {
     this.#joined = { place, connection, ended: undefined }
     this.#apply()
     // rights change, and a timeout ends by itself
-    connection.every(lookEveryMs, () => this.#apply())
+    connection.every(checkEveryMs, () => this.#apply())
     this.#listenForHotkeys()
     equipment.cues.play('join_self')
   }
@@ -199,8 +199,8 @@ class VoiceState {
   /** Deafening also mutes. Afterwards the person is muted only if they were before. */
   set deafened(deafened: boolean) {
     if (deafened === this.#deafened) return
-    if (deafened) this.#mutedBefore = this.#muted
-    this.#muted = deafened || this.#mutedBefore
+    if (deafened) this.#mutedBeforeDeafening = this.#muted
+    this.#muted = deafened || this.#mutedBeforeDeafening
     this.#deafened = deafened
     this.#tellState()
   }
@@ -217,7 +217,7 @@ class VoiceState {
   }
 
   /** What to show beside a person in a voice channel: volume, whether they speak, their streams and games. */
-  heard(scope: string, participant: Participant) {
+  localStateOf(scope: string, participant: Participant) {
     const { connection } = this
     const volume = equipmentOf(this.session).settings.volumeOf(participant.userId)
     const speaking = connection?.scope === scope && connection.levelOf(participant) > 0
@@ -239,7 +239,7 @@ class VoiceState {
     const own = { selfMuted: this.#muted, deafened: this.#deafened }
     const { pushToTalk } = equipmentOf(session).settings.present
     const community = place?.community
-    const taken = community?.get(silenced, session.me)
+    const byModerators = community?.get(silenced, session.me)
     const participants = connection ? roomsOf(session).participants(connection.scope) : []
     return {
       ...(place && community && connection
@@ -248,10 +248,10 @@ class VoiceState {
             communityId: community.id,
             channelId: place.channel.channelId,
             people: participants.map((participant) =>
-              personView(session, community, participant, this.heard(connection.scope, participant)),
+              personView(session, community, participant, this.localStateOf(connection.scope, participant)),
             ),
           }
-        : nothing),
+        : notInVoice),
       ...own,
       pushToTalk,
       problem: connection?.talking?.problem ?? '',
@@ -259,8 +259,8 @@ class VoiceState {
       connecting: connection !== undefined && !connection.isConnected,
       afk: place !== undefined && isAway(place),
       silentMs: Math.round(connection?.talking?.silentMs ?? 0),
-      serverMuted: taken?.muted ?? false,
-      serverDeafened: taken?.deafened ?? false,
+      serverMuted: byModerators?.muted ?? false,
+      serverDeafened: byModerators?.deafened ?? false,
       movedChannelId: ended?.movedTo ?? '',
       moderatorName: ended?.moderatorName ?? '',
     }
@@ -321,18 +321,18 @@ class VoiceState {
     if (connection.ended) return
     connection.dispose()
     for (const until = Date.now() + followingMs; Date.now() < until; ) {
-      await session.wait(lookEveryMs)
+      await session.wait(checkEveryMs)
       if (this.#joined?.connection !== connection) return
-      const now = session.nodeOf(community.id)?.copy
+      const copy = session.nodeOf(community.id)?.copy
       // the community may already be back at the old node
-      const isOpen = now?.communities.get(community.id)?.about?.keptBy === ''
-      if (!isOpen || !now.channels.has(connection.scope)) continue
+      const isOpen = copy?.communities.get(community.id)?.about?.keptBy === ''
+      if (!isOpen || !copy.channels.has(connection.scope)) continue
       // the new node may not know yet that the person is a member: try again
-      const isIn = await this.#enter(session.channel(community.id, channel.channelId)).then(
+      const hasEntered = await this.#enter(session.channel(community.id, channel.channelId)).then(
         () => true,
         () => false,
       )
-      if (isIn) return
+      if (hasEntered) return
     }
     this.#end({ reason: 'The voice connection was lost.', movedTo: '', moderatorName: '' }, 'connection')
   }

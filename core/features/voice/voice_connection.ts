@@ -24,15 +24,15 @@ import type { VoiceSettings } from './settings'
 
 /** Least time between two answers to a device that asks for the key. */
 const betweenAnswersMs = 1000
-const lookEveryMs = 1000
+const checkEveryMs = 1000
 /**
  * One of the others is sent the key again at each check, and each of them once in so many checks. Otherwise they couldn't play
  * the first syllable after a minute of silence (`sealed_stream.ts`). All at once would hold up speech on a slow line.
  */
 const checksARound = 50
 /** Packets that were sent more than this many checks ago are refused. */
-const longestOnItsWay = 10
-const purpose = 'velwyn voice'
+const mostChecksOnTheWay = 10
+const keyPurpose = 'velwyn voice'
 const tagPurpose = 'velwyn voice tags'
 /** By then all others should have the new key. */
 const changeKeyAfterMs = 500
@@ -70,9 +70,9 @@ export class VoiceConnection extends Owner {
   readonly latency: Latency
   deafened = false
   readonly #link: MediaLink
-  readonly #sealed: SealedStream
+  readonly #sealedVoice: SealedStream
   /** The person's other streams, encrypted with the same key. */
-  readonly #others = new Map<Stream, SealedStream>()
+  readonly #otherStreams = new Map<Stream, SealedStream>()
   /** The other people, by device. */
   readonly #heard = new Map<string, HeardPerson>()
   /**
@@ -84,9 +84,9 @@ export class VoiceConnection extends Owner {
   /** Its `hearers` are the devices that have been sent the key. */
   #key = newKey()
   /** The packet numbers of the person's streams at each of the last checks. */
-  #counts: readonly (readonly number[])[] = Array.from({ length: longestOnItsWay }, () => [])
+  #latestNumbers: readonly (readonly number[])[] = Array.from({ length: mostChecksOnTheWay }, () => [])
   #checks = 0
-  #lookedAt = Date.now()
+  #checkedAt = Date.now()
   #connectedAt = Date.now()
   #wasConnected: boolean | undefined
   readonly #answers = new Throttle(this, betweenAnswersMs)
@@ -109,11 +109,11 @@ export class VoiceConnection extends Owner {
       this.onSilent()
     }
     this.own(() => this.#link.close())
-    this.#sealed = new SealedStream(Stream.voice, this.#key, (packet) => this.#link.send(packet))
+    this.#sealedVoice = new SealedStream(Stream.voice, this.#key, (packet) => this.#link.send(packet))
     this.latency = new Latency(() => this.#link.echo())
     this.own(() => this.latency.stop())
     if (speakers) {
-      const talking = new Talking(speakers, settings.talking, (packet) => this.#sealed.pass(packet))
+      const talking = new Talking(speakers, settings.talking, (packet) => this.#sealedVoice.pass(packet))
       this.talking = talking
       this.own(() => talking.stop())
       // without a microphone the person still hears the others, and the application says what is wrong
@@ -126,12 +126,12 @@ export class VoiceConnection extends Owner {
     signals.shownIn.add(this.scope)
     this.own(() => signals.shownIn.delete(this.scope))
     this.own(signals.on(voiceKey, (received) => this.#takeKey(received)))
-    this.every(lookEveryMs, () => this.#checkConnection())
-    this.#sendKey({ ask: true })
+    this.every(checkEveryMs, () => this.#checkConnection())
+    this.#sendMissingKeys({ asks: true })
   }
 
   /** Called with what the others send beside their voice, decrypted. */
-  onShown: (participant: Participant, stream: number, content: Bytes) => void = () => {}
+  onStreamContent: (participant: Participant, stream: number, content: Bytes) => void = () => {}
 
   /** Called when the node no longer answers on the sound connection. */
   onSilent = () => {}
@@ -140,9 +140,9 @@ export class VoiceConnection extends Owner {
    * Encrypts a stream other than the voice. There is one `SealedStream` for each, since no packet number may be used twice with
    * the same key.
    */
-  sealed(stream: Stream, send: (packet: Packet) => void) {
-    const sealed = this.#others.get(stream) ?? new SealedStream(stream, this.#key, send)
-    this.#others.set(stream, sealed)
+  sealedStreamOf(stream: Stream, send: (packet: Packet) => void) {
+    const sealed = this.#otherStreams.get(stream) ?? new SealedStream(stream, this.#key, send)
+    this.#otherStreams.set(stream, sealed)
     return sealed
   }
 
@@ -177,7 +177,7 @@ export class VoiceConnection extends Owner {
       if (!participant) this.#forget(device)
       else if (voice) voice.volume = this.#volumeOf(participant)
     }
-    this.#sendKey()
+    this.#sendMissingKeys()
   }
 
   get #ownDevice() {
@@ -210,11 +210,11 @@ export class VoiceConnection extends Owner {
   #checkConnection() {
     // `Date.now()` goes on while the computer sleeps
     const now = Date.now()
-    const hasSlept = now - this.#lookedAt > timeoutMs
-    this.#lookedAt = now
-    const streams = [this.#sealed, ...this.#others.values()]
+    const hasSlept = now - this.#checkedAt > timeoutMs
+    this.#checkedAt = now
+    const streams = [this.#sealedVoice, ...this.#otherStreams.values()]
     const numbers = Object.values(Stream).map((stream) => streams.find((one) => one.stream === stream)?.number ?? 0)
-    this.#counts = [...this.#counts.slice(1), numbers]
+    this.#latestNumbers = [...this.#latestNumbers.slice(1), numbers]
     const { isConnected } = this
     if (isConnected) this.#connectedAt = now
     if (this.#wasConnected === !isConnected) this.context.connectionChanged()
@@ -223,9 +223,9 @@ export class VoiceConnection extends Owner {
     if (hasSlept || now - this.#connectedAt > timeoutMs) return this.context.lost('The voice connection was lost.')
     const present = new Set(this.#hearers.map(({ id }) => id))
     if ([...this.#key.hearers.keys()].some((device) => !present.has(device))) this.#changeKey()
-    this.#sendKey()
+    this.#sendMissingKeys()
     const next = this.#hearers[this.#checks++ % checksARound]
-    if (next) void this.#tellKey(next.id)
+    if (next) void this.#sendKeyTo(next.id)
   }
 
   /**
@@ -235,16 +235,17 @@ export class VoiceConnection extends Owner {
     const key = newKey()
     this.#key = key
     this.after(changeKeyAfterMs, () => {
-      for (const sealed of [this.#sealed, ...this.#others.values()]) sealed.takeKey(key)
+      for (const sealed of [this.#sealedVoice, ...this.#otherStreams.values()]) sealed.takeKey(key)
     })
   }
 
   /** Sends the key to devices that don't have it yet. */
-  #sendKey({ ask = false } = {}) {
-    for (const { id } of this.#hearers) if (!this.#key.hearers.has(id)) void this.#tellKey(id, ask)
+  #sendMissingKeys({ asks = false } = {}) {
+    for (const { id } of this.#hearers) if (!this.#key.hearers.has(id)) void this.#sendKeyTo(id, { asks })
   }
 
-  async #tellKey(to: string, asks = false) {
+  /** Sends this connection's key to a device. `asks` also asks for that device's key. */
+  async #sendKeyTo(to: string, { asks = false } = {}) {
     const { session, place } = this.context
     const hearer = this.#hearers.find(({ id }) => id === to)
     if (!hearer) return
@@ -253,9 +254,9 @@ export class VoiceConnection extends Owner {
     hearers.set(to, tagKey)
     const key = {
       asks,
-      from: this.#counts[0] ?? [],
+      from: this.#latestNumbers[0] ?? [],
       tagPlace: [...hearers.keys()].indexOf(to),
-      secret: await sealTo([hearer], secret, purpose),
+      secret: await sealTo([hearer], secret, keyPurpose),
       tagKey: await sealTo([hearer], tagKey, tagPurpose),
     }
     await session.signals.send(place.node, voiceKey, this.scope, key, to)
@@ -271,12 +272,12 @@ export class VoiceConnection extends Owner {
     if (node !== this.context.place.node || scope !== this.scope) return
     const participant = this.context.participants().find((one) => one.device === device && one.userId === from)
     if (!participant || device === this.#ownDevice) return
-    if (asks) this.#answers.ask(device, () => this.#tellKey(device))
+    if (asks) this.#answers.ask(device, () => this.#sendKeyTo(device))
     const { deviceId, receiver } = this.context.session.account.device
     const own = { id: deviceId, receiver }
-    const opened = await openSealedTo(own, secret, purpose)
+    const opened = await openSealedTo(own, secret, keyPurpose)
     const key = await openSealedTo(own, tagKey, tagPurpose)
-    const check = key && { key, place: tagPlace }
+    const check = key && { key, position: tagPlace }
     if (opened?.length === 32 && !this.ended) this.#streamsFrom(participant).opened.takeKey(opened, numbers, check)
   }
 
@@ -286,8 +287,8 @@ export class VoiceConnection extends Owner {
 
   #streamsFrom(participant: Participant) {
     const { device } = participant
-    const known = this.#heard.get(device)
-    if (known) return known
+    const existing = this.#heard.get(device)
+    if (existing) return existing
     const { speakers } = this.context
     const voice = speakers && new Voice(speakers)
     if (voice) voice.volume = this.#volumeOf(participant)
@@ -303,9 +304,9 @@ export class VoiceConnection extends Owner {
   /** Asks a device for its key, since its packets can't be decrypted. */
   #ask(device: string) {
     const now = performance.now()
-    if (now - (this.#askedAt.get(device) ?? Number.NEGATIVE_INFINITY) < lookEveryMs) return
+    if (now - (this.#askedAt.get(device) ?? Number.NEGATIVE_INFINITY) < checkEveryMs) return
     this.#askedAt.set(device, now)
-    void this.#tellKey(device, true)
+    void this.#sendKeyTo(device, { asks: true })
   }
 
   /** Decrypts a packet, from the sound or the picture connection. */
@@ -316,7 +317,7 @@ export class VoiceConnection extends Owner {
 
   #show(device: string, stream: number, content: Bytes) {
     const participant = this.context.participants().find((one) => one.device === device)
-    if (participant) this.onShown(participant, stream, content)
+    if (participant) this.onStreamContent(participant, stream, content)
   }
 
   #forget(device: string) {

@@ -2,11 +2,11 @@
 import { type Area, type Size, whole } from './framing'
 
 /** Pictures are scaled to this size for the search. It is fine enough that no visible black line is left. */
-const looked: Size = { width: 320, height: 180 }
+const searchedSize: Size = { width: 320, height: 180 }
 /** Up to this brightness a pixel counts as black, since screens and codecs change it a little. */
 const darkest = 24
 /** If the bright part is smaller than this, the scene is dark rather than the picture small. */
-const least = 0.2
+const leastBright = 0.2
 
 /** The smallest rectangle that holds everything brighter than black. */
 const brightPart = (pixels: Uint8ClampedArray, { width, height }: Size): Area | undefined => {
@@ -21,7 +21,7 @@ const brightPart = (pixels: Uint8ClampedArray, { width, height }: Size): Area | 
     bottom = Math.max(bottom, y + 1)
   }
   const area = { x: left / width, y: top / height, w: (right - left) / width, h: (bottom - top) / height }
-  return area.w < least || area.h < least ? undefined : area
+  return area.w < leastBright || area.h < leastBright ? undefined : area
 }
 
 /** The smallest area that contains both. */
@@ -32,20 +32,20 @@ const around = (one: Area, other: Area): Area => {
 }
 
 export class BlackEdges {
-  readonly #canvas = new OffscreenCanvas(looked.width, looked.height)
+  readonly #canvas = new OffscreenCanvas(searchedSize.width, searchedSize.height)
   readonly #context = this.#canvas.getContext('2d', { willReadFrequently: true })
-  #seen: Area | undefined
+  #content: Area | undefined
 
   /** The part that has been bright at any time, so that a dark scene doesn't make it smaller. */
   get content() {
-    return this.#seen ?? whole
+    return this.#content ?? whole
   }
 
-  look(picture: OffscreenCanvas) {
-    const { width, height } = looked
+  search(picture: OffscreenCanvas) {
+    const { width, height } = searchedSize
     this.#context?.drawImage(picture, 0, 0, width, height)
     const pixels = this.#context?.getImageData(0, 0, width, height).data
-    const found = pixels && brightPart(pixels, looked)
-    if (found) this.#seen = this.#seen ? around(this.#seen, found) : found
+    const found = pixels && brightPart(pixels, searchedSize)
+    if (found) this.#content = this.#content ? around(this.#content, found) : found
   }
 }

@@ -11,13 +11,13 @@ export const cameras = async () =>
 
 /** Cameras by name, because their ids change with each start. If several have the same name, a number is added. */
 export const namedCameras = async () => {
-  const seen: string[] = []
+  const labels: string[] = []
   return (await cameras())
     .filter(({ label }) => label)
     .map((device) => {
       const { label } = device
-      const number = seen.filter((other) => other === label).length + 1
-      seen.push(label)
+      const number = labels.filter((other) => other === label).length + 1
+      labels.push(label)
       return { device, name: number === 1 ? label : `${label} (${number})` }
     })
 }
@@ -39,7 +39,7 @@ export const filmWithCamera = async (facing: Facing, { height, fps }: Quality) =
 }
 
 /** Fails if no camera has this name. */
-export const filmWithNamed = async (name: string, { width, height }: Size) => {
+export const filmWithNamedCamera = async (name: string, { width, height }: Size) => {
   const camera = (await namedCameras()).find((one) => one.name === name)
   if (!camera) throw new CoreError(`no camera ${name}`)
   return openCamera({ deviceId: { exact: camera.device.deviceId }, width: { ideal: width }, height: { ideal: height } })
@@ -65,6 +65,7 @@ export const chooseScreen = async ({ fps }: Quality, withSound: boolean, display
 }
 
 const colours: Readonly<Record<string, string>> = { 'test:1': '#1e88e5', 'test:2': '#e53935' }
+/** How long the bar takes from one side to the other. */
 const barMs = 2000
 
 /** A test picture in one colour, with a moving bar and a tone. */

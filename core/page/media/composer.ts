@@ -4,9 +4,9 @@ import type { Arrangement, ComposingOrder, Ground, Layer } from './composing_wor
 import { type Area, filling } from './framing'
 
 /** A layer whose picture fills its area. */
-export const layer = (name: string, room: Area): Layer => ({
+export const layer = (name: string, area: Area): Layer => ({
   name,
-  room,
+  area,
   framing: filling,
   isMirrored: false,
   rounding: 0,

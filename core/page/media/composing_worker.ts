@@ -8,7 +8,7 @@ import { type Area, type Framing, frame, type Size, whole } from './framing'
 export interface Layer {
   readonly name: string
   /** Its area in the whole picture. */
-  readonly room: Area
+  readonly area: Area
   readonly framing: Framing
   readonly isMirrored: boolean
   /** The radius of its corners, as a fraction of its width. */
@@ -37,6 +37,7 @@ export interface Ground extends Size {
 
 /** How long the lowest layer fades over to the next one. */
 const fadeMs = 300
+/** As a fraction of the whole picture's width. */
 const borderWidth = 0.004
 
 const films = new Map<string, Film>()
@@ -59,11 +60,11 @@ const outline = (context: OffscreenCanvasRenderingContext2D, { rounding }: Layer
 
 const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges, picture }: Film) => {
   if (!picture) return
-  const { room, framing, isMirrored, rounding, border } = layer
-  const size = { width: room.w * canvas.width, height: room.h * canvas.height }
+  const { area, framing, isMirrored, rounding, border } = layer
+  const size = { width: area.w * canvas.width, height: area.h * canvas.height }
   const { crop, place } = frame(picture, edges.content, framing, size)
   context.save()
-  context.translate(room.x * canvas.width, room.y * canvas.height)
+  context.translate(area.x * canvas.width, area.y * canvas.height)
   // clip only if needed, because drawing without it is faster
   if (rounding > 0 || border) {
     outline(context, layer, size)
@@ -99,16 +100,16 @@ const draw = (context: OffscreenCanvasRenderingContext2D, layer: Layer, { edges,
 /** Frees the pictures of tracks that have ended and aren't shown any more. */
 const dropFilms = () => {
   const shown = new Set([...arranged.layers, ...(leaving ? [leaving.layer] : [])].map(({ name }) => name))
-  for (const [name, { isOver }] of films) if (isOver && !shown.has(name)) films.delete(name)
+  for (const [name, { hasTrackEnded }] of films) if (hasTrackEnded && !shown.has(name)) films.delete(name)
 }
 
-/** How visible the new lowest layer is, from 0 to 1. */
+/** How visible the new lowest layer is, from 0 to 1. When it has replaced the former one, that is dropped. */
 const fade = (now: number) => {
   if (!leaving) return 1
   const [ground] = arranged.layers
   if (!ground || films.get(ground.name)?.picture) leaving.since ??= now
-  const shown = leaving.since === undefined ? 0 : (now - leaving.since) / fadeMs
-  if (shown < 1) return shown
+  const opacity = leaving.since === undefined ? 0 : (now - leaving.since) / fadeMs
+  if (opacity < 1) return opacity
   leaving = undefined
   dropFilms()
   return 1
@@ -121,12 +122,13 @@ const drawAll = (context: OffscreenCanvasRenderingContext2D, now: number) => {
     if (film) draw(context, layer, film)
   }
   const [ground, ...above] = arranged.layers
-  const shown = fade(now)
+  const opacity = fade(now)
   context.fillStyle = 'black'
   cover()
   if (leaving) {
     show(leaving.layer)
-    context.globalAlpha = shown
+    context.globalAlpha = opacity
+    // the new layer may not fill the picture
     cover()
   }
   if (ground) show(ground)
@@ -190,7 +192,7 @@ const follow = (order: ComposingOrder) => {
     }
     case 'end': {
       // give back all pictures: a source that misses some stops making new ones
-      for (const film of films.values()) film.end()
+      for (const film of films.values()) film.stop()
       close()
     }
   }

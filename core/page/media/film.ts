@@ -3,24 +3,24 @@
  */
 import { BlackEdges } from './black_edges'
 
-const lookForEdgesMs = 500
+const searchEdgesMs = 500
 
 export class Film {
   /** Undefined before the first one. */
   picture: OffscreenCanvas | undefined
   edges = new BlackEdges()
   #pixels = new ImageData(1, 1)
-  #lookedAt = Number.NEGATIVE_INFINITY
+  #searchedAt = Number.NEGATIVE_INFINITY
   /** The track has ended: there won't be another picture. */
-  isOver = false
-  #isEnded = false
+  hasTrackEnded = false
+  #isStopped = false
   readonly #reader: ReadableStreamDefaultReader<VideoFrame>
 
   /** The last picture of the former film `before` is shown until this one has its first. */
   constructor(pictures: ReadableStream<VideoFrame>, before: Film | undefined) {
     this.#reader = pictures.getReader()
     this.picture = before?.picture
-    before?.end()
+    before?.stop()
   }
 
   /** Reads the track to its end. Its last picture stays. */
@@ -28,24 +28,24 @@ export class Film {
     for (;;) {
       const { value: frame } = await this.#reader.read()
       if (!frame) {
-        this.isOver = true
+        this.hasTrackEnded = true
         return
       }
-      if (!this.#isEnded) await this.#draw(frame)
+      if (!this.#isStopped) await this.#draw(frame)
       frame.close()
-      if (this.#isEnded) return
+      if (this.#isStopped) return
       changed()
     }
   }
 
   lookForEdges(now: number) {
-    if (!this.picture || now - this.#lookedAt < lookForEdgesMs) return
-    this.#lookedAt = now
-    this.edges.look(this.picture)
+    if (!this.picture || now - this.#searchedAt < searchEdgesMs) return
+    this.#searchedAt = now
+    this.edges.search(this.picture)
   }
 
-  end() {
-    this.#isEnded = true
+  stop() {
+    this.#isStopped = true
     void this.#reader.cancel()
   }
 

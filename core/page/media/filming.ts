@@ -6,7 +6,7 @@ import type { Bytes } from '../../model/keys'
 import { AdaptiveQuality, type Quality } from './pace'
 import { chooseEncoder, type EncoderChoice, PictureChunk, type PictureSize, usualColours } from './picture_format'
 
-interface Way {
+interface PictureSender {
   send(content: Bytes, isKey: boolean): void
   /** Earlier packets still wait to be sent. */
   readonly isBehind: boolean
@@ -14,8 +14,8 @@ interface Way {
 
 const betweenKeysMs = 1000
 /**
- * A screen gives no pictures while nothing moves on it. Then the last one is sent again after this time: some times to make it
- * sharper, and whenever a new viewer needs it.
+ * A screen gives no pictures while nothing moves on it. Then the last one is sent again after this time: `repeats` times to make
+ * it sharper, and whenever a new viewer needs it.
  */
 const stillMs = 250
 const repeats = 6
@@ -42,7 +42,7 @@ export class Filming extends Owner {
   #choice: EncoderChoice | undefined
   #size: PictureSize = { width: 0, height: 0 }
   #colours = usualColours
-  #configured = ''
+  #configName = ''
   #last: VideoFrame | undefined
   #lastAt = 0
   #sentAt = Number.NEGATIVE_INFINITY
@@ -58,7 +58,7 @@ export class Filming extends Owner {
   constructor(
     track: MediaStreamTrack,
     quality: Quality,
-    public way: Way,
+    public sender: PictureSender,
     /** What the person reads if the pictures can't be encoded. */
     private readonly failed: Refusal = 'Screen sharing failed to start.',
   ) {
@@ -142,15 +142,16 @@ export class Filming extends Owner {
   async #film(frame: VideoFrame) {
     if (!this.isWatched) return
     const now = performance.now()
-    // with some tolerance, because pictures come a little early or late
+    // a fifth less than the time between two pictures, because they come a little early or late
     if (now - this.#sentAt < 800 / this.#pace.present.fps) return
     this.#choice ??= await this.#choosing
+    // a closed frame has no format: the next one has come meanwhile
     if (this.ended || frame.format === null) return
-    const isLeftOut = this.way.isBehind || (this.#encoder?.encodeQueueSize ?? 0) >= mostInEncoder
+    const isLeftOut = this.sender.isBehind || (this.#encoder?.encodeQueueSize ?? 0) >= mostInEncoder
     this.#pace.count(now, isLeftOut)
     if (isLeftOut) return
     this.#sentAt = now
-    const encoder = this.#ready(this.#choice)
+    const encoder = this.#configuredEncoder(this.#choice)
     const keyFrame = this.#wantsKey && now - this.#keyAt >= betweenKeysMs
     if (keyFrame) {
       this.#wantsKey = false
@@ -162,15 +163,15 @@ export class Filming extends Owner {
   }
 
   /** The encoder, configured for the present size and rate of the pictures. */
-  #ready(choice: EncoderChoice) {
+  #configuredEncoder(choice: EncoderChoice) {
     const { width, height } = this.#size
     const { height: wished, fps } = this.#pace.present
     const scale = Math.min(1, wished / Math.min(width, height))
     const size = { width: even(width * scale), height: even(height * scale) }
     const lines = Math.min(size.width, size.height)
     const bitrate = Math.max(leastBitsASecond, Math.round(bitsASecond * (lines / 1080) ** 2))
-    const wish = { ...choice.config, ...size, framerate: fps, bitrate }
-    const name = JSON.stringify(wish)
+    const config = { ...choice.config, ...size, framerate: fps, bitrate }
+    const configName = JSON.stringify(config)
     if (!this.#encoder || this.#encoder.state === 'closed') {
       this.#encoder = new VideoEncoder({
         output: (chunk, facts) => {
@@ -181,11 +182,11 @@ export class Filming extends Owner {
         },
         error: (error) => this.#fail(error),
       })
-      this.#configured = ''
+      this.#configName = ''
     }
-    if (this.#configured !== name) {
-      this.#encoder.configure(wish)
-      this.#configured = name
+    if (this.#configName !== configName) {
+      this.#encoder.configure(config)
+      this.#configName = configName
     }
     return this.#encoder
   }
@@ -196,7 +197,8 @@ export class Filming extends Owner {
     this.#bytes += data.length
     const isKey = chunk.type === 'key'
     if (isKey) this.#keyAt = performance.now()
-    this.way.send(new Uint8Array(encode(PictureChunk, { codec, isKey, ...size, colours: this.#colours, data })), isKey)
+    const packet = encode(PictureChunk, { codec, isKey, ...size, colours: this.#colours, data })
+    this.sender.send(new Uint8Array(packet), isKey)
   }
 
   #fail(error: unknown) {

@@ -18,10 +18,10 @@ test.each([
     { x: 0, y: 0.21875, w: 1, h: 0.5625 },
     whole,
   ],
-  ['a square would lose too much by itself', tall, whole, 'auto', whole, whole, { x: 0.21875, y: 0, w: 0.5625, h: 1 }],
-  ['a little may be lost', almost, whole, 'auto', whole, { x: 0, y: 0.05, w: 1, h: 0.9 }, whole],
-  ['black edges are left out', room, black, 'auto', whole, black, whole],
-  ['but not where the person chose the part', room, black, 'auto', left, left, { x: 0.25, y: 0, w: 0.5, h: 1 }],
+  ['"auto" shows a square whole', tall, whole, 'auto', whole, whole, { x: 0.21875, y: 0, w: 0.5625, h: 1 }],
+  ['"auto" cuts off a little to fill the room', almost, whole, 'auto', whole, { x: 0, y: 0.05, w: 1, h: 0.9 }, whole],
+  ['"auto" leaves out black edges', room, black, 'auto', whole, black, whole],
+  ['black edges in a chosen part stay', room, black, 'auto', left, left, { x: 0.25, y: 0, w: 0.5, h: 1 }],
 ] as const)('%s', (_what, picture, content, fit, area, crop, place) => {
   const framing: Framing = { fit, ...area }
   const rounded = (_key: string, value: unknown) => (typeof value === 'number' ? Number(value.toFixed(6)) : value)

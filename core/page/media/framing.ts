@@ -39,14 +39,15 @@ export const frame = (picture: Size, content: Area, framing: Framing, room: Size
   const width = wanted.w * picture.width
   const height = wanted.h * picture.height
   const [stretchedX, stretchedY] = [room.width / width, room.height / height]
-  const seen = Math.min(stretchedX, stretchedY) / Math.max(stretchedX, stretchedY)
-  const isFilled = fit === 'auto' ? 1 - seen <= mostCut : fit !== 'fit'
+  /** How much of the wanted part is visible if it fills the room. */
+  const visible = Math.min(stretchedX, stretchedY) / Math.max(stretchedX, stretchedY)
+  const isFilled = fit === 'auto' ? 1 - visible <= mostCut : fit !== 'fit'
   if (isFilled) {
-    const [w, h] = stretchedX < stretchedY ? [wanted.w * seen, wanted.h] : [wanted.w, wanted.h * seen]
+    const [w, h] = stretchedX < stretchedY ? [wanted.w * visible, wanted.h] : [wanted.w, wanted.h * visible]
     const crop: Area = { x: wanted.x + (wanted.w - w) / 2, y: wanted.y + (wanted.h - h) / 2, w, h }
     return { crop, place: whole }
   }
-  const [w, h] = stretchedX < stretchedY ? [1, seen] : [seen, 1]
+  const [w, h] = stretchedX < stretchedY ? [1, visible] : [visible, 1]
   const { x, y } = wanted
   const place: Area = { x: (1 - w) / 2, y: (1 - h) / 2, w, h }
   return { crop: { x, y, w: wanted.w, h: wanted.h }, place }

@@ -2,7 +2,9 @@
 
 /** Answers that take this much longer than the fastest one had to wait in a queue. */
 const lateMs = 100
-const allLateMs = 1500
+/** The line is too narrow if all answers have been late for this long. */
+const narrowAfterMs = 1500
+/** A line counts as losing packets for this long after each loss. */
 const lossyForMs = 60_000
 
 export class LineQuality {
@@ -45,6 +47,6 @@ export class LineQuality {
 
   /** Answers come, but all have been late for a while. */
   get isNarrow() {
-    return this.#lateSince !== undefined && this.#answeredAt - this.#lateSince > allLateMs
+    return this.#lateSince !== undefined && this.#answeredAt - this.#lateSince > narrowAfterMs
   }
 }

@@ -10,7 +10,7 @@ import { SentTwice } from '../../protocol/sent_twice'
 import { LineQuality } from './line_quality'
 
 /** Packets that arrive later than this are useless. */
-const how = { ordered: false, maxPacketLifeTime: 100 }
+const channelOptions = { ordered: false, maxPacketLifeTime: 100 }
 /** Asking less often would save nothing, because the confirmation of an answer is sent with the next question. */
 const askEveryMs = 190
 /** If no answer has come for this long, voice uses the socket again. After `retryMs` another channel is opened. */
@@ -26,7 +26,7 @@ export class LineToNode {
   #attempt = 0
   #restsUntil = 0
   readonly #twice = new SentTwice()
-  readonly #looking = setInterval(() => this.#look(), askEveryMs)
+  readonly #timer = setInterval(() => this.#check(), askEveryMs)
 
   constructor(
     private readonly host: string,
@@ -47,14 +47,14 @@ export class LineToNode {
   async applyAnswer({ number, box }: Packet) {
     const connection = this.#connection
     if (number !== this.#attempt || connection?.signalingState !== 'have-local-offer') return
-    const reachedAt = [`a=candidate:1 1 udp 1 ${this.host} ${this.port} typ host`]
-    const sdp = describeEnd(box, 'active', reachedAt)
-    // if the connection was closed or refuses this, `#look` opens another one later
+    const candidates = [`a=candidate:1 1 udp 1 ${this.host} ${this.port} typ host`]
+    const sdp = describeEnd(box, 'active', candidates)
+    // if the connection was closed or refuses this, `#check` opens another one later
     if (sdp) await connection.setRemoteDescription({ type: 'answer', sdp }).catch(() => {})
   }
 
   close() {
-    clearInterval(this.#looking)
+    clearInterval(this.#timer)
     this.#end()
   }
 
@@ -64,7 +64,7 @@ export class LineToNode {
     this.#quality = new LineQuality()
   }
 
-  #look() {
+  #check() {
     const now = performance.now()
     if (this.#quality.isNarrow) {
       this.#restsUntil = now + restMs
@@ -80,7 +80,7 @@ export class LineToNode {
     this.#end()
     const connection = new RTCPeerConnection()
     this.#connection = connection
-    this.#channel = connection.createDataChannel('voice', how)
+    this.#channel = connection.createDataChannel('voice', channelOptions)
     this.#channel.binaryType = 'arraybuffer'
     this.#channel.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
       for (const packet of readPassed(new Uint8Array(data))) {
@@ -94,7 +94,7 @@ export class LineToNode {
   }
 
   #ask() {
-    const stream = this.carries ? Stream.lineUsed : Stream.lineTried
+    const stream = this.carries ? Stream.lineProbeInUse : Stream.lineProbe
     this.#send(passedBytes({ from: fromNode, stream, number: this.#quality.ask(), box: new Uint8Array() }))
   }
 

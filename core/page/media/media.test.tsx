@@ -64,6 +64,7 @@ const silence = async ({ tone, packets, voice }: ReturnType<typeof speak>) => {
   await expect.poll(() => voice.level).toBe(0)
 }
 
+/** Within 20 hertz. */
 const near = (hertz: number) => expect.closeTo(hertz, -1.6)
 
 /** Makes a test sound the microphone. */
@@ -128,13 +129,17 @@ test('packets can only be opened with the key, and each is played once', async (
 })
 
 const openMicrophone = (speakers: Speakers, input: Tone | Noise) => {
-  const asked = plugIn(input)
+  const getUserMedia = plugIn(input)
   const microphone = new Microphone(speakers.context, fault)
   ends.push(
     () => microphone.close(),
     () => input.stop(),
   )
-  return { asked, microphone, sound: speakers.context.createMediaStreamSource(new MediaStream([microphone.track])) }
+  return {
+    getUserMedia,
+    microphone,
+    sound: speakers.context.createMediaStreamSource(new MediaStream([microphone.track])),
+  }
 }
 
 test('the strong filter takes noise away', async () => {
@@ -157,25 +162,25 @@ test('the strong filter takes noise away', async () => {
 
 test('when a microphone is unplugged, another one takes over', async () => {
   const { speakers } = openSpeakers()
-  const { microphone, sound, asked } = openMicrophone(speakers, new Tone(700))
+  const { microphone, sound, getUserMedia } = openMicrophone(speakers, new Tone(700))
   const heard = listenAt(sound)
   await microphone.use({ ...plain, device: 'Headset' })
-  const stream: MediaStream = await asked.mock.results[0]?.value
+  const stream: MediaStream = await getUserMedia.mock.results[0]?.value
   for (const track of stream.getTracks()) {
     track.stop()
     track.dispatchEvent(new Event('ended'))
   }
-  await expect.poll(() => asked.mock.calls.length).toBe(2)
+  await expect.poll(() => getUserMedia.mock.calls.length).toBe(2)
   await expect.poll(heard).toEqual(near(700))
-  asked.mockRejectedValue(new DOMException('', 'NotFoundError'))
+  getUserMedia.mockRejectedValue(new DOMException('', 'NotFoundError'))
   await expect(microphone.use(plain)).rejects.toThrow('no microphone found')
 })
 
 test('after joining without a microphone, one that is plugged in is used', async () => {
   const { speakers } = openSpeakers()
   const tone = new Tone(700)
-  const asked = plugIn(tone)
-  asked.mockRejectedValueOnce(new DOMException('', 'NotFoundError'))
+  const getUserMedia = plugIn(tone)
+  getUserMedia.mockRejectedValueOnce(new DOMException('', 'NotFoundError'))
   const packets: Bytes[] = []
   const settings = { microphone: plain, gate: automatic, warnsOfSilence: true }
   const talking = new Talking(speakers, settings, (packet) => packets.push(packet))

@@ -58,7 +58,7 @@ export class Microphone {
   #source: Source | undefined
   #soundAt = performance.now()
   /** Counts the calls of `use`: the last one decides, however long each takes. */
-  #wishes = 0
+  #calls = 0
 
   constructor(
     private readonly context: AudioContext,
@@ -94,9 +94,9 @@ export class Microphone {
 
   /** Opens a device with these settings. Until it is open, the sound continues as before. */
   async use(settings: MicrophoneSettings) {
-    const wish = ++this.#wishes
+    const call = ++this.#calls
     const source = await this.#open(settings)
-    if (wish !== this.#wishes) return this.#end(source)
+    if (call !== this.#calls) return this.#end(source)
     this.#end(this.#source)
     this.#source = source
     this.#soundAt = performance.now()
@@ -109,7 +109,7 @@ export class Microphone {
   }
 
   close() {
-    this.#wishes++
+    this.#calls++
     this.#end(this.#source)
     this.#source = undefined
     this.#gain.disconnect()

@@ -7,9 +7,9 @@ export interface Quality {
   readonly fps: number
 }
 
-const judgedMs = 2000
+const periodMs = 2000
 const mostLeftOut = 0.3
-const timeoutMs = 30_000
+const recoverAfterMs = 30_000
 
 /** Fractions of the wished quality. */
 const steps = [
@@ -43,14 +43,14 @@ export class AdaptiveQuality {
     this.#since ??= now
     this.#due++
     if (isLeftOut) this.#leftOut++
-    if (now - this.#since < judgedMs) return
+    if (now - this.#since < periodMs) return
     const isTooMuch = this.#leftOut > this.#due * mostLeftOut
     this.#since = now
     this.#due = 0
     this.#leftOut = 0
     if (isTooMuch && this.#step < steps.length - 1) this.#change(now, this.#step + 1)
     else if (isTooMuch) this.#changedAt = now
-    else if (this.isReduced && now - this.#changedAt >= timeoutMs) this.#change(now, this.#step - 1)
+    else if (this.isReduced && now - this.#changedAt >= recoverAfterMs) this.#change(now, this.#step - 1)
   }
 
   #change(now: number, step: number) {

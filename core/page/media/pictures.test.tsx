@@ -144,7 +144,7 @@ test('a screen and a camera are combined into one picture', async () => {
   }
 })
 
-test('a view of the own camera shows the next camera too', async () => {
+test('a view of one’s own camera goes on when another camera is chosen', async () => {
   const texture = createTexture('camera')
   const video = makeVideo()
   ends.push(showTexture(texture, video), () => releaseTexture(texture))
@@ -158,7 +158,7 @@ test('a view of the own camera shows the next camera too', async () => {
   setOwnTrack('camera', undefined)
 })
 
-const nothingSeen: PictureChunk = {
+const anyChunk: PictureChunk = {
   codec: 'VP9',
   isKey: true,
   width: 10,
@@ -168,8 +168,8 @@ const nothingSeen: PictureChunk = {
 }
 
 test.each([
-  ['too large', encode(PictureChunk, { ...nothingSeen, width: 9000 })],
-  ['larger than any camera’s', encode(PictureChunk, { ...nothingSeen, width: 4000, height: 4000 })],
+  ['too large', encode(PictureChunk, { ...anyChunk, width: 9000 })],
+  ['larger than any camera’s', encode(PictureChunk, { ...anyChunk, width: 4000, height: 4000 })],
   ['of an unknown kind', new Uint8Array([77, 1, 2, 3])],
   ['rubbish', new Uint8Array()],
 ])('a picture that is %s ends the stream with a note', (_what, content) => {
@@ -198,8 +198,8 @@ test('a picture that is larger than it says ends what is shown', async () => {
   chunks[0]?.copyTo(data)
   const shown = new ReceivedPictures(() => {})
   ends.push(() => shown.dispose())
-  const said = { codec: 'VP9', isKey: true, width: 1280, height: 720, colours: usualColours } as const
-  shown.handle(encode(PictureChunk, { ...said, data }))
+  const header = { codec: 'VP9', isKey: true, width: 1280, height: 720, colours: usualColours } as const
+  shown.handle(encode(PictureChunk, { ...header, data }))
   await expect.poll(() => shown.problem).not.toBe('')
   expect(shown.count).toBe(0)
 })

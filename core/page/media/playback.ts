@@ -31,7 +31,7 @@ export const soundFileLengthMs = async (content: Uint8Array) => {
 export class SoundPlayer {
   #clip: { readonly key: string; readonly sound: HTMLAudioElement; readonly release?: () => void } | undefined
   /** Counts the calls of `play` and `stop`: only the last one counts, however long a sound takes to load. */
-  #asked = 0
+  #calls = 0
 
   constructor(private readonly speakers: () => Speakers | undefined) {}
 
@@ -50,11 +50,11 @@ export class SoundPlayer {
 
   async play(key: string, content: () => Promise<Uint8Array>, fromMs: number, speed: number) {
     this.stop()
-    const asked = this.#asked
+    const call = this.#calls
     const sound = await load(await content())
     sound.currentTime = fromMs / 1000
     sound.playbackRate = speed
-    if (asked !== this.#asked) return URL.revokeObjectURL(sound.src)
+    if (call !== this.#calls) return URL.revokeObjectURL(sound.src)
     const speakers = this.speakers()
     // from now on the sound goes only to these speakers, and has their volume
     if (speakers) speakers.context.createMediaElementSource(sound).connect(speakers.input)
@@ -76,7 +76,7 @@ export class SoundPlayer {
   }
 
   stop() {
-    this.#asked++
+    this.#calls++
     const { sound, release } = this.#clip ?? {}
     this.#clip = undefined
     if (!sound) return

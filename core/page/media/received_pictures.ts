@@ -27,7 +27,7 @@ export class ReceivedPictures extends Owner {
   #last: VideoFrame | undefined
   #lastAt = 0
   /** Pictures are skipped until the next key picture. */
-  #waits = true
+  #waitsForKey = true
   #failures = 0
   #timestamp = 0
   count = 0
@@ -62,9 +62,9 @@ export class ReceivedPictures extends Owner {
       if (this.#isTooLarge(chunk.width, chunk.height)) throw tooLarge()
       if (chunk.isKey && !this.#canDecode(chunk)) this.#begin(chunk)
       const { isKey, data } = chunk
-      if (isKey) this.#waits = false
-      if ((this.#decoder?.decodeQueueSize ?? 0) > mostInDecoder) this.#waits = true
-      if (this.#waits || this.#decoder?.state !== 'configured') return this.wantKey()
+      if (isKey) this.#waitsForKey = false
+      if ((this.#decoder?.decodeQueueSize ?? 0) > mostInDecoder) this.#waitsForKey = true
+      if (this.#waitsForKey || this.#decoder?.state !== 'configured') return this.wantKey()
       const type = isKey ? 'key' : 'delta'
       this.#decoder.decode(new EncodedVideoChunk({ type, timestamp: this.#timestamp++, data }))
     } catch (error) {
@@ -105,7 +105,7 @@ export class ReceivedPictures extends Owner {
 
   /** The first failure may be due to a lost packet, so it asks for a key picture. A second one in a row ends the stream. */
   #fail() {
-    this.#waits = true
+    this.#waitsForKey = true
     this.#failures++
     if (this.#failures === 1) this.wantKey()
     else

@@ -11,10 +11,10 @@ test('packets from before the key was sent are dropped, and all packets once the
   vi.useFakeTimers({ toFake: ['performance'] })
   const packets: Packet[] = []
   const heard: number[] = []
-  const asks = vi.fn()
+  const lacksKey = vi.fn()
   const secret = randomBytes(32)
   const sealed = new SealedStream(Stream.camera, { secret, hearers: new Map() }, (packet) => packets.push(packet))
-  const opened = new OpenedStreams((_stream, [word = 0]) => heard.push(word), asks)
+  const opened = new OpenedStreams((_stream, [word = 0]) => heard.push(word), lacksKey)
   for (let word = 1; word <= 6; word++) sealed.pass(new Uint8Array([word]))
   await expect.poll(() => packets).toHaveLength(6)
   const pass = (...words: readonly number[]) => {
@@ -26,7 +26,7 @@ test('packets from before the key was sent are dropped, and all packets once the
   vi.advanceTimersByTime(30_000)
   pass(4)
   await expect.poll(() => heard).toEqual([3, 4])
-  expect(asks).toHaveBeenCalledTimes(1)
+  expect(lacksKey).toHaveBeenCalledTimes(1)
   vi.advanceTimersByTime(40_000)
   pass(5)
   opened.takeKey(secret)
@@ -58,11 +58,11 @@ const send = async (stream: Stream, count: number, start: number, ...tagKeys: re
 const benHears = () => {
   /** The first byte of each packet that Ben has received. */
   const heard: number[] = []
-  const asks = vi.fn()
-  const opened = new OpenedStreams((_stream, [start = 0]) => heard.push(start & 0xfc), asks)
-  const confirm = (voiceNumber = 0) => opened.takeKey(secret, [0, voiceNumber], { key: benFromAda, place: 1 })
+  const lacksKey = vi.fn()
+  const opened = new OpenedStreams((_stream, [start = 0]) => heard.push(start & 0xfc), lacksKey)
+  const confirm = (voiceNumber = 0) => opened.takeKey(secret, [0, voiceNumber], { key: benFromAda, position: 1 })
   confirm()
-  return { heard, asks, opened, confirm }
+  return { heard, lacksKey, opened, confirm }
 }
 
 test.each([
@@ -73,18 +73,18 @@ test.each([
 ])(
   'a hearer can’t use the key of a %s among %s people to send in its owner’s name',
   async (_what, _who, stream, more) => {
-    const { heard, asks, opened, confirm } = benHears()
+    const { heard, lacksKey, opened, confirm } = benHears()
     const others = Array.from({ length: more }, () => randomBytes(32))
-    const own = await send(stream, 101, byAda, eveFromAda, benFromAda, ...others)
+    const adas = await send(stream, 101, byAda, eveFromAda, benFromAda, ...others)
     const forged = await Promise.all(
       [[], [eveFromAda], [eveFromAda, benFromEve, ...others]].map((tagKeys) => send(stream, 100, byEve, ...tagKeys)),
     )
     for (const packet of forged.flat()) opened.handle(packet)
-    await expect.poll(() => asks.mock.calls.length).toBe(300)
+    await expect.poll(() => lacksKey.mock.calls.length).toBe(300)
     expect(heard).toEqual([])
     confirm()
-    for (const packet of own) opened.handle(packet)
-    await expect.poll(() => heard).toEqual(own.map(() => byAda))
+    for (const packet of adas) opened.handle(packet)
+    await expect.poll(() => heard).toEqual(adas.map(() => byAda))
   },
 )
 
@@ -97,10 +97,10 @@ test('a packet with more than 20 ms of sound isn’t played, though its tag is r
 
 test('nothing is lost while the key changes, though the new one is confirmed before it is used', async () => {
   const { heard, opened } = benHears()
-  const own = await send(Stream.voice, 1, byAda, eveFromAda, benFromAda)
+  const adas = await send(Stream.voice, 1, byAda, eveFromAda, benFromAda)
   const next = randomBytes(32)
-  for (let i = 0; i < 2; i++) opened.takeKey(next, [], { key: benFromAda, place: 0 })
-  for (const packet of own) opened.handle(packet)
+  for (let i = 0; i < 2; i++) opened.takeKey(next, [], { key: benFromAda, position: 0 })
+  for (const packet of adas) opened.handle(packet)
   await expect.poll(() => heard).toEqual([byAda])
 })
 
@@ -116,9 +116,9 @@ test('a tag that a hearer has guessed is soon useless, though Ada is silent', as
   }
   await expect.poll(() => guessed).toHaveLength(2)
   const ada = new SealedStream(Stream.voice, { secret, hearers }, () => {})
-  const { heard, asks, opened } = benHears()
+  const { heard, lacksKey, opened } = benHears()
   for (const packet of guessed) opened.handle(packet)
-  await expect.poll(() => asks.mock.calls.length).toBe(1)
+  await expect.poll(() => lacksKey.mock.calls.length).toBe(1)
   expect(heard).toEqual([byEve])
 
   vi.advanceTimersByTime(90_000)

@@ -8,19 +8,19 @@ import { type Bytes, digest, joined, sameBytes, tagFor } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 
 /**
- * A node could hold packets back, and deliver them when the sender has long left. So senders have to confirm their key now and
- * then. If the last time was this long ago, they are asked; after `believedMs` their packets are dropped.
+ * A node could hold packets back, and deliver them when the sender has long left. So senders have to confirm their key again and
+ * again. If they haven't for `confirmAfterMs`, they are asked to. After `droppedAfterMs` their packets are dropped.
  */
-const askedAfterMs = 20_000
-const believedMs = 60_000
+const confirmAfterMs = 20_000
+const droppedAfterMs = 60_000
 
 /**
- * Packet numbers also grow while nothing is sent, by one in 20 ms as in speech. Those that are further ahead than a sender gets
- * within `believedMs` are refused. Otherwise a hearer could guess the tags (see below) of a silent person's next packets one by
+ * Packet numbers also grow while nothing is sent, by one in 20 ms as in speech. Those that are more than 90 seconds ahead of the
+ * last confirmation are refused. Otherwise a hearer could guess the tags (see below) of a silent person's next packets one by
  * one, and play them as a word when another hearer's page begins anew.
  */
 const numberMs = 20
-const furthestAhead = 4500
+const furthestAhead = 90_000 / numberMs
 
 const { subtle } = crypto
 
@@ -37,7 +37,7 @@ export interface StreamKey {
 /** A hearer's key, and the position of their tag. */
 export interface TagCheck {
   readonly key: Bytes
-  readonly place: number
+  readonly position: number
 }
 
 const isSound = (stream: number) => stream === Stream.voice || stream === Stream.screenSound
@@ -64,31 +64,32 @@ const tagOf = async (key: Bytes, stream: number, contentDigest: Bytes) =>
  */
 const oneFramePadded = 0x41
 
-/** Adds padding to an Opus packet of one frame. Its first byte says that it contains nothing for the decoder. */
+/** Adds padding to an Opus packet of one frame. The 0 with which it begins says that it contains nothing for the decoder. */
 const roomForTags = (content: Bytes, length: number) =>
   joined(new Uint8Array([(content[0] ?? 0) | 3, oneFramePadded, length + 1]), content.subarray(1), new Uint8Array([0]))
 
 /** Whether an Opus packet has one frame of at most 20 ms, and padding. A longer one could contain a word. */
 const isShort = ([start = 0, frames]: Bytes) =>
+  // frames of more than 20 ms have a first byte below 0x60, with the bit 0x10
   (start & 3) === 3 && frames === oneFramePadded && (start >= 0x60 || (start & 0x10) === 0)
 
 /** Adds the tags. The last byte is their number. Versions that don't know tags overlook them, in pictures too. */
 const tagged = async (hearers: StreamKey['hearers'], stream: Stream, number: number, content: Bytes) => {
   const keys = [...hearers.values()]
   const length = keys.length * tagLengthOf(stream)
-  const statement = isSound(stream) ? roomForTags(content, length + 1) : content
-  const statementDigest = await digestOf(stream, number, statement)
-  const tags = await Promise.all(keys.map((key) => tagOf(key, stream, statementDigest)))
-  return joined(statement, ...tags, new Uint8Array([keys.length]))
+  const signedPart = isSound(stream) ? roomForTags(content, length + 1) : content
+  const signedDigest = await digestOf(stream, number, signedPart)
+  const tags = await Promise.all(keys.map((key) => tagOf(key, stream, signedDigest)))
+  return joined(signedPart, ...tags, new Uint8Array([keys.length]))
 }
 
 /** Undefined if the packet has no tag for this hearer: it may have been sealed before they came. */
-const hasRightTag = async ({ key, place }: TagCheck, { stream, number }: Packet, content: Bytes) => {
+const hasRightTag = async ({ key, position }: TagCheck, { stream, number }: Packet, content: Bytes) => {
   const count = content.at(-1) ?? 0
   const length = tagLengthOf(stream)
   const end = content.length - 1 - count * length
-  if (place >= count || end <= 0 || (isSound(stream) && !isShort(content))) return undefined
-  const at = end + place * length
+  if (position >= count || end <= 0 || (isSound(stream) && !isShort(content))) return undefined
+  const at = end + position * length
   const right = await tagOf(key, stream, await digestOf(stream, number, content.subarray(0, end)))
   return sameBytes(content.subarray(at, at + length), right)
 }
@@ -147,7 +148,7 @@ export class SealedStream {
   }
 }
 
-interface KnownKey {
+interface ReceivedKey {
   readonly secret: Bytes
   readonly key: Promise<CryptoKey>
   /** Undefined if the sender's version doesn't know tags. */
@@ -157,13 +158,13 @@ interface KnownKey {
 /** The streams that another device sends. */
 export class OpenedStreams {
   /** The newest first. Packets that were sealed with the one before may still arrive. */
-  #keys: readonly KnownKey[] = []
+  #keys: readonly ReceivedKey[] = []
   /** The number of each stream's latest packet. */
   readonly #latest = new Map<number, number>()
   /** The numbers that came with the last confirmation. */
-  #confirmed: readonly number[] = []
+  #confirmedNumbers: readonly number[] = []
   #last: Promise<unknown> = Promise.resolve()
-  #toldAt = Number.NEGATIVE_INFINITY
+  #confirmedAt = Number.NEGATIVE_INFINITY
 
   constructor(
     private readonly receive: (stream: number, content: Bytes) => void,
@@ -178,8 +179,8 @@ export class OpenedStreams {
   takeKey(secret: Bytes, from: readonly number[] = [], check?: TagCheck) {
     const others = this.#keys.filter((known) => !sameBytes(known.secret, secret))
     this.#keys = [{ secret, key: importKey(secret), check }, ...others.slice(0, 1)]
-    this.#toldAt = performance.now()
-    this.#confirmed = from
+    this.#confirmedAt = performance.now()
+    this.#confirmedNumbers = from
     for (const [stream, number] of from.entries()) {
       this.#latest.set(stream, Math.max(number, this.#latest.get(stream) ?? 0))
     }
@@ -190,29 +191,29 @@ export class OpenedStreams {
    * it.
    */
   handle(packet: Packet) {
-    if (this.#unconfirmedMs > askedAfterMs) this.lacksKey()
-    if (this.#unconfirmedMs > believedMs) return
+    if (this.#unconfirmedMs > confirmAfterMs) this.lacksKey()
+    if (this.#unconfirmedMs > droppedAfterMs) return
     const opening = this.#open(packet)
     this.#last = this.#last.then(async () => {
       const content = await opening
       if (!content) this.lacksKey()
-      else if (this.#unconfirmedMs <= believedMs && this.#isNew(packet)) this.receive(packet.stream, content)
+      else if (this.#unconfirmedMs <= droppedAfterMs && this.#isNew(packet)) this.receive(packet.stream, content)
     })
   }
 
   get #unconfirmedMs() {
-    return performance.now() - this.#toldAt
+    return performance.now() - this.#confirmedAt
   }
 
   async #open(packet: Packet) {
     const { stream, number, box } = packet
-    if (number > (this.#confirmed[stream] ?? 0) + furthestAhead) return undefined
+    if (number > (this.#confirmedNumbers[stream] ?? 0) + furthestAhead) return undefined
     for (const { key, check } of this.#keys) {
       try {
         const content = new Uint8Array(await subtle.decrypt(cipherFor(stream, number), await key, new Uint8Array(box)))
         const isRight = !check || (await hasRightTag(check, packet, content))
         // another hearer has made this packet: they can't guess again until the sender has confirmed the key
-        if (isRight === false) this.#toldAt = Number.NEGATIVE_INFINITY
+        if (isRight === false) this.#confirmedAt = Number.NEGATIVE_INFINITY
         return isRight ? content : undefined
       } catch {
         // sealed with the other key, or by somebody else

@@ -7,8 +7,8 @@ import type { VoiceGate } from './voice_gate'
 const packetsBefore = 3
 
 /**
- * In a call of eight, packets have 120 bytes with their tags (`sealed_stream.ts`), so that they fit through a line of 100
- * kbit/s.
+ * That is 109 bytes a packet, and 120 with the tags for seven hearers (`sealed_stream.ts`). So in a call of eight, a voice with
+ * all its headers still fits through a line of 100 kbit/s.
  */
 const bitsASecond = 43_500
 
@@ -52,9 +52,11 @@ export class SoundSender {
     chunk.copyTo(packet)
     this.#beforeSpeech.push(packet)
     if (this.gate.isOpen) {
-      for (const kept of this.#beforeSpeech) this.send(kept)
+      for (const earlier of this.#beforeSpeech) this.send(earlier)
       this.#beforeSpeech = []
-    } else if (!this.gate.takesWhatCameBefore) this.#beforeSpeech = []
+    }
+    // with push to talk, what was said before the key was pressed stays private
+    else if (!this.gate.sendsSoundBeforeSpeech) this.#beforeSpeech = []
     else if (this.#beforeSpeech.length > packetsBefore) this.#beforeSpeech.shift()
   }
 }

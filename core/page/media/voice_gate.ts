@@ -52,7 +52,7 @@ export class VoiceGate {
    * The sound just before speech belongs to its first syllable, so it is sent too. With push to talk it isn't: what was said
    * before the key was pressed is private.
    */
-  get takesWhatCameBefore() {
+  get sendsSoundBeforeSpeech() {
     return !this.muted && !this.settings.pushToTalk
   }
 
