@@ -56,7 +56,7 @@ test('a moving picture still moves when it is made to fit', async () => {
     ],
     repetitionCount: Number.POSITIVE_INFINITY,
   })
-  expect(readPictureHeader(await stillOf(content))?.mayMove).toBe(false)
+  expect(readPictureHeader(await stillOf(content))?.mayBeAnimated).toBe(false)
   const short = { ...emoji, longest: { ...longest, frames: 1 } }
   await expect(fitPicture(blinkingGif(), short)).rejects.toThrow(longest.refusal)
 })
