@@ -4,12 +4,12 @@ import { isHarmlessPicture, readPictureHeader } from './picture_header'
 
 test.each(['png', 'jpeg', 'webp'] as const)('the size of a %s is read from its first bytes', async (kind) => {
   const picture = await drawPicture(300, 170, `image/${kind}`)
-  expect(readPictureHeader(picture)).toEqual({ kind, width: 300, height: 170, mayMove: false })
+  expect(readPictureHeader(picture)).toEqual({ kind, width: 300, height: 170, mayBeAnimated: false })
   expect(isHarmlessPicture(picture)).toBe(true)
 })
 
 test('a GIF may be animated', () => {
-  expect(readPictureHeader(blinkingGif())).toEqual({ kind: 'gif', width: 1, height: 1, mayMove: true })
+  expect(readPictureHeader(blinkingGif())).toEqual({ kind: 'gif', width: 1, height: 1, mayBeAnimated: true })
 })
 
 test('a picture that is larger than its header says is refused', () => {

@@ -17,11 +17,11 @@ const startsWith = (data: DataView, at: number, word: string) => {
 
 /** An animated PNG has the chunk `acTL` before its first picture. */
 const readPng = (data: DataView): PictureHeader => {
-  let mayMove = false
+  let mayBeAnimated = false
   for (let at = 33; at + 8 <= data.byteLength && !startsWith(data, at + 4, 'IDAT'); at += data.getUint32(at) + 12) {
-    mayMove ||= startsWith(data, at + 4, 'acTL')
+    mayBeAnimated ||= startsWith(data, at + 4, 'acTL')
   }
-  return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayBeAnimated: mayMove }
+  return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayBeAnimated }
 }
 
 /** Thrown for malformed pictures: a browser may read them differently, and find another size. */
@@ -51,8 +51,8 @@ const readWebp = (data: DataView): PictureHeader => {
   const uint24 = (at: number) => data.getUint16(at, true) | (data.getUint8(at + 2) << 16)
   const still = { kind: 'webp', mayBeAnimated: false } as const
   if (startsWith(data, 12, 'VP8X')) {
-    const mayMove = (data.getUint8(20) & 0b10) !== 0
-    return { kind: 'webp', width: uint24(24) + 1, height: uint24(27) + 1, mayBeAnimated: mayMove }
+    const mayBeAnimated = (data.getUint8(20) & 0b10) !== 0
+    return { kind: 'webp', width: uint24(24) + 1, height: uint24(27) + 1, mayBeAnimated }
   }
   if (startsWith(data, 12, 'VP8L')) {
     const sizes = data.getUint32(21, true)
