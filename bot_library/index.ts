@@ -33,33 +33,33 @@ interface Place {
   readonly channelId: string
 }
 
-interface Words {
+interface MessageOptions {
   /** The labels of buttons under the message. */
   readonly buttons?: readonly string[]
 }
 
 /** Something that a person did, and that the bot can answer. */
-interface Happened extends Place {
+interface BotEvent extends Place {
   readonly authorId: string
   readonly authorName: string
   readonly channelName: string
-  reply(text: string, words?: Words): Promise<void>
+  reply(text: string, options?: MessageOptions): Promise<void>
 }
 
-export interface Message extends Happened {
+export interface Message extends BotEvent {
   readonly id: string
   readonly text: string
   react(emoji: string): Promise<void>
 }
 
-export interface Press extends Happened {
+export interface Press extends BotEvent {
   readonly button: string
 }
 
 export class Bot {
   readonly #node: NodeClient
   readonly #signals = new Signals()
-  readonly #hearers: ((message: Message) => unknown)[] = []
+  readonly #messageListeners: ((message: Message) => unknown)[] = []
 
   private constructor(
     readonly id: string,
@@ -68,7 +68,7 @@ export class Bot {
   ) {
     this.#node = new NodeClient(copy, connections, {
       connected: async () => {},
-      apply: (news) => this.#take(news),
+      apply: (news) => this.#applyNews(news),
       lost: () => {},
       failed: (error) => this.#endIfRemoved(error),
       returned: () => {},
@@ -88,32 +88,33 @@ export class Bot {
       signer,
       profile,
       onNewerProfile: () => {},
-      isRemovedBy: async () => true,
+      isRemovedBy: async () => true, // takes the node's word for it
     })
     // connect now, so that a wrong credential throws an error here
     await connections.to(node)
     const device = { accountId: id, deviceId, signer, receiver }
-    // stores nothing: at each start the node sends everything again
-    const nowhere = new Store(() => new Promise(() => {}))
-    const bot = new Bot(id, new NodeCopy(node, device, nowhere, keyOffice(connections, node)), connections)
+    // at each start the node sends everything again
+    const storesNothing = new Store(() => new Promise(() => {}))
+    const bot = new Bot(id, new NodeCopy(node, device, storesNothing, keyOffice(connections, node)), connections)
     bot.#node.sync.run()
     await bot.#node.sync.caughtUp()
     return bot
   }
 
   /**
-   * Calls `hear` for each message that a person writes. Messages of bots are left out, so that two bots can't answer each other
+   * Calls `listener` for each message that a person writes. Messages of bots are left out, so that two bots can't answer each other
    * forever.
    */
-  onMessage(hear: (message: Message) => unknown) {
-    this.#hearers.push(hear)
+  onMessage(listener: (message: Message) => unknown) {
+    this.#messageListeners.push(listener)
   }
 
-  onPress(hear: (press: Press) => unknown) {
+  /** Calls `listener` when a person presses a button under a message of the bot. */
+  onPress(listener: (press: Press) => unknown) {
     this.#signals.on(pressed, ({ scope, from, value }) => {
       const { communityId, channelId = '' } = parseScope(scope)
-      const happened = this.#happened({ communityId, channelId }, from, value.messageId)
-      Promise.resolve(hear({ ...happened, button: value.label })).catch(console.error)
+      const event = this.#eventOf({ communityId, channelId }, from, value.messageId)
+      Promise.resolve(listener({ ...event, button: value.label })).catch(console.error)
     })
   }
 
@@ -126,28 +127,29 @@ export class Bot {
     }))
   }
 
-  send(place: Place, text: string, words?: Words) {
-    return this.#say(place, text, words)
+  send(place: Place, text: string, options?: MessageOptions) {
+    return this.#write(place, text, options)
   }
 
   end() {
     this.connections.dispose()
   }
 
-  /** Without a connection nothing keeps the program running, unless it does something else. */
+  /** If the bot was removed, closes its connection. The program then ends too, unless it does something else. */
   #endIfRemoved(error: unknown) {
     if (!isRefusal(error, "this bot's credential was revoked")) return
     console.error('This bot was removed from its community. Its credential no longer works.')
     this.end()
   }
 
-  async #say(place: Place, text: string, { buttons = [] }: Words = {}, answers = '') {
+  /** With an `answeredId` the message answers that one, in its thread if it belongs to one. */
+  async #write(place: Place, text: string, { buttons = [] }: MessageOptions = {}, answeredId = '') {
     const copy = this.#channel(place)
-    const answered = copy.get(answers)
+    const answered = copy.get(answeredId)
     const content: Content = {
       ...textContent(text),
       buttons: buttons.slice(0, mostButtons),
-      ...(answered && { replyTo: answers, replyBorn: answered.born, replyAuthorId: answered.authorId }),
+      ...(answered && { replyTo: answeredId, replyBorn: answered.born, replyAuthorId: answered.authorId }),
     }
     const threadId = answered ? threadWith(copy, answered) : ''
     await this.#node.write({
@@ -166,31 +168,31 @@ export class Bot {
     return copy
   }
 
-  #happened(place: Place, authorId: string, messageId: string): Happened {
+  #eventOf(place: Place, authorId: string, messageId: string): BotEvent {
     const { community, channelId } = this.#channel(place)
     return {
       ...place,
       authorId,
       authorName: nameIn(community, authorId),
       channelName: community.get(channel, channelId)?.name ?? '',
-      reply: (text, words) => this.#say(place, text, words, messageId),
+      reply: (text, options) => this.#write(place, text, options, messageId),
     }
   }
 
-  async #take(news: News) {
+  async #applyNews(news: News) {
     const { arrived } = await this.copy.apply(news)
     await this.#signals.deliver(this.#node, news.signals)
     // call the listeners later: if they ask the node for something, its answer only comes after this function has ended
-    for (const one of arrived) queueMicrotask(() => this.#hear(one))
+    for (const one of arrived) queueMicrotask(() => this.#tellListeners(one))
   }
 
-  async #hear({ channel: copy, said }: Arrived) {
+  async #tellListeners({ channel: copy, said }: Arrived) {
     const { community, channelId } = copy
     const { id, authorId, withdrawn, content, key } = said
     if (authorId === this.id || withdrawn || community.get(member, authorId)?.botKind) return
     const place = { communityId: community.id, channelId }
-    const heard: Message = {
-      ...this.#happened(place, authorId, id),
+    const message: Message = {
+      ...this.#eventOf(place, authorId, id),
       id,
       text: content.text,
       react: (emoji) =>
@@ -204,9 +206,9 @@ export class Bot {
           messageKey: key || undefined,
         }),
     }
-    for (const hear of this.#hearers) {
+    for (const listener of this.#messageListeners) {
       try {
-        await hear(heard)
+        await listener(message)
       } catch (error) {
         console.error(error)
       }

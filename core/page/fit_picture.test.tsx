@@ -48,7 +48,7 @@ test('a picture that fits is left unchanged', async () => {
 test('a moving picture still moves when it is made to fit', async () => {
   const { content, ...size } = await fitPicture(blinkingGif(), emoji)
   expect(size).toEqual({ width: 1, height: 1 })
-  expect(readPictureHeader(content)).toMatchObject({ kind: 'webp', mayMove: true })
+  expect(readPictureHeader(content)).toMatchObject({ kind: 'webp', mayBeAnimated: true })
   expect(await framesOf(content)).toEqual({
     frames: [
       { color: 'red', ms: 100 },
@@ -56,7 +56,7 @@ test('a moving picture still moves when it is made to fit', async () => {
     ],
     repetitionCount: Number.POSITIVE_INFINITY,
   })
-  expect(readPictureHeader(await stillOf(content))?.mayMove).toBe(false)
+  expect(readPictureHeader(await stillOf(content))?.mayBeAnimated).toBe(false)
   const short = { ...emoji, longest: { ...longest, frames: 1 } }
   await expect(fitPicture(blinkingGif(), short)).rejects.toThrow(longest.refusal)
 })

@@ -160,24 +160,24 @@ const fitMoving = async (
 export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Promise<FittedPicture> => {
   const header = readPictureHeader(content)
   if (!header) throw new CoreError(needs.unreadable)
-  const { kind, width, height, mayMove } = header
+  const { kind, width, height, mayBeAnimated } = header
   const fits =
     width <= needs.mostWidth &&
     height <= needs.mostHeight &&
     content.length <= needs.mostBytes &&
     (!needs.square || width === height)
-  const isChecked = !mayMove || !needs.longest
+  const isChecked = !mayBeAnimated || !needs.longest
   // photos may be stored rotated, and a BMP is many times larger than necessary
   if (fits && isChecked && kind !== 'jpeg' && kind !== 'bmp' && !hasMetadata(content)) return { content, width, height }
   if (!canBeDecoded(header)) throw new CoreError(needs.tooBig)
-  const moving = mayMove ? await fitMoving(content, header, needs) : undefined
+  const moving = mayBeAnimated ? await fitMoving(content, header, needs) : undefined
   return moving ?? fitStill(content, needs)
 }
 
 /** The first frame of an animation. A still picture is returned as it is. */
 export const stillOf = async (content: Uint8Array) => {
   const header = readPictureHeader(content)
-  if (!header?.mayMove || !canBeDecoded(header)) return content
+  if (!header?.mayBeAnimated || !canBeDecoded(header)) return content
   const bitmap = await createImageBitmap(new Blob([new Uint8Array(content)]))
   try {
     return await draw(bitmap, bitmap, bitmap, undefined, stillQuality)

@@ -17,16 +17,16 @@ afterEach(() => {
 })
 
 test.each([
-  ['silent and still', { minutes: 10, silentMs: 12 * minute }, true],
-  ['heard two minutes ago', { minutes: 10, silentMs: 2 * minute }, false],
-  ['typing in another program', { minutes: 10, silentMs: 12 * minute, systemIdleMs: 100 }, false],
-  ['where nobody is moved', { minutes: 0, silentMs: 12 * minute }, false],
-])('%s for twelve minutes', (_what, { systemIdleMs, ...sitting }: Parameters<typeof check>[0], away) => {
+  ['is inactive if they were silent too', { minutes: 10, silentMs: 12 * minute }, true],
+  ['isn’t inactive if they spoke two minutes ago', { minutes: 10, silentMs: 2 * minute }, false],
+  ['isn’t inactive if they type in another program', { minutes: 10, silentMs: 12 * minute, systemIdleMs: 100 }, false],
+  ['stays where the community moves nobody', { minutes: 0, silentMs: 12 * minute }, false],
+])('a person without input for twelve minutes %s', (_what, inactivity: Parameters<typeof check>[0], isInactive) => {
   vi.advanceTimersByTime(12 * minute)
-  expect(check({ ...sitting, systemIdleMs })).toBe(away)
+  expect(check(inactivity)).toBe(isInactive)
   AfkWatch.sharing = () => true
-  expect(check({ ...sitting, systemIdleMs })).toBe(false)
+  expect(check(inactivity)).toBe(false)
 })
 
-const check = (sitting: { minutes: number; silentMs: number; systemIdleMs?: number }) =>
-  AfkWatch.isIdleLongEnough({ systemIdleMs: undefined, ...sitting })
+const check = (inactivity: { minutes: number; silentMs: number; systemIdleMs?: number }) =>
+  AfkWatch.isIdleLongEnough({ systemIdleMs: undefined, ...inactivity })

@@ -22,8 +22,8 @@ class ConnectionClock {
     this.#lastAlive = performance.now()
   }
 
-  /** If the interval is over, asks the core how much news was waiting, and runs `follow` if there was any. */
-  async check(follow: () => Promise<unknown>) {
+  /** If the interval is over, asks the core how much news was waiting, and runs `fetchNews` if there was any. */
+  async check(fetchNews: () => Promise<unknown>) {
     if (!this.#loaded) {
       this.#loaded = true
       const stored = Number.parseInt(await recall(setting), 10)
@@ -36,7 +36,7 @@ class ConnectionClock {
     this.#seconds =
       waiting > 0 ? Math.max(shortest, Math.floor(this.#seconds / 2)) : Math.min(longest, this.#seconds + 60)
     await remember(setting, String(this.#seconds))
-    if (waiting > 0) await follow()
+    if (waiting > 0) await fetchNews()
   }
 }
 

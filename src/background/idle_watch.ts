@@ -10,11 +10,12 @@ const inputs = ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const
 
 class IdleClock {
   /**
-   * What the core was last told. Undefined at first, so that the core gets the state: it may still have that of the last start.
+   * The state that the core has. Undefined at first, because the core may still have that of the last start: so it gets the new
+   * one in any case.
    */
   #idle: boolean | undefined
-  #started = 0
-  #touched = performance.now()
+  #timerStartedAt = 0
+  #lastInputAt = performance.now()
   #timer: ReturnType<typeof setTimeout> | undefined
 
   /** Listens for input in a window. Returns a function that stops this. */
@@ -28,16 +29,16 @@ class IdleClock {
 
   /** Time since the last input. */
   get untouchedMs() {
-    return performance.now() - this.#touched
+    return performance.now() - this.#lastInputAt
   }
 
   /** Restarts the timer after input. */
   touch() {
     const now = performance.now()
-    this.#touched = now
-    if (!this.#idle && this.#timer !== undefined && now - this.#started < restartEveryMs) return
+    this.#lastInputAt = now
+    if (!this.#idle && this.#timer !== undefined && now - this.#timerStartedAt < restartEveryMs) return
     this.stop()
-    this.#started = now
+    this.#timerStartedAt = now
     this.#timer = setTimeout(() => this.setIdle(true), idleAfterMs)
     this.setIdle(false)
   }

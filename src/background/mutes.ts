@@ -6,7 +6,7 @@ import { saveChoice } from '../toolkit/save_choice'
 export const communityMuteKey = (communityId: string) => `c:${communityId}`
 export const channelMuteKey = (communityId: string, channelId: string) => `ch:${communityId}:${channelId}`
 
-/** How many seconds a place is muted. */
+/** How many seconds a community or channel is muted. */
 type MuteLength = number | 'forever'
 
 const setting = 'mutes'
@@ -32,7 +32,7 @@ class MuteList {
       for (const [key, end] of [...this.until]) if (end !== forever && end <= now) this.until.delete(key)
     })
     const next = Math.min(...[...this.until.values()].filter((end) => end !== forever))
-    // a day at most, because `setTimeout` fires at once if the time is too long
+    // a day at most, because `setTimeout` fires at once if the time is longer than 24 days
     if (Number.isFinite(next)) this.#timer = setTimeout(() => this.dropEnded(), Math.min(next - now, 86_400_000))
   }
 }

@@ -52,24 +52,24 @@ export const notifyNewMessages = async (
   const { system, preview } = Background.prefs
   if (!system || messages.length === 0) return
   await initNotifications()
-  const byPlace = new Map<string, core.NewMessageView[]>()
+  const byChannel = new Map<string, core.NewMessageView[]>()
   for (const message of messages) {
-    const place = `${message.communityId}/${message.channelId}`
-    const news = byPlace.get(place)
+    const channel = `${message.communityId}/${message.channelId}`
+    const news = byChannel.get(channel)
     if (news) news.push(message)
-    else byPlace.set(place, [message])
+    else byChannel.set(channel, [message])
   }
-  const places = [...byPlace.values()].flatMap((news) => {
+  const channels = [...byChannel.values()].flatMap((news) => {
     const message = news.find(({ mentionsMe }) => mentionsMe) ?? news.at(-1)
     return message ? [{ message, count: news.length }] : []
   })
-  const mentionsFirst = places.sort((a, b) => Number(b.message.mentionsMe) - Number(a.message.mentionsMe))
+  const mentionsFirst = channels.sort((a, b) => Number(b.message.mentionsMe) - Number(a.message.mentionsMe))
   for (const { message, count } of mentionsFirst.slice(0, mostAtOnce)) {
     const { authorName, channelName, communityName, direct, mentionsMe, missedCall, text } = message
     const title =
       mentionsMe && !direct ? tr.notifyMentionIn({ name: authorName, channel: channelName }) : messageTitle(message)
-    const said = missedCall ? tr.callMissed : (preview && plainText(text)) || tr.notifyNewMessage
-    const body = messageBody(said, count)
+    const content = missedCall ? tr.callMissed : (preview && plainText(text)) || tr.notifyNewMessage
+    const body = messageBody(content, count)
     show(title, direct ? body : `${body}\n${communityName}`, () => open(message))
   }
 }

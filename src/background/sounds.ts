@@ -28,7 +28,7 @@ const soundKinds = [...cues, 'in_call'] as const
 export type SoundKind = (typeof soundKinds)[number]
 
 /** Off by default, because they would be heard too often. */
-const offAtFirst: readonly SoundKind[] = ['viewer', 'ptt', 'in_call']
+const offByDefault: readonly SoundKind[] = ['viewer', 'ptt', 'in_call']
 
 const isKind = (key: string) => soundKinds.some((kind) => kind === key)
 
@@ -42,7 +42,7 @@ class SoundPrefs {
   @observableRef accessor kinds: Readonly<Partial<Record<SoundKind, boolean>>> = {}
 
   isOn(kind: SoundKind) {
-    return this.kinds[kind] ?? !offAtFirst.includes(kind)
+    return this.kinds[kind] ?? !offByDefault.includes(kind)
   }
 
   /** The sounds that the core may play at the moment. */

@@ -32,7 +32,7 @@ test.each([
   expect(errorText(CoreError.withMessage(message))).toBe(shown)
 })
 
-test('causes keep their places and are translated line by line', async () => {
+test('causes keep their numbers and indentation, and are translated line by line', async () => {
   await speak('de')
   const error = CoreError.withMessage('no address\n\nCaused by:\n    0: no such message  \n    1: something new')
   expect(errorText(error).split('\n')).toEqual([
@@ -44,7 +44,7 @@ test('causes keep their places and are translated line by line', async () => {
   ])
 })
 
-test('errors of the page itself aren’t marked as somebody else’s words', () => {
+test('errors of the page itself aren’t marked as unknown messages', () => {
   expect(errorText(new Error('Das ist kein Link.'))).toBe('Das ist kein Link.')
 })
 
@@ -62,13 +62,13 @@ const kinds = {
   'with a time': ['slow mode is on; you can send again in 5 minutes', ['5']],
 } as const
 
-test.each(['de', 'tr', 'ja'])('every kind of error speaks %s, causes included', async (locale) => {
+test.each(['de', 'tr', 'ja'])('every kind of error is translated to %s, as a cause too', async (locale) => {
   for (const [kind, [english, parts]] of Object.entries(kinds)) {
     await speak('en')
-    const known = errorText(english)
+    const inEnglish = errorText(english)
     await speak(locale)
     const [shown = '', heading, cause = ''] = errorText(`${english}\nCaused by:\n    0: ${english}`).split('\n')
-    expect(shown, kind).not.toBe(known)
+    expect(shown, kind).not.toBe(inEnglish)
     for (const part of parts) expect(shown.toLowerCase(), kind).toContain(part.toLowerCase())
     expect(heading, kind).not.toBe('Caused by:')
     expect(cause.toLowerCase(), kind).toBe(`    0: ${shown}`.toLowerCase())

@@ -42,7 +42,8 @@ const errorCatalog = () => {
 
 const nodeCode =
   /^(Unauthorized|NotAllowed|NotFound|Conflict|Moved|RateLimited|Invalid|Unsupported|Internal)(?: \{[^}]*\})?: ([\s\S]*)$/
-const tag = /^[A-Z][A-Z0-9_]+: /
+/** Such as "DEVICE_REMOVED: ". */
+const leadingCode = /^[A-Z][A-Z0-9_]+: /
 const wait = /^(\d+) (day|hour|minute|second)s?$/
 const size = /^([\d.]+) MB$/
 
@@ -51,8 +52,10 @@ const size = /^([\d.]+) MB$/
  * says "You were signed out. Confirm your words at …".
  */
 const asOthersWords = (text: string) => tr.errOthersWords(text.slice(0, longestPart * 2))
+/** Whether a part is so long, or has several sentences, that people could take it for Velwyn's own words. */
 const isSpeech = (part: string) => part.length > longestPart || /[.!?…]\s+\S|[。！？]./.test(part)
 
+/** Translates a part of an error that its pattern has found: a time, a size, another error, or a name, which stays as it is. */
 const translateGroup = (group: string, depth: number): string => {
   const [, count, unit] = wait.exec(group) ?? []
   if (count) {
@@ -63,7 +66,9 @@ const translateGroup = (group: string, depth: number): string => {
   }
   const [, megabytes] = size.exec(group) ?? []
   if (megabytes) return formatByteSize(tr, Number(megabytes) * 1024 ** 2)
-  return lookupErrorCatalog(group.replace(tag, ''), depth + 1) ?? (isSpeech(group) ? asOthersWords(group) : group)
+  return (
+    lookupErrorCatalog(group.replace(leadingCode, ''), depth + 1) ?? (isSpeech(group) ? asOthersWords(group) : group)
+  )
 }
 
 /** Makes a message's text, with the translated parts that its pattern has found. */
@@ -111,21 +116,21 @@ const nodeCodeText = (code: string) => {
   }
 }
 
-const translateErrorLine = (line: string, isOwn: boolean) => {
+const translateErrorLine = (line: string, isFromPage: boolean) => {
   const [, code, message = line] = nodeCode.exec(line) ?? []
   const text = message
     .replace(/^invalid: /, '')
     .replace(/^Invalid: /, '')
-    .replace(tag, '')
+    .replace(leadingCode, '')
   const translated = lookupErrorCatalog(text)
-  if (translated !== undefined || isOwn) return translated ?? text
+  if (translated !== undefined || isFromPage) return translated ?? text
   return code ? `${nodeCodeText(code)} ${asOthersWords(text)}` : asOthersWords(text)
 }
 
 /** Returns any error in the person's language. Texts that the catalogue lacks are marked as somebody else's words. */
 export const errorText = (error: unknown): string => {
   // errors of the page itself may be translated already
-  const isOwn = error instanceof Error && !(error instanceof CoreError)
+  const isFromPage = error instanceof Error && !(error instanceof CoreError)
   const lines = messageOf(error)
     .slice(0, longestText)
     .trim()
@@ -137,8 +142,8 @@ export const errorText = (error: unknown): string => {
       const indent = line.slice(0, line.length - line.trimStart().length)
       const [, number, cause] = /^(\d+): ([\s\S]*)$/.exec(trimmed) ?? []
       return cause === undefined
-        ? indent + translateErrorLine(trimmed, isOwn)
-        : `${indent}${number}: ${translateErrorLine(cause, isOwn)}`
+        ? indent + translateErrorLine(trimmed, isFromPage)
+        : `${indent}${number}: ${translateErrorLine(cause, isFromPage)}`
     })
   const text = lines.join('\n')
   if (/^https?:/.test(text)) return text

@@ -4,7 +4,10 @@ import type { L } from './gen/l'
 
 type Color = string
 
-/** How a flag is drawn with simple shapes. */
+/**
+ * How a flag is drawn with simple shapes. `primary` is the background, or the triangle; `secondary` is the shape on it. A
+ * `tertiary` colour is that of a thinner cross in the cross, of the dot's lower half, or of the disc in the diamond.
+ */
 export type FlagSpec =
   | { kind: 'rows' | 'columns'; stripes: readonly Color[]; emblem?: Color; chequer?: true }
   | { kind: 'cross'; primary: Color; secondary: Color; tertiary?: Color }
@@ -19,8 +22,8 @@ export interface Language {
   readonly code: string
   readonly name: string
   readonly flag: FlagSpec
-  /** The name of the message with the language's name in the current language. */
-  readonly localName: { [K in keyof L]: K extends `languageName${string}` ? K : never }[keyof L]
+  /** The key of the text that names it in the current language: "Danish" for Dansk. */
+  readonly translatedName: { [K in keyof L]: K extends `languageName${string}` ? K : never }[keyof L]
 }
 
 export const flagColors = {
@@ -54,10 +57,15 @@ const dot = (primary: Color, secondary: Color, tertiary?: Color): FlagSpec => ({
   tertiary,
 })
 
-const language = (code: string, name: string, localName: Language['localName'], flag: FlagSpec): Language => ({
+const language = (
+  code: string,
+  name: string,
+  translatedName: Language['translatedName'],
+  flag: FlagSpec,
+): Language => ({
   code,
   name,
-  localName,
+  translatedName,
   flag,
 })
 

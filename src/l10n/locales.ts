@@ -42,8 +42,8 @@ export const loadL = async (tag: string): Promise<L> => {
   const name = localeFor(tag)
   const load = name && files[`./gen/${name}.ts`]
   if (!load) throw new Error(`There are no texts for the locale "${tag}".`)
-  const known = loaded.get(name)
-  if (known) return known
+  const cached = loaded.get(name)
+  if (cached) return cached
   const [Messages] = Object.values(await load())
   if (!Messages) throw new Error(`The texts of "${name}" are empty.`)
   const messages = new Messages()

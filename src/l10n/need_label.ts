@@ -8,5 +8,5 @@ export const needLabel = (l: L, need: string) => {
     manage_roles: l.permManageRoles,
     manage_messages: l.permManageMessages,
   }
-  return labels[need] ?? l.permKickMembers
+  return labels[need] ?? l.permKickMembers // the need "kick"
 }

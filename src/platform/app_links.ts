@@ -14,13 +14,13 @@ class AppLinks {
   #lastAt = 0
   #asking = false
   /** A link that came while there was no home screen. */
-  #kept = ''
+  #waitingLink = ''
 
   /** Delivers a link that has waited for the home screen, and starts to ask the host for new ones. */
   async start() {
-    const kept = this.#kept
-    this.#kept = ''
-    if (kept) this.onOpenLink?.(kept)
+    const waiting = this.#waitingLink
+    this.#waitingLink = ''
+    if (waiting) this.onOpenLink?.(waiting)
     if (this.#asking) return
     this.#asking = true
     try {
@@ -36,7 +36,7 @@ class AppLinks {
     this.#last = link
     this.#lastAt = now
     if (this.onOpenLink) this.onOpenLink(link)
-    else this.#kept = link
+    else this.#waitingLink = link
   }
 }
 

@@ -4,9 +4,9 @@
  * Characters that some system forbids in file names, and those that change the direction of writing and so can hide a file's
  * real ending.
  */
-const refused = /[\p{Cc}<>:"/\\|?*\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
+const unsafeCharacters = /[\p{Cc}<>:"/\\|?*\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
 /** On Windows these names stand for devices, whatever follows after the first dot. */
-const devices = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
+const windowsDevices = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 /** Every file system allows this length, with room for a number such as " (2)". */
 const mostBytes = 200
 
@@ -20,14 +20,14 @@ export const splitFileName = (name: string) => {
 export const safeFileName = (name: string) => {
   const last = name.split(/[/\\]/).at(-1) ?? ''
   const clean = last
-    .replace(refused, '')
+    .replace(unsafeCharacters, '')
     .replace(/^[\s.]+|[\s.]+$/g, '')
-    .replace(devices, '$1_')
+    .replace(windowsDevices, '$1_')
   const { stem, ending } = splitFileName(clean)
-  const kept = [...stem]
+  const characters = [...stem]
   const shortEnding = ending.length > 20 ? '' : ending
-  while (utf8.encode(kept.join('') + shortEnding).length > mostBytes) kept.pop()
-  return kept.join('').trimEnd() + shortEnding || 'file'
+  while (utf8.encode(characters.join('') + shortEnding).length > mostBytes) characters.pop()
+  return characters.join('').trimEnd() + shortEnding || 'file'
 }
 
 /**

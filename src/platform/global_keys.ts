@@ -19,7 +19,7 @@ interface Listener {
 const listeners = new Set<Listener>()
 let following = false
 
-const tell = (key: string, pressed: boolean) => {
+const report = (key: string, pressed: boolean) => {
   for (const { keys, onPress } of [...listeners]) {
     try {
       if (key === anyOther || keys.includes(key)) onPress(key, pressed)
@@ -33,12 +33,13 @@ const follow = async () => {
   if (following) return
   following = true
   try {
-    for (;;) for (const { key, pressed } of await callHost(globalKeyPresses, {})) tell(key, pressed)
+    for (;;) for (const { key, pressed } of await callHost(globalKeyPresses, {})) report(key, pressed)
   } catch {
     following = false // the connection to the host is lost, and with it this page
   }
 }
 
+/** The last call of `bindAll`. */
 let bound = Promise.resolve(false)
 
 /**

@@ -3,8 +3,8 @@
  * after that, it is ended immediately.
  */
 
-/** Runs a timer's function. An error in it is printed, because no caller could catch it and it would end the process. */
-const runAlone = async (act: () => unknown) => {
+/** Runs a timer's function. Prints an error in it: no caller could catch it, and in Node.js it would end the process. */
+const runForTimer = async (act: () => unknown) => {
   try {
     await act()
   } catch (error) {
@@ -34,7 +34,7 @@ export class Owner {
   after(milliseconds: number, act: () => unknown) {
     const timer = setTimeout(() => {
       cancel()
-      runAlone(act)
+      runForTimer(act)
     }, milliseconds)
     const cancel = this.own(() => clearTimeout(timer))
     return cancel
@@ -46,7 +46,7 @@ export class Owner {
   }
 
   every(milliseconds: number, act: () => unknown) {
-    const timer = setInterval(() => runAlone(act), milliseconds)
+    const timer = setInterval(() => runForTimer(act), milliseconds)
     return this.own(() => clearInterval(timer))
   }
 

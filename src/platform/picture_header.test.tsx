@@ -4,15 +4,15 @@ import { isHarmlessPicture, readPictureHeader } from './picture_header'
 
 test.each(['png', 'jpeg', 'webp'] as const)('the size of a %s is read from its first bytes', async (kind) => {
   const picture = await drawPicture(300, 170, `image/${kind}`)
-  expect(readPictureHeader(picture)).toEqual({ kind, width: 300, height: 170, mayMove: false })
+  expect(readPictureHeader(picture)).toEqual({ kind, width: 300, height: 170, mayBeAnimated: false })
   expect(isHarmlessPicture(picture)).toBe(true)
 })
 
-test('a GIF may move', () => {
-  expect(readPictureHeader(blinkingGif())).toEqual({ kind: 'gif', width: 1, height: 1, mayMove: true })
+test('a GIF may be animated', () => {
+  expect(readPictureHeader(blinkingGif())).toEqual({ kind: 'gif', width: 1, height: 1, mayBeAnimated: true })
 })
 
-test('a small file doesn’t hide how large its picture is', () => {
+test('a picture that is larger than its header says is refused', () => {
   const huge = [0x20, 0x4e, 0x20, 0x4e] // 20,000 × 20,000 pixels
   // the GIF's header says one pixel, but the picture in it is larger
   const gif = blinkingGif()

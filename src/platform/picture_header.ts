@@ -7,7 +7,7 @@ export interface PictureHeader {
   readonly kind: 'png' | 'jpeg' | 'webp' | 'gif' | 'bmp'
   readonly width: number
   readonly height: number
-  readonly mayMove: boolean
+  readonly mayBeAnimated: boolean
 }
 
 const startsWith = (data: DataView, at: number, word: string) => {
@@ -17,15 +17,15 @@ const startsWith = (data: DataView, at: number, word: string) => {
 
 /** An animated PNG has the chunk `acTL` before its first picture. */
 const readPng = (data: DataView): PictureHeader => {
-  let mayMove = false
+  let mayBeAnimated = false
   for (let at = 33; at + 8 <= data.byteLength && !startsWith(data, at + 4, 'IDAT'); at += data.getUint32(at) + 12) {
-    mayMove ||= startsWith(data, at + 4, 'acTL')
+    mayBeAnimated ||= startsWith(data, at + 4, 'acTL')
   }
-  return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayMove }
+  return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayBeAnimated }
 }
 
 /** Thrown for malformed pictures: a browser may read them differently, and find another size. */
-const odd = () => new RangeError('an odd picture')
+const malformed = () => new RangeError('a malformed picture')
 
 /** Returns the size of the largest picture in the file, because browsers reserve memory for that, whatever the header says. */
 const readGif = (data: DataView): PictureHeader => {
@@ -39,44 +39,44 @@ const readGif = (data: DataView): PictureHeader => {
       height = Math.max(height, data.getUint16(at + 3, true) + data.getUint16(at + 7, true))
       at += 11 + colours(data.getUint8(at + 9))
     } else if (block === 0x21) at += 2
-    else throw odd()
+    else throw malformed()
     // skip the block's parts: each begins with its length, and an empty one is the last
     while (data.getUint8(at) > 0) at += 1 + data.getUint8(at)
     at++
   }
-  return { kind: 'gif', width, height, mayMove: true }
+  return { kind: 'gif', width, height, mayBeAnimated: true }
 }
 
 const readWebp = (data: DataView): PictureHeader => {
   const uint24 = (at: number) => data.getUint16(at, true) | (data.getUint8(at + 2) << 16)
-  const still = { kind: 'webp', mayMove: false } as const
+  const still = { kind: 'webp', mayBeAnimated: false } as const
   if (startsWith(data, 12, 'VP8X')) {
-    const mayMove = (data.getUint8(20) & 0b10) !== 0
-    return { kind: 'webp', width: uint24(24) + 1, height: uint24(27) + 1, mayMove }
+    const mayBeAnimated = (data.getUint8(20) & 0b10) !== 0
+    return { kind: 'webp', width: uint24(24) + 1, height: uint24(27) + 1, mayBeAnimated }
   }
   if (startsWith(data, 12, 'VP8L')) {
     const sizes = data.getUint32(21, true)
     return { ...still, width: (sizes & 0x3fff) + 1, height: ((sizes >>> 14) & 0x3fff) + 1 }
   }
-  if (!startsWith(data, 12, 'VP8 ')) throw odd()
+  if (!startsWith(data, 12, 'VP8 ')) throw malformed()
   return { ...still, width: data.getUint16(26, true) & 0x3fff, height: data.getUint16(28, true) & 0x3fff }
 }
 
-/** Markers in a JPEG: some begin the picture, others begin a segment that is skipped. */
+/** Of a JPEG's markers, some begin the picture, and others a segment that is skipped. */
 const beginsFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && !isSkipped(marker)
 const isSkipped = (marker: number) => [0xc4, 0xcc, 0xdb, 0xdd, 0xfe].includes(marker) || (marker & 0xf0) === 0xe0
 
 const readJpeg = (data: DataView): PictureHeader => {
   for (let at = 2; ; ) {
     const marker = data.getUint8(at + 1)
-    if (data.getUint8(at) !== 0xff) throw odd()
+    if (data.getUint8(at) !== 0xff) throw malformed()
     if (beginsFrame(marker)) {
-      return { kind: 'jpeg', width: data.getUint16(at + 7), height: data.getUint16(at + 5), mayMove: false }
+      return { kind: 'jpeg', width: data.getUint16(at + 7), height: data.getUint16(at + 5), mayBeAnimated: false }
     }
     // a marker may begin with any number of 0xff
     if (marker === 0xff) at++
     else if (isSkipped(marker)) at += 2 + data.getUint16(at + 2)
-    else throw odd()
+    else throw malformed()
   }
 }
 
@@ -85,7 +85,7 @@ const readBmp = (data: DataView): PictureHeader => ({
   kind: 'bmp',
   width: data.getInt32(18, true),
   height: Math.abs(data.getInt32(22, true)),
-  mayMove: false,
+  mayBeAnimated: false,
 })
 
 const read = (data: DataView) => {
@@ -115,14 +115,14 @@ const mostPixels = 110_000_000
  * Animated pictures have a lower limit, because several of their frames are in memory at once. Pictures that others send are
  * never larger either.
  */
-const mostPixelsMoving = 24_000_000
+const mostAnimatedPixels = 24_000_000
 
 /** Whether a picture that the person has chosen is small enough to be decoded. */
-export const canBeDecoded = ({ width, height, mayMove }: PictureHeader) =>
-  width * height <= (mayMove ? mostPixelsMoving : mostPixels)
+export const canBeDecoded = ({ width, height, mayBeAnimated }: PictureHeader) =>
+  width * height <= (mayBeAnimated ? mostAnimatedPixels : mostPixels)
 
 /** Whether a picture from another person can be decoded without filling the memory. */
 export const isHarmlessPicture = (bytes: Uint8Array) => {
   const header = readPictureHeader(bytes)
-  return header !== undefined && header.width * header.height <= mostPixelsMoving
+  return header !== undefined && header.width * header.height <= mostAnimatedPixels
 }

@@ -9,7 +9,7 @@ const bytesInFrame = 4
 /** Undefined if the system can't tell, and an empty list if no program plays sound. */
 export const playingPrograms = () => callHost(listPlayingPrograms, {})
 
-const pass = async (recording: number, track: MediaStreamAudioTrackGenerator) => {
+const fillTrack = async (recording: number, track: MediaStreamAudioTrackGenerator) => {
   const sink = track.writable.getWriter()
   let frames = 0
   try {
@@ -38,6 +38,6 @@ export const recordPrograms = async (programId?: number): Promise<MediaStreamTra
   const recording = await callHost(beginProgramSound, { programId })
   if (recording === undefined) return undefined
   const track = new MediaStreamTrackGenerator({ kind: 'audio' })
-  pass(recording, track)
+  fillTrack(recording, track)
   return track
 }

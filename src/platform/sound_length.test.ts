@@ -30,7 +30,7 @@ const packets = (count: number) => 'x'.repeat(count)
 
 test.each([
   ['a WAV', wav(96_000), 500],
-  ['a WAV that never learnt its length', wav(192_000, { says: 0xffffffff }), 1000],
+  ['a WAV whose header has no length', wav(192_000, { says: 0xffffffff }), 1000],
   ['a WAV with few samples a second', wav(96_000, { rate: 8 }), 3_000_000],
   ['a WAV that goes on where it seems to end', wav(96, { after: `data${number(96_000, 4)}` }), undefined],
   ['Ogg Opus', oggHead + oggPage(24_000, packets(25)) + oggPage(48_312, packets(26)), 1000],
@@ -39,6 +39,6 @@ test.each([
   ['Ogg with something else in it', oggPage(0, '\x01vorbis', 2), undefined],
   ['a WAV without its end', wav(96_000).slice(0, 50), undefined],
   ['anything else', 'hello', undefined],
-])('%s', (_name, content, length) => {
+])('the length of %s', (_name, content, length) => {
   expect(soundLengthMs(bytes(content))).toBe(length)
 })

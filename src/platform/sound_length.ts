@@ -10,43 +10,47 @@ export const longestSoundMs = 5000
 
 const samplesAMs = 48
 const longestPacket = 120 * samplesAMs
-const longPieces = [10, 20, 40, 60]
-const shortPieces = [2.5, 5, 10, 20]
+// how long an Opus frame can be, in the modes for speech and in that for music
+const longFramesMs = [10, 20, 40, 60]
+const shortFramesMs = [2.5, 5, 10, 20]
 
 /** The first bytes of an Opus packet say how long its frames are, and how many it has. */
 const samplesIn = (data: DataView, packet: number) => {
   const first = data.getUint8(packet)
   const mode = first >> 3
-  const pieceMs = (mode < 12 ? longPieces[mode % 4] : mode < 16 ? longPieces[mode % 2] : shortPieces[mode % 4]) ?? 0
-  const pieces = [1, 2, 2][first % 4] ?? data.getUint8(packet + 1) % 64
-  return pieceMs * samplesAMs * pieces
+  const frameMs =
+    (mode < 12 ? longFramesMs[mode % 4] : mode < 16 ? longFramesMs[mode % 2] : shortFramesMs[mode % 4]) ?? 0
+  const frames = [1, 2, 2][first % 4] ?? data.getUint8(packet + 1) % 64
+  return frameMs * samplesAMs * frames
 }
 
 /**
  * Returns undefined if the file has anything but one stream, or pages within other pages, because players would play those too.
  */
 const oggOpusLength = (letters: string, data: DataView) => {
-  let [samples, packets, pages, named] = [0, 0, 0, 0]
-  let isWhole = true
+  let [samples, packets, pages, lastPosition] = [0, 0, 0, 0]
+  let isPacketComplete = true
   for (let at = 0; at < letters.length; pages++) {
     const flags = data.getUint8(at + 5)
-    const [goesOn, begins] = [flags % 2 === 1, (flags & 2) !== 0]
-    if (!letters.startsWith('OggS', at) || begins !== (pages === 0) || goesOn === isWhole) return undefined
-    named = Number(data.getBigInt64(at + 6, true))
+    const [continuesPacket, beginsStream] = [flags % 2 === 1, (flags & 2) !== 0]
+    if (!letters.startsWith('OggS', at) || beginsStream !== (pages === 0) || continuesPacket === isPacketComplete)
+      return undefined
+    // the header says at which sample of the sound the page ends
+    lastPosition = Number(data.getBigInt64(at + 6, true))
     const parts = new Uint8Array(data.buffer, data.byteOffset + at + 27, data.getUint8(at + 26))
     at += 27 + parts.length
     for (const length of parts) {
       // the first two packets are headers
-      if (isWhole && ++packets > 2 && length > 0) samples += samplesIn(data, at)
-      isWhole = length < 255
+      if (isPacketComplete && ++packets > 2 && length > 0) samples += samplesIn(data, at)
+      isPacketComplete = length < 255 // a packet goes on after a part of 255 bytes
       at += length
     }
   }
   const head = 27 + data.getUint8(26)
   if (!letters.startsWith('OpusHead', head) || letters.split('OggS').length - 1 !== pages) return undefined
-  // the last packet may be cut: then the file's own length counts
-  const isCut = named < samples && named > samples - longestPacket
-  return Math.max(0, (isCut ? named : samples) - data.getUint16(head + 10, true)) / samplesAMs
+  // the sound may end within the last packet, and then the position in the header counts
+  const isCut = lastPosition < samples && lastPosition > samples - longestPacket
+  return Math.max(0, (isCut ? lastPosition : samples) - data.getUint16(head + 10, true)) / samplesAMs
 }
 
 const wavLength = (letters: string, data: DataView) => {

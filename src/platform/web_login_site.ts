@@ -5,7 +5,7 @@
 import { environmentValue } from './start_data'
 import { isOnThisMachine } from './this_machine'
 
-/** The part of the site that people sign in to. */
+/** The path of the site's pages that people sign in to. */
 export const webLoginBase = '/feedback'
 
 /**
@@ -14,8 +14,8 @@ export const webLoginBase = '/feedback'
  */
 export const webLoginSiteOf = (setting = '') => {
   const site = URL.canParse(setting) ? new URL(setting) : undefined
-  const isPrivate = site?.protocol === 'https:' || (site?.protocol === 'http:' && isOnThisMachine(setting))
-  return isPrivate ? site.origin : undefined
+  const isConfidential = site?.protocol === 'https:' || (site?.protocol === 'http:' && isOnThisMachine(setting))
+  return isConfidential ? site.origin : undefined
 }
 
 export const webLoginSite = () => webLoginSiteOf(environmentValue('VELWYN_WEB_LOGIN_SITE'))

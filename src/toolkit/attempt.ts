@@ -8,15 +8,15 @@ import { showNotice } from './launchers'
 import { underWay } from './under_way'
 
 /**
- * `failed` makes the notice's text from the error; without it the error itself is shown. Resolves with whether the work
+ * `failureText` makes the notice's text from the error; without it the error itself is shown. Resolves with whether the work
  * succeeded.
  */
-export const attempt = async (work: () => Promise<unknown>, failed = (error: string) => error) => {
+export const attempt = async (work: () => Promise<unknown>, failureText = (error: string) => error) => {
   try {
     await underWay.during(work)
     return true
   } catch (error) {
-    showNotice(failed(errorText(error)))
+    showNotice(failureText(errorText(error)))
     return false
   }
 }

@@ -10,8 +10,8 @@ export class Choice<T> extends ViewState {
   /** Undefined when everything is confirmed. */
   @observableRef accessor wanted: T | undefined = undefined
 
-  /** If sending fails, a notice says so, worded by `failed`. */
-  async choose(wanted: T, send: (chosen: T) => Promise<unknown>, failed: (error: string) => string) {
+  /** If sending fails, a notice shows what `failureText` makes of the error. */
+  async choose(wanted: T, send: (chosen: T) => Promise<unknown>, failureText: (error: string) => string) {
     const isSending = this.wanted !== undefined
     this.wanted = wanted
     if (isSending) return
@@ -19,7 +19,7 @@ export class Choice<T> extends ViewState {
     while (sent !== this.wanted) {
       sent = this.wanted
       const chosen = sent
-      if (!(await attempt(() => send(chosen), failed))) break
+      if (!(await attempt(() => send(chosen), failureText))) break
     }
     this.wanted = undefined
   }

@@ -11,17 +11,18 @@ export class Fetched<T> {
   @observableRef accessor value: T | undefined = undefined
   @observable accessor waiting = false
   @observable accessor error: string | undefined = undefined
-  #asked = 0
-  /** The number of the newest request that has an answer, or that somebody waits for. Answers of older requests are ignored. */
-  #since = 0
+  /** How many requests there were. Each has its number. */
+  #requests = 0
+  /** Answers to older requests are ignored: this one has an answer already, or the person waits for it. */
+  #oldestAccepted = 0
 
   /**
-   * `ask` gets the last answer, for requests such as "what has changed since?". `failed` makes the text to show from an error;
-   * without it the error itself is shown.
+   * `ask` gets the last answer, for requests such as "what has changed since?". `failureText` makes the text to show from an
+   * error; without it the error itself is shown.
    */
   constructor(
-    private readonly ask: (known: T | undefined) => Promise<T>,
-    private readonly failed = (error: string) => error,
+    private readonly ask: (last: T | undefined) => Promise<T>,
+    private readonly failureText = (error: string) => error,
   ) {}
 
   /**
@@ -29,19 +30,19 @@ export class Fetched<T> {
    * request has replaced this one.
    */
   async load() {
-    const asked = ++this.#asked
-    this.#since = asked
+    const request = ++this.#requests
+    this.#oldestAccepted = request
     runInAction(() => {
       this.waiting = true
       this.error = undefined
     })
     try {
-      return this.#accept(asked, await this.ask(this.value))
+      return this.#accept(request, await this.ask(this.value))
     } catch (error) {
-      if (asked >= this.#since) {
+      if (request >= this.#oldestAccepted) {
         runInAction(() => {
           this.waiting = false
-          this.error = this.failed(errorText(error))
+          this.error = this.failureText(errorText(error))
         })
       }
       return undefined
@@ -50,17 +51,17 @@ export class Fetched<T> {
 
   /** Fetches again because something may have changed. If that fails, the last answer stays, and no error is shown. */
   async refresh() {
-    const asked = ++this.#asked
+    const request = ++this.#requests
     try {
-      this.#accept(asked, await this.ask(this.value))
+      this.#accept(request, await this.ask(this.value))
     } catch {
       // callers refresh again soon
     }
   }
 
-  #accept(asked: number, value: T) {
-    if (asked < this.#since) return undefined
-    this.#since = asked
+  #accept(request: number, value: T) {
+    if (request < this.#oldestAccepted) return undefined
+    this.#oldestAccepted = request
     runInAction(() => {
       this.waiting = false
       this.error = undefined

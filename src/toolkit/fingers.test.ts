@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Fingers } from './fingers'
 
-test('a finger that trembles moves nothing; two that part zoom at their middle', () => {
+test('a finger that trembles moves nothing, and two fingers that move apart zoom in between them', () => {
   const fingers = new Fingers()
   fingers.touch(1, { x: 10, y: 10 })
   expect(fingers.drag(1, { x: 12, y: 11 }, false)).toBeUndefined()

@@ -1,33 +1,33 @@
 /** Moving and zooming something with one or two fingers, and zooming it with the wheel. */
 import { distance, type Point, pointOf } from './point'
 
-/** A finger that holds still may move by this many pixels. */
+/** A finger that is held still moves by fewer pixels than this. */
 export const tremble = 4
 
 export class Fingers {
-  readonly #places = new Map<number, Point>()
+  readonly #points = new Map<number, Point>()
 
   get count() {
-    return this.#places.size
+    return this.#points.size
   }
 
   touch(finger: number, at: Point) {
-    this.#places.set(finger, at)
+    this.#points.set(finger, at)
   }
 
   release(finger: number) {
-    this.#places.delete(finger)
+    this.#points.delete(finger)
   }
 
   /**
    * Returns how far a finger's movement moves and zooms the content. Undefined until the finger has moved more than a tremble,
-   * unless the fingers are `moving` the content already.
+   * unless the content is moving already.
    */
-  drag(finger: number, at: Point, moving: boolean) {
-    const start = this.#places.get(finger)
-    if (!start || (!moving && distance(start, at) < tremble)) return undefined
+  drag(finger: number, at: Point, isMoving: boolean) {
+    const start = this.#points.get(finger)
+    if (!start || (!isMoving && distance(start, at) < tremble)) return undefined
     const before = this.#grip()
-    this.#places.set(finger, at)
+    this.#points.set(finger, at)
     const after = this.#grip()
     const zoom = before.spread > 0 ? after.spread / before.spread : 1
     return { x: after.x - before.x, y: after.y - before.y, zoom, middle: after }
@@ -35,7 +35,7 @@ export class Fingers {
 
   /** The middle between the fingers, and how far they are apart. */
   #grip() {
-    const [first = { x: 0, y: 0 }, second = first] = this.#places.values()
+    const [first = { x: 0, y: 0 }, second = first] = this.#points.values()
     return { x: (first.x + second.x) / 2, y: (first.y + second.y) / 2, spread: distance(first, second) }
   }
 }

@@ -17,10 +17,10 @@ export abstract class FormState extends ViewState {
   }
 
   /**
-   * Runs something unless the form is busy already. `failed` makes the text to show from an error. Resolves with whether the
-   * work succeeded.
+   * Runs something unless the form is busy already. `failureText` makes the text to show from an error. Resolves with whether
+   * the work succeeded.
    */
-  async run(work: () => Promise<unknown>, failed = (error: string) => error) {
+  async run(work: () => Promise<unknown>, failureText = (error: string) => error) {
     if (this.busy) return false
     this.busy = true
     this.error = undefined
@@ -28,7 +28,7 @@ export abstract class FormState extends ViewState {
       await work()
       return true
     } catch (error) {
-      this.error = failed(errorText(error))
+      this.error = failureText(errorText(error))
       return false
     } finally {
       this.busy = false

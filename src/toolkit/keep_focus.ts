@@ -2,20 +2,21 @@
  * Keeps the keyboard's focus when the focused element is removed, as a button is with the row that it deletes: the next element
  * then gets the focus.
  */
-const stops = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
+const focusable = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
 
-/** For the `ref` of the element around. */
+/** For the `ref` of the element in which the focus stays. */
 export const keepFocus = (around: HTMLElement | null) => {
   if (!around) return
-  let others: readonly HTMLElement[] = []
+  /** Which elements get the focus if the focused one is removed: those after it, then those before it. */
+  let successors: readonly HTMLElement[] = []
   around.addEventListener('focusin', () => {
-    const all = [...around.querySelectorAll<HTMLElement>(stops)]
+    const all = [...around.querySelectorAll<HTMLElement>(focusable)]
     const at = all.findIndex((stop) => stop.matches(':focus'))
-    others = [...all.slice(at + 1), ...all.slice(0, Math.max(0, at)).reverse()]
+    successors = [...all.slice(at + 1), ...all.slice(0, Math.max(0, at)).reverse()]
   })
   const watch = new MutationObserver(() => {
     const { activeElement, body } = around.ownerDocument
-    if (activeElement === body) others.find((stop) => stop.isConnected && stop.checkVisibility())?.focus()
+    if (activeElement === body) successors.find((stop) => stop.isConnected && stop.checkVisibility())?.focus()
   })
   watch.observe(around, { childList: true, subtree: true })
   return () => watch.disconnect()

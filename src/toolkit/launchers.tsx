@@ -104,15 +104,16 @@ export const showOnPages = (head: ReactNode) => {
   }
 }
 
-let shown = aboveMainWindow
+/** The layers above the window that the person is using. New ones open there. */
+let activeLayers = aboveMainWindow
 
 /** Has new layers open above this window, because the person is using it now. */
-export const openDialogsIn = (window = aboveMainWindow) => {
-  shown = window
+export const openDialogsIn = (layers = aboveMainWindow) => {
+  activeLayers = layers
 }
 
 /** Whether a dialog, sheet or menu is open. */
-export const isAnythingOpen = () => shown.layers.some(({ open }) => open)
+export const isAnythingOpen = () => activeLayers.layers.some(({ open }) => open)
 
 /** Whether a dialog or sheet covers the main window, so that the person doesn't see new messages there. */
 export const isCovered = () => aboveMainWindow.layers.some(({ open, options }) => open && options.coversWindow)
@@ -138,20 +139,20 @@ let lastId = 0
  */
 const giveBackFocus = (opener: Element | null) => {
   if (!(opener instanceof HTMLElement) || !opener.matches(':disabled')) return
-  const leftAt = document.activeElement
+  const focusedBefore = document.activeElement
   const enabled = new MutationObserver(() => {
     if (opener.matches(':disabled')) return
     enabled.disconnect()
     const { activeElement } = document
-    // otherwise the person has moved the focus in the meantime
-    if (activeElement === leftAt || activeElement?.contains(opener)) opener.focus()
+    // not if the person has moved the focus in the meantime
+    if (activeElement === focusedBefore || activeElement?.contains(opener)) opener.focus()
   })
   enabled.observe(opener, { attributes: true, attributeFilter: ['disabled'] })
 }
 
 /** Whether the button was pressed a second time before its layer had opened and taken the focus. */
 const isPressedTwice = (opener: Element | null) =>
-  opener?.matches('button') && shown.layers.some((layer) => layer.open && layer.opener === opener)
+  opener?.matches('button') && activeLayers.layers.some((layer) => layer.open && layer.opener === opener)
 
 /**
  * Opens a layer. `draw` gets a function that closes it, whether it is still open, and a function to call when it has left the
@@ -184,7 +185,7 @@ export const launch = <T,>(
       () => resolve(undefined),
       opener,
     )
-    shown.layers.push(layer)
+    activeLayers.layers.push(layer)
   })
 
 export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: DialogOptions = {}) =>
@@ -208,7 +209,7 @@ export const useDismiss = () => useContext(LayerContext)?.dismiss ?? nothing
  * For a dialog that stays open after saving. Returns a function that marks the texts in its fields as saved: the dialog then
  * closes without protecting them.
  */
-export const useKeepTyped = () => useContext(LayerContext)?.typed.keep ?? nothing
+export const useMarkSaved = () => useContext(LayerContext)?.typed.markSaved ?? nothing
 
 /**
  * For a dialog with long texts: stores these fields of its state, so that they survive a restart until the dialog is sent or
@@ -281,12 +282,12 @@ export const showSheet = <T,>(render: (close: Close<T>) => ReactNode, label?: st
 
 /** Shows a short notice for as long as it takes to read it. A new notice replaces the current one. */
 export const showNotice = (text: string, action?: Action) => {
-  shown.notice = { id: ++lastId, content: { text, action }, seconds: Math.max(action ? 8 : 4, text.length / 15) }
+  activeLayers.notice = { id: ++lastId, content: { text, action }, seconds: Math.max(action ? 8 : 4, text.length / 15) }
 }
 
 /** Shows a view as a banner for a few seconds. Returns a function that removes it, unless a newer banner has replaced it. */
 export const showBanner = (banner: ReactElement) => {
-  const above = shown
+  const above = activeLayers
   const id = ++lastId
   above.banner = { id, content: banner, seconds: 4 }
   return () => {
@@ -294,7 +295,7 @@ export const showBanner = (banner: ReactElement) => {
   }
 }
 
-export const closeBanner = (above = shown) => {
+export const closeBanner = (above = activeLayers) => {
   above.banner = undefined
 }
 

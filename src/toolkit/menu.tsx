@@ -72,7 +72,7 @@ export const showMenu = async (
       </ListSubheader>
     ),
   }
-  const place =
+  const position =
     'nodeType' in at
       ? ({ anchorEl: at } as const)
       : ({ anchorReference: 'anchorPosition', anchorPosition: { left: at.x, top: at.y } } as const)
@@ -90,7 +90,7 @@ export const showMenu = async (
             transition: { onExited: gone },
             list: { dense: true, ...list },
           }}
-          {...place}
+          {...position}
         >
           {first}
           {entriesOf(actions, close)}

@@ -1,23 +1,23 @@
 /** How long dialogs, menus and sheets take to open and close, in milliseconds. It is 0 for people who don't want animations. */
 import { observable } from 'mobx'
 
-const systemAsks = window.matchMedia('(prefers-reduced-motion: reduce)')
+const systemReduces = window.matchMedia('(prefers-reduced-motion: reduce)')
 
-let personAsks = false
+let personReduces = false
 
-const reduced = observable.box(systemAsks.matches)
+const reduced = observable.box(systemReduces.matches)
 
 /** Called with the setting of the application. The system's own setting counts too. */
 export const setReduceMotion = (reduce: boolean) => {
-  personAsks = reduce
-  reduced.set(personAsks || systemAsks.matches)
+  personReduces = reduce
+  reduced.set(personReduces || systemReduces.matches)
   document.documentElement.toggleAttribute('data-still', reduced.get())
 }
 
 /** Observable: views that read this are drawn again when it changes. */
 export const motionReduced = () => reduced.get()
 
-systemAsks.addEventListener('change', () => setReduceMotion(personAsks))
+systemReduces.addEventListener('change', () => setReduceMotion(personReduces))
 
 const times = {
   dialog: { enter: 100, exit: 70 },

@@ -44,7 +44,8 @@ export class StoredFields<S extends object> extends ViewState {
     return this.#present !== this.saved
   }
 
-  keep() {
+  /** Called when the dialog has saved the fields, but stays open. */
+  markSaved() {
     this.saved = this.#present
   }
 

@@ -6,12 +6,12 @@
 import { Owner } from '../platform/owner'
 import style from './tooltip.module.css'
 
-const restsAfterMs = 400
+const hoverDelayMs = 400
 const space = 8
 
 const within = (at: number, size: number, room: number) => Math.max(space, Math.min(at, room - size - space))
 
-const put = (tooltip: HTMLElement, target: Element, beside: boolean) => {
+const position = (tooltip: HTMLElement, target: Element, beside: boolean) => {
   const { left, right, top, bottom } = target.getBoundingClientRect()
   const { offsetWidth: width, offsetHeight: height, ownerDocument } = tooltip
   const room = ownerDocument.documentElement
@@ -35,7 +35,7 @@ const follow = (tooltip: HTMLElement) => {
     if (!target?.isConnected || !text) return
     tooltip.textContent = text
     tooltip.showPopover()
-    put(tooltip, target, target.dataset.tipSide !== undefined)
+    position(tooltip, target, target.dataset.tipSide !== undefined)
   }
 
   const hide = () => {
@@ -44,7 +44,7 @@ const follow = (tooltip: HTMLElement) => {
     if (tooltip.matches(':popover-open')) tooltip.hidePopover()
   }
 
-  const lookAt = (element: EventTarget | null, delay: number) => {
+  const showFor = (element: EventTarget | null, delay: number) => {
     const next = element instanceof Element ? element.closest<HTMLElement>('[data-tip]') : null
     if (next === target) return
     hide()
@@ -52,9 +52,9 @@ const follow = (tooltip: HTMLElement) => {
     if (next) stopWaiting = owner.after(delay, show)
   }
 
-  owner.listen(page, 'pointerover', (event) => event.pointerType !== 'touch' && lookAt(event.target, restsAfterMs))
+  owner.listen(page, 'pointerover', (event) => event.pointerType !== 'touch' && showFor(event.target, hoverDelayMs))
   owner.listen(page, 'focusin', ({ target }) => {
-    if (target instanceof Element && target.matches(':focus-visible')) lookAt(target, 0)
+    if (target instanceof Element && target.matches(':focus-visible')) showFor(target, 0)
   })
   for (const type of ['pointerdown', 'keydown', 'wheel', 'focusout'] as const) owner.listen(page, type, hide)
   owner.listen(page.documentElement, 'pointerleave', hide)

@@ -9,7 +9,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 export class TypedText {
   readonly #before = new Map<Field, string>()
   /** The dialog's fields that are stored over restarts. */
-  stored: Pick<StoredFields<object>, 'isChanged' | 'keep'> | undefined
+  stored: Pick<StoredFields<object>, 'isChanged' | 'markSaved'> | undefined
 
   /** For the `ref` of the element around the fields. */
   readonly watch = (around: HTMLElement | null) => {
@@ -26,9 +26,9 @@ export class TypedText {
   }
 
   /** Marks the present texts as saved. */
-  readonly keep = () => {
+  readonly markSaved = () => {
     this.#before.clear()
-    this.stored?.keep()
+    this.stored?.markSaved()
   }
 
   get isChanged() {

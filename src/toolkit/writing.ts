@@ -10,14 +10,14 @@ const pauseMs = 3000
 
 class Writing {
   @observable accessor isNow = false
-  #over: ReturnType<typeof setTimeout> | undefined
+  #pause: ReturnType<typeof setTimeout> | undefined
 
   constructor() {
     const follow = (event: KeyboardEvent) => {
       if (!isInField(event)) return
       this.isNow = true
-      clearTimeout(this.#over)
-      this.#over = setTimeout(() => {
+      clearTimeout(this.#pause)
+      this.#pause = setTimeout(() => {
         this.isNow = false
       }, pauseMs)
     }

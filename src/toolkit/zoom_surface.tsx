@@ -32,9 +32,9 @@ class ZoomState extends ViewState {
     const x = at ? at.x - left - width / 2 : 0
     const y = at ? at.y - top - height / 2 : 0
     const scale = Math.min(largest, Math.max(1, this.#scale * factor))
-    const grown = scale / this.#scale
+    const growth = scale / this.#scale
     this.#scale = scale
-    this.#moveTo(x - (x - this.#x) * grown, y - (y - this.#y) * grown)
+    this.#moveTo(x - (x - this.#x) * growth, y - (y - this.#y) * growth)
   }
 
   move(x: number, y: number) {
@@ -47,11 +47,11 @@ class ZoomState extends ViewState {
   }
 
   drag(finger: number, at: Point) {
-    const done = this.#fingers.drag(finger, at, this.dragged)
-    if (!done) return
+    const change = this.#fingers.drag(finger, at, this.dragged)
+    if (!change) return
     this.dragged = true
-    this.move(done.x, done.y)
-    this.zoom(done.zoom, done.middle)
+    this.move(change.x, change.y)
+    this.zoom(change.zoom, change.middle)
   }
 
   release(finger: number) {

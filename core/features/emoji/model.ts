@@ -55,5 +55,5 @@ export const checkEmoji = (kind: EmojiKind, content: Uint8Array) => {
   }
   const header = readPictureHeader(content)
   if (!header || header.width !== header.height || header.width > side) throw new CoreError(unreadablePicture)
-  return header.mayMove
+  return header.mayBeAnimated
 }

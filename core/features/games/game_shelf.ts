@@ -7,7 +7,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, bytes, decode, encode, list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { assetBytes, type BuilderDoc, decodeDoc, encodeDoc } from '../../../src/games/model/documents'
 import type { GameInfo } from '../../../src/games/model/games'
-import { readText } from '../../../src/games/model/json'
+import { fromJson } from '../../../src/games/model/json'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
@@ -34,7 +34,7 @@ const picturesKey = 'games:picture:'
 
 const readDoc = (doc: string, assets: readonly GameAssetBytes[]) => {
   const contents = new Map(assets.map((asset) => [asset.name, asset.bytes]))
-  return readText({ read: (sent) => decodeDoc(sent, contents) }, doc)
+  return fromJson({ read: (sent) => decodeDoc(sent, contents) }, doc)
 }
 
 /** The text of a document as it is stored. Unlike in packages, it contains the document's size. */

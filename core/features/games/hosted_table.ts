@@ -6,7 +6,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, list, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { kindFromWire, type TableKey } from '../../../src/games/model/games'
 import { decodeIntent } from '../../../src/games/model/intents'
-import { readText } from '../../../src/games/model/json'
+import { fromJson } from '../../../src/games/model/json'
 import { systemRandom } from '../../../src/games/model/random'
 import { encodeTableView } from '../../../src/games/model/table_view'
 import type { GameTable } from '../../../src/games/rules/table'
@@ -84,7 +84,7 @@ export class HostedTable extends Owner {
       doc: this.#pictures.doc,
       changed: () => this.#changed(),
     })
-    if (state) this.#table.reopen(readText({ read: (saved) => saved }, state))
+    if (state) this.#table.reopen(fromJson({ read: (saved) => saved }, state))
     else this.#table.open()
     this.own(() => this.#table.close())
   }
@@ -131,7 +131,7 @@ export class HostedTable extends Owner {
   join(accountId: string, watch: boolean) {
     const player = this.#player(accountId)
     if (watch && this.#table.watchers.some(({ slot }) => slot === player.slot)) return
-    this.#table.join(player, watch)
+    this.#table.join(player, { watching: watch })
   }
 
   leave(accountId: string) {
@@ -140,7 +140,7 @@ export class HostedTable extends Owner {
 
   act(accountId: string, intentText: string, seen: number) {
     if (intentText.length > largestIntent) throw new CoreError(`a game message can be at most ${largestIntent} bytes`)
-    const intent = readText({ read: decodeIntent }, intentText)
+    const intent = fromJson({ read: decodeIntent }, intentText)
     this.#isStep = intent.t === 'move' && !intent.done
     try {
       this.#table.act(this.#slotOf(accountId), intent, seen)

@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { builtInGames, GameInfo } from '../../../src/games/model/games'
-import { flag, mostItems, readText, shape, whole } from '../../../src/games/model/json'
+import { flag, fromJson, mostItems, shape, whole } from '../../../src/games/model/json'
 import { channelScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
@@ -67,7 +67,7 @@ const serveTables = (table: OperationTable<Session>) => {
     const kept = builtIn ? undefined : await shelf.find(gameId)
     const game = builtIn ?? shelf.infos.find(({ id }) => id === gameId)
     if (!game) throw new CoreError("that game isn't on this device")
-    return tableHostOf(session).start(scopeOf(place), game, kept, readText(StartOptions, options).alone)
+    return tableHostOf(session).start(scopeOf(place), game, kept, fromJson(StartOptions, options).alone)
   })
   table.serve(core.gameSeat, async ({ watching, ...place }, session) => {
     const own = hostedAt(session, place)
@@ -86,7 +86,7 @@ const serveTables = (table: OperationTable<Session>) => {
     return own ? own.view : tableGuestOf(session).find(scopeOf(place), place.tableId)?.view
   })
   table.serve(core.gameAct, ({ intent, ...place }, session) => {
-    const { seen } = readText(Seen, intent)
+    const { seen } = fromJson(Seen, intent)
     const own = hostedAt(session, place)
     if (own) return own.act(session.me, intent, seen)
     const table = guestAt(session, place)

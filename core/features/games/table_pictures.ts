@@ -1,7 +1,7 @@
 /** The pictures of a table whose game has a document. The starter's device sends them in parts. */
 import { bool, decode, encode, list, text, type Value } from '../../../src/core_bridge/wire'
 import { type BuilderDoc, decodeDoc, pieceImage } from '../../../src/games/model/documents'
-import { readText } from '../../../src/games/model/json'
+import { fromJson } from '../../../src/games/model/json'
 import { field, growing } from '../../model/growing'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
@@ -29,7 +29,7 @@ export interface TablePictures {
 export const tablePictures = (session: Session, { doc: kept, pictures }: KeptGame): TablePictures => {
   // in place of its content, each picture has its digest here
   const names = new Map(pictures.map(({ asset, digest }) => [asset, encode(text, digest)]))
-  const doc = kept ? readText({ read: (sent) => decodeDoc(sent, names) }, kept) : undefined
+  const doc = kept ? fromJson({ read: (sent) => decodeDoc(sent, names) }, kept) : undefined
   const references = new Map<string, string>()
   const name = (reference: string) => {
     const found = doc && pieceImage(doc, reference)

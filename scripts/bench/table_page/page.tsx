@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { FakeGames } from '../../../src/games/local/fake_games'
 import { emptyDoc } from '../../../src/games/model/documents'
 import { tokenColor } from '../../../src/games/model/objects'
-import { laidOut } from '../../../src/games/rules/free_table'
+import { objectAt } from '../../../src/games/rules/free_table'
 import { loadL, setTr } from '../../../src/l10n/locales'
 import { TableScreen } from '../../../src/ui/games/table_screen'
 import { applyPalette, darkPalette } from '../../../src/ui/palette'
@@ -13,7 +13,7 @@ const layTable = async (count: number) => {
   const controller = new FakeGames()
   const token = { t: 'token', image: '', size: 40, label: '', color: tokenColor, disc: true } as const
   const objects = Array.from({ length: count }, (_, at) =>
-    laidOut(at + 1000, 60 + 44 * (at % 20), 60 + 36 * Math.floor(at / 20), 1, token),
+    objectAt(at + 1000, 60 + 44 * (at % 20), 60 + 36 * Math.floor(at / 20), 1, token),
   )
   const table = await controller.tryDoc({ community: '', channel: '' }, { ...emptyDoc, name: 'Bench', objects })
   const place = document.createElement('div')

@@ -19,15 +19,15 @@ import {
   tableText,
 } from '../model/games'
 import { encodeIntent, type GameIntent } from '../model/intents'
-import { readText } from '../model/json'
+import { fromJson } from '../model/json'
 import { type GamePicture, imageOf, type Obj, wholePicture } from '../model/objects'
 import { Subscribers } from '../model/subscribers'
 import { decodeTableView, type TableView } from '../model/table_view'
 
 const askAgainAfterMs = 30_000
 
-const placeOf = ({ community, channel }: RoomKey) => ({ communityId: community, channelId: channel })
-const tableOf = ({ id, room }: TableKey) => ({ ...placeOf(room), tableId: id })
+const roomArgs = ({ community, channel }: RoomKey) => ({ communityId: community, channelId: channel })
+const tableArgs = ({ id, room }: TableKey) => ({ ...roomArgs(room), tableId: id })
 
 /** The pictures of an object: its front and its back, or all cards of a hand. */
 const picturesOf = ({ kind }: Obj) => {
@@ -43,7 +43,7 @@ const readReference = (reference: string) => {
 
 const docFrom = (text: string, assets: readonly core.GameAssetBytes[]) => {
   const bytes = new Map(assets.map((asset) => [asset.name, asset.bytes]))
-  return readText({ read: (sent) => decodeDoc(sent, bytes) }, text)
+  return fromJson({ read: (sent) => decodeDoc(sent, bytes) }, text)
 }
 
 const docText = (doc: BuilderDoc) => JSON.stringify(encodeDoc(doc))
@@ -55,6 +55,7 @@ export class LiveGames extends Owner implements GameController {
   readonly #rooms = new Map<string, RoomView>()
   /** `view` is undefined if the core doesn't know the table. */
   readonly #tables = new Map<string, { readonly key: TableKey; readonly view: TableView | undefined }>()
+  /** By reference. Whole pictures are also stored under their name, for all references to a part of them. */
   readonly #pictures = new Map<string, GamePicture>()
   /** Names of whole pictures that were requested, so that each is fetched only once. */
   readonly #requested = new Set<string>()
@@ -76,7 +77,7 @@ export class LiveGames extends Owner implements GameController {
   }
 
   async importGame(fileName: string, bytes: Uint8Array) {
-    return readText({ read: decodeGameInfo }, await core.gameImport({ fileName, bytes }))
+    return fromJson({ read: decodeGameInfo }, await core.gameImport({ fileName, bytes }))
   }
 
   removeGame(id: string) {
@@ -110,26 +111,29 @@ export class LiveGames extends Owner implements GameController {
   }
 
   async loadSave(room: RoomKey, bytes: Uint8Array) {
-    return this.#opened(room, await core.gameResume({ ...placeOf(room), saveBytes: bytes }))
+    return this.#opened(room, await core.gameResume({ ...roomArgs(room), saveBytes: bytes }))
   }
 
   saveTable(key: TableKey) {
-    return core.gameSave(tableOf(key))
+    return core.gameSave(tableArgs(key))
   }
 
   async join(key: TableKey, watch = false) {
-    await core.gameSeat({ ...tableOf(key), watching: watch })
+    await core.gameSeat({ ...tableArgs(key), watching: watch })
     this.#readTable(key)
   }
 
   async leave(key: TableKey) {
-    await core.gameLeave(tableOf(key))
+    await core.gameLeave(tableArgs(key))
     this.#tables.delete(tableText(key))
   }
 
-  act(key: TableKey, intent: GameIntent, seen: number) {
+  act(key: TableKey, intent: GameIntent, seenSeq: number) {
     try {
-      core.gameAct({ ...tableOf(key), intent: JSON.stringify(Object.assign({ seen }, encodeIntent(intent))) })
+      core.gameAct({
+        ...tableArgs(key),
+        intent: JSON.stringify(Object.assign({ seen: seenSeq }, encodeIntent(intent))),
+      })
     } catch (error) {
       this.#noticeAudience.tell(tableText(key), messageOf(error))
     }
@@ -154,7 +158,7 @@ export class LiveGames extends Owner implements GameController {
   }
 
   room(room: RoomKey) {
-    return this.#rooms.get(roomText(room)) ?? decodeRoomView(room, core.gameRoom(placeOf(room)))
+    return this.#rooms.get(roomText(room)) ?? decodeRoomView(room, core.gameRoom(roomArgs(room)))
   }
 
   roomUpdates(room: RoomKey, listener: Listener<RoomView>) {
@@ -162,31 +166,29 @@ export class LiveGames extends Owner implements GameController {
   }
 
   async watchRoom(room: RoomKey) {
-    await core.gameRoomOpen(placeOf(room))
+    await core.gameRoomOpen(roomArgs(room))
     this.#readRoom(room)
   }
 
   unwatchRoom(room: RoomKey) {
-    return core.gameRoomClose(placeOf(room))
+    return core.gameRoomClose(roomArgs(room))
   }
 
   available(community: string) {
-    const known = this.#availability.get(community)
-    if (known) return known
-    const asked = this.#ask(community)
-    this.#availability.set(community, asked)
-    return asked
+    const answer = this.#availability.get(community) ?? this.#askAvailability(community)
+    this.#availability.set(community, answer)
+    return answer
   }
 
-  async #ask(community: string) {
+  async #askAvailability(community: string) {
     const answer = await core.gameCheck({ communityId: community }).catch(() => false)
     if (!answer) this.after(askAgainAfterMs, () => this.#availability.delete(community))
     return answer
   }
 
   async #start(room: RoomKey, gameId: string, options: { readonly alone?: boolean }) {
-    const asked = { ...placeOf(room), gameId, options: JSON.stringify(options) }
-    return this.#opened(room, await core.gameStart(asked))
+    const id = await core.gameStart({ ...roomArgs(room), gameId, options: JSON.stringify(options) })
+    return this.#opened(room, id)
   }
 
   #opened(room: RoomKey, id: number): TableKey {
@@ -195,28 +197,27 @@ export class LiveGames extends Owner implements GameController {
     return key
   }
 
+  /** A hint is "room", "table" or "notice", then the room, the table's id and a notice's text, separated by colons. */
   #applyHint(hint: string) {
     const [kind, community, channel, id = '', ...text] = hint.split(':')
     if (community === undefined || channel === undefined) return
     const room = { community, channel }
-    if (kind === 'room' || kind === 'closed') this.#readRoom(room)
-    if (kind === 'closed')
-      for (const { key } of [...this.#tables.values()]) if (roomText(key.room) === roomText(room)) this.#readTable(key)
+    if (kind === 'room') this.#readRoom(room)
     if (!/^\d+$/.test(id)) return
     const key = { id: Number(id), room }
-    // others aren't open: reading them would show that the person is there
+    // only tables that are open here: asking for another one would show its people that this person is online
     if (kind === 'table' && this.#tables.has(tableText(key))) this.#readTable(key)
     if (kind === 'notice') this.#noticeAudience.tell(tableText(key), text.join(':'))
   }
 
   #readRoom(room: RoomKey) {
-    const view = decodeRoomView(room, core.gameRoom(placeOf(room)))
+    const view = decodeRoomView(room, core.gameRoom(roomArgs(room)))
     this.#rooms.set(roomText(room), view)
     this.#roomAudience.tell(roomText(room), view)
   }
 
   #readTable(key: TableKey) {
-    const text = core.gameTable(tableOf(key))
+    const text = core.gameTable(tableArgs(key))
     const view = text === undefined ? undefined : decodeTableView(key.room, text, '')
     this.#tables.set(tableText(key), { key, view })
     if (!view) return

@@ -5,7 +5,7 @@ import { seededRandom } from '../model/random'
 import type { TableView } from '../model/table_view'
 import { FakeGames } from './fake_games'
 import { castleSiege } from './samples'
-import { thinking } from './simulated_players'
+import { strategies } from './simulated_players'
 
 const room = { community: 'aaa', channel: 'bbb' }
 const gameOf = (id: string) => builtInGames.find((game) => game.id === id) as GameInfo
@@ -20,7 +20,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a room reports its tables, and a table that the person has left is removed', async () => {
+test('listeners hear of new tables and of changes, and a table that the person has left is removed', async () => {
   const heard: number[] = []
   const stop = games.roomUpdates(room, ({ tables }) => heard.push(tables.length))
   const starting = games.start(room, gameOf('free_cards'))
@@ -47,7 +47,7 @@ test('a room reports its tables, and a table that the person has left is removed
   expect(heard.at(-1)).toBe(1)
 })
 
-test('made and imported games are listed and played', async () => {
+test('games that were built here or imported are listed, and can be played', async () => {
   const made = await games.saveDoc({ ...emptyDoc, name: 'Mine', maxPlayers: 4 })
   expect(made).toMatchObject({ id: 'made-1', bytes: 'vwgame fake 1 Mine\n'.length })
   await games.saveDoc(castleSiege)
@@ -84,7 +84,7 @@ test.each([
   let moves = 0
   for (; moves < longest && !isOver(); moves++) {
     const view = table()
-    const intent = thinking[view.kind]?.(view, chance)
+    const intent = strategies[view.kind]?.(view, chance)
     if (intent) games.act(key, intent, view.seq)
     if (table().seq === view.seq) vi.advanceTimersToNextTimer()
   }

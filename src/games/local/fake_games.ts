@@ -47,7 +47,7 @@ const seatsFor = (kind: GameKind, doc: BuilderDoc | undefined, alone: boolean): 
   }
 }
 
-const latin = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0))
+const bytesOf = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0))
 
 export class FakeGames implements GameController {
   readonly #random = seededRandom(7)
@@ -112,12 +112,12 @@ export class FakeGames implements GameController {
       mine: true,
       icon: 'castle',
     }
-    this.#myGames = [...this.#myGames.filter((known) => known.id !== id), game]
+    this.#myGames = [...this.#myGames.filter((other) => other.id !== id), game]
     return stored
   }
 
   async exportDoc(doc: BuilderDoc) {
-    const parts = [latin(`vwgame fake 1 ${doc.name}\n`), ...doc.assets.map(({ bytes }) => bytes)]
+    const parts = [bytesOf(`vwgame fake 1 ${doc.name}\n`), ...doc.assets.map(({ bytes }) => bytes)]
     const all = new Uint8Array(parts.reduce((size, { length }) => size + length, 0))
     let at = 0
     for (const part of parts) {
@@ -128,7 +128,7 @@ export class FakeGames implements GameController {
   }
 
   async tryDoc(room: RoomKey, doc: BuilderDoc) {
-    return this.#open(this.#newKey(room), 'custom', doc.name, doc, true)
+    return this.#open(this.#newKey(room), 'custom', doc.name, { doc, alone: true })
   }
 
   async start(room: RoomKey, game: GameInfo) {
@@ -141,7 +141,7 @@ export class FakeGames implements GameController {
   }
 
   async saveTable({ id }: TableKey) {
-    return latin(`vwsave fake ${id}`)
+    return bytesOf(`vwsave fake ${id}`)
   }
 
   async join(key: TableKey, watch = false) {
@@ -153,8 +153,8 @@ export class FakeGames implements GameController {
     if (this.#tables.delete(tableText(key))) this.#announce(key)
   }
 
-  act(key: TableKey, intent: GameIntent, seen: number) {
-    this.#find(key)?.act(intent, seen)
+  act(key: TableKey, intent: GameIntent, seenSeq: number) {
+    this.#find(key)?.act(intent, seenSeq)
   }
 
   table(key: TableKey) {
@@ -202,16 +202,16 @@ export class FakeGames implements GameController {
 
   /** Also called by a game's own window: it has another `FakeGames`, which doesn't know the table that the window shows. */
   openTable(key: TableKey, kind: GameKind) {
-    const game = [...builtInGames, ...this.#myGames].find((known) => known.kind === kind)
+    const game = [...builtInGames, ...this.#myGames].find((one) => one.kind === kind)
     return this.#openGame(key, game ?? { id: '', name: '', kind })
   }
 
   #openGame(key: TableKey, { id, kind, name }: Pick<GameInfo, 'id' | 'kind' | 'name'>) {
     const doc = kind === 'custom' ? (this.#docs.get(id) ?? castleSiege) : undefined
-    return this.#open(key, kind, kind === 'dnd' ? name.replaceAll(' campaign', '') : name, doc)
+    return this.#open(key, kind, kind === 'dnd' ? name.replaceAll(' campaign', '') : name, { doc })
   }
 
-  #open(key: TableKey, kind: GameKind, name: string, doc?: BuilderDoc, alone = false) {
+  #open(key: TableKey, kind: GameKind, name: string, { doc, alone = false }: { doc?: BuilderDoc; alone?: boolean }) {
     const setting = { key, kind, name: name || (doc?.name ?? ''), doc, seats: seatsFor(kind, doc, alone) }
     this.#tables.set(tableText(key), new LocalTable(setting, this.#random, (changed) => this.#announce(changed)))
     this.#announce(key)

@@ -6,7 +6,7 @@ import type { Random } from '../model/random'
 import type { Player } from '../model/table_view'
 import type { GameTable, TableSetting } from '../rules/table'
 import { makeTable } from '../rules/tables'
-import { thinking } from './simulated_players'
+import { strategies } from './simulated_players'
 
 export const me: Player = { slot: 1, account: 'me', name: 'Robin' }
 
@@ -57,11 +57,11 @@ export class LocalTable {
   }
 
   join(watch: boolean) {
-    this.#table.join(me, watch)
+    this.#table.join(me, { watching: watch })
   }
 
-  act(intent: GameIntent, seen: number) {
-    this.#try(me.slot, intent, seen)
+  act(intent: GameIntent, seenSeq: number) {
+    this.#try(me.slot, intent, seenSeq)
   }
 
   close() {
@@ -75,9 +75,9 @@ export class LocalTable {
   }
 
   /** Ignores refused moves: the table stays as it was. */
-  #try(slot: number, intent: GameIntent, seen: number) {
+  #try(slot: number, intent: GameIntent, seenSeq: number) {
     try {
-      this.#table.act(slot, intent, seen)
+      this.#table.act(slot, intent, seenSeq)
     } catch (error) {
       if (!(error instanceof CoreError)) throw error
     }
@@ -85,7 +85,7 @@ export class LocalTable {
 
   /** After each change, every simulated player decides again what to do. */
   #wakePlayers() {
-    const think = thinking[this.setting.kind]
+    const think = strategies[this.setting.kind]
     if (!think) return
     for (const player of this.#table.seats) {
       if (!player || player.slot === me.slot) continue

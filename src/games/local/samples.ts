@@ -2,7 +2,7 @@
 import { type BuilderDoc, type BuilderPiece, emptyDoc } from '../model/documents'
 import type { GameInfo } from '../model/games'
 import { tokenColor } from '../model/objects'
-import { laidOut } from '../rules/free_table'
+import { objectAt } from '../rules/free_table'
 
 export const sampleGames: readonly GameInfo[] = [
   {
@@ -64,7 +64,7 @@ const piece = (
 
 const tokens = (firstId: number, firstX: number, y: number, image: string) =>
   [0, 1, 2, 3].map((at) =>
-    laidOut(firstId + at, firstX + 70 * at, y, 3, {
+    objectAt(firstId + at, firstX + 70 * at, y, 3, {
       t: 'token',
       image,
       size: 48,
@@ -88,15 +88,15 @@ export const castleSiege: BuilderDoc = {
     piece('gold', 'chips', 'Gold coins', 1, 0xff6b5a2a, 'coins'),
   ],
   objects: [
-    laidOut(1, 320, 320, 0, {
+    objectAt(1, 320, 320, 0, {
       t: 'board',
       image: 'piece:board',
       w: 560,
       h: 560,
       grid: { hex: false, cell: 80, cols: 7, rows: 7 },
     }),
-    laidOut(2, 680, 100, 2, { t: 'deck', cards: [], back: 'piece:events', up: false }),
-    laidOut(3, 760, 272, 1, { t: 'zone', w: 200, h: 145, rule: { t: 'pile', deck: 2 }, label: 'Discard zone' }),
+    objectAt(2, 680, 100, 2, { t: 'deck', cards: [], back: 'piece:events', up: false }),
+    objectAt(3, 760, 272, 1, { t: 'zone', w: 200, h: 145, rule: { t: 'pile', deck: 2 }, label: 'Discard zone' }),
     ...tokens(10, 330, 70, 'piece:raider'),
     ...tokens(20, 66, 530, 'piece:knight'),
   ],

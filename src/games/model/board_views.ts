@@ -31,7 +31,7 @@ export const CheckersView = shape({
   pieces: byNumber(text()), // square (row × 8 + column) to "w" or "b", upper case once crowned
   blackToMove: flag(true),
   legal: list(list(whole(), 64)), // paths: every square visited, the first one included
-  last: list(whole(), 64),
+  last: list(whole(), 64), // the path of the last move
   black: whole(0),
   white: whole(1),
   result,

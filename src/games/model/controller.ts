@@ -38,8 +38,8 @@ export interface GameController {
   join(key: TableKey, watch?: boolean): Promise<void>
   leave(key: TableKey): Promise<void>
 
-  /** `seen` is the `seq` of the view that the person acted on. If the table refuses, `notices` says why. */
-  act(key: TableKey, intent: GameIntent, seen: number): void
+  /** `seenSeq` is the `seq` of the view that the person acted on. If the table refuses, `notices` says why. */
+  act(key: TableKey, intent: GameIntent, seenSeq: number): void
   table(key: TableKey): TableView | undefined
   tableUpdates(key: TableKey, listener: Listener<TableView>): Stop
   /** Short messages to show at a table, such as why a move was refused. */

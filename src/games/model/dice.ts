@@ -17,6 +17,7 @@ interface DiceResult {
   readonly total: number
 }
 
+/** After the dice may stand which of them count: "kh3" or "k3" keeps the highest three, "dl1" drops the lowest one. */
 const termPattern = /([+-]?)(?:(\d*)d(\d+)(?:(kh|kl|dh|dl|k)(\d+))?|(\d+))/y
 const mostDice = 200
 
@@ -54,18 +55,18 @@ export const rollDice = (terms: readonly DiceTerm[], random: Random): DiceResult
   const rolls: number[] = []
   const dropped: boolean[] = []
   let modifier = 0
-  let counted = 0
+  let diceTotal = 0
   for (const { sign, count, sides, keep = count, keepHigh, constant } of terms) {
     modifier += sign * constant
     const dice = Array.from({ length: count }, () => random.below(sides) + 1)
-    const best = dice.map((value, at) => ({ value, at }))
-    best.sort((one, other) => (keepHigh ? other.value - one.value : one.value - other.value))
-    const kept = new Set(best.slice(0, keep).map(({ at }) => at))
+    const sorted = dice.map((value, at) => ({ value, at }))
+    sorted.sort((one, other) => (keepHigh ? other.value - one.value : one.value - other.value))
+    const kept = new Set(sorted.slice(0, keep).map(({ at }) => at))
     dice.forEach((value, at) => {
       rolls.push(value)
       dropped.push(!kept.has(at))
-      if (kept.has(at)) counted += sign * value
+      if (kept.has(at)) diceTotal += sign * value
     })
   }
-  return { rolls, dropped, modifier, total: modifier + counted }
+  return { rolls, dropped, modifier, total: modifier + diceTotal }
 }

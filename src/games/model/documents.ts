@@ -2,7 +2,7 @@
  * A game that somebody made in the builder: its pictures, the pieces cut from them, and the objects on its table at the start.
  */
 import type { GameAssetBytes } from '../../core_bridge/api/games'
-import { filledText, flag, list, place, requiredText, shape, text, type Value, whole, word } from './json'
+import { coordinate, filledText, flag, list, requiredText, shape, text, type Value, whole, word } from './json'
 import { type GamePicture, imageOf, type Kind, objectList, wholePicture } from './objects'
 
 const sentAsset = shape({
@@ -29,14 +29,14 @@ const BuilderPiece = shape({
   back: filledText, // the picture on the back of its cards
   shuffle: flag(true), // when a game starts
   faceDown: flag(true),
-  dealEach: whole(0, 0, mostCopies),
+  dealEach: whole(0, 0, mostCopies), // cards that each player gets at the start
   color: whole(0xff3a3f48),
   icon: text(),
 })
 export type BuilderPiece = Value<typeof BuilderPiece>
 export type PieceKind = BuilderPiece['kind']
 
-const SeatSpot = shape({ x: place, y: place, color: whole(0xff3ddc97) })
+const SeatSpot = shape({ x: coordinate, y: coordinate, color: whole(0xff3ddc97) })
 
 const parts = {
   id: text(), // empty until it is saved for the first time

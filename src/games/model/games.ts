@@ -1,5 +1,5 @@
 /** The kinds of games, the built-in games, and the rooms and tables where people play. */
-import { filledText, flag, list, readText, requiredText, shape, text, type Value, whole, word } from './json'
+import { filledText, flag, fromJson, list, requiredText, shape, text, type Value, whole, word } from './json'
 
 /** The names of the kinds of tables in JSON and in the arguments of windows. */
 const wireNames = {
@@ -114,8 +114,8 @@ const RoomList = shape({
 
 export const decodeRoomView = (room: RoomKey, json: string): RoomView => ({
   tables:
-    json === '' ? [] : readText(RoomList, json).tables.map(({ id, ...summary }) => ({ key: { id, room }, ...summary })),
+    json === '' ? [] : fromJson(RoomList, json).tables.map(({ id, ...summary }) => ({ key: { id, room }, ...summary })),
 })
 
 export const decodeGameInfo = GameInfo.read
-export const decodeGameInfoList = (json: string) => (json === '' ? [] : readText(list(GameInfo), json))
+export const decodeGameInfoList = (json: string) => (json === '' ? [] : fromJson(list(GameInfo), json))

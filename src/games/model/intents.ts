@@ -1,14 +1,14 @@
 /** What a person asks a table to do. The table decides whether it is allowed. */
 import { CoreError, type Refusal } from '../../core_bridge/native_core'
-import { type Form, filledText, flag, list, place, shape, tagged, text, type Value, whole } from './json'
+import { coordinate, type Form, filledText, flag, list, shape, tagged, text, type Value, whole } from './json'
 import { cellSet, Layer } from './objects'
 
 /** One of these words. Any other is refused, since a default would do something that nobody asked for. */
 const oneOf = <W extends string>(words: readonly W[], refusal: (asked: string) => Refusal): Form<W> => ({
   read(value) {
-    const known = words.find((one) => one === value)
-    if (known === undefined) throw new CoreError(refusal(String(value).slice(0, 100)))
-    return known
+    const word = words.find((one) => one === value)
+    if (word === undefined) throw new CoreError(refusal(String(value).slice(0, 100)))
+    return word
   },
   write: (value) => value,
 })
@@ -28,10 +28,10 @@ const backgammonRequest = oneOf(['roll', 'double'], (asked) => `not a backgammon
 export type BackgammonRequest = Value<typeof backgammonRequest>
 
 const id = whole()
-const at = { x: place, y: place }
+const at = { x: coordinate, y: coordinate }
 
 const intents = {
-  // cards, dice and pieces of free tables
+  // cards, dice and pieces of free tables; `n` and `up` have no effect: always one card is given, and put down face up
   move: shape({ id, ...at, done: flag() }), // false while the object is still being dragged
   flip: shape({ id }),
   rotate: shape({ id, rot: whole() }), // the new rotation

@@ -26,7 +26,7 @@ const isMissing = (value: unknown) => value === undefined || value === null
 const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** To the nearest whole number, halves away from zero. */
+/** To the nearest whole number, halves away from zero. `+ 0` makes -0 an ordinary 0. */
 export const rounded = (value: number) => Math.sign(value) * Math.round(Math.abs(value)) + 0
 
 export const whole = (otherwise = 0, least = -largestNumber, most = largestNumber): Form<number> => ({
@@ -36,7 +36,7 @@ export const whole = (otherwise = 0, least = -largestNumber, most = largestNumbe
 })
 
 /** A coordinate on a table. It has bounds because a single piece far away would make the table endless. */
-export const place = whole(0, -5000, 5000)
+export const coordinate = whole(0, -5000, 5000)
 export const extent = (otherwise = 1) => whole(otherwise, 1, 5000)
 
 export const text = (otherwise = ''): Form<string> => ({
@@ -62,7 +62,7 @@ export const flag = (otherwise = false): Form<boolean> => ({
 
 /** One of a few words; any other gives the default. */
 export const word = <const W extends string>(words: readonly W[], otherwise: W): Form<W> => ({
-  read: (value) => words.find((known) => known === value) ?? otherwise,
+  read: (value) => words.find((one) => one === value) ?? otherwise,
   write: (value) => value,
 })
 
@@ -118,6 +118,7 @@ export const byNumber = <T>(inner: Form<T>) =>
 
 type Forms = Readonly<Record<string, Form<unknown>>>
 type Fields<F> = { readonly [Name in keyof F]: Value<F[Name]> }
+/** The names of the members that can be undefined. `Shaped` lets objects leave them out. */
 type MayBeAbsent<T> = { [Name in keyof T]: undefined extends T[Name] ? Name : never }[keyof T]
 type Shaped<T> = Omit<T, MayBeAbsent<T>> & Partial<Pick<T, MayBeAbsent<T>>>
 type Shape<F> = { readonly [Name in keyof Shaped<Fields<F>>]: Shaped<Fields<F>>[Name] }
@@ -148,9 +149,9 @@ export const tagged = <F extends Forms>(kinds: F, otherwise?: keyof F & string):
   return {
     read(value) {
       if (!isObject(value)) return wrong('entry')
-      const known = formOf(value.t) ? value.t : otherwise
-      const form = formOf(known) ?? wrong('entry')
-      return { t: known, ...form.read(value) } as Tagged<F>
+      const tag = formOf(value.t) ? value.t : otherwise
+      const form = formOf(tag) ?? wrong('entry')
+      return { t: tag, ...form.read(value) } as Tagged<F>
     },
     write: (value) => ({ t: value.t, ...(formOf(value.t)?.write(value as object) as object) }),
   }
@@ -162,7 +163,7 @@ export const converted = <Sent, T>(inner: Form<Sent>, from: (sent: Sent) => T, t
   write: (value) => inner.write(to(value)),
 })
 
-export const readText = <T>(form: Pick<Form<T>, 'read'>, json: string): T => {
+export const fromJson = <T>(form: Pick<Form<T>, 'read'>, json: string): T => {
   let value: unknown
   try {
     value = JSON.parse(json)

@@ -73,7 +73,7 @@ test('a view is the same after writing and reading it', () => {
   expect(decode(encodeTableView(table) as object)).toEqual(table)
 })
 
-test('rooms and games', () => {
+test('unknown kinds of games are custom tables, and rooms and lists of games may be empty', () => {
   expect(kindFromWire('crazyEights')).toBe('custom')
   expect(decodeRoomView(room, '').tables).toEqual([])
   expect(decodeRoomView(room, '{"tables":[{"id":3,"kind":"omaha"}]}').tables).toEqual([
@@ -103,7 +103,7 @@ test('intents are the same after writing and reading them, and unknown ones are 
   for (const [intent, json] of sent) expect(encodeIntent(intent)).toEqual(json)
   expect(decodeIntent({ t: 'move', id: 7, x: 1e300, y: 4.6 })).toEqual({ t: 'move', id: 7, x: 5000, y: 5, done: false })
 
-  for (const [asked, refusal] of [
+  for (const [json, refusal] of [
     [{ t: 'cheat' }, 'missing entry'],
     [{ t: 'constructor' }, 'missing entry'],
     [{ t: 'poker', move: 'peek' }, 'not a poker move: peek'],
@@ -111,7 +111,7 @@ test('intents are the same after writing and reading them, and unknown ones are 
     [{ t: 'fog', cells: Array(10_001).fill(1) }, 'missing list'],
     [{ t: 'formula', formula: '1'.repeat(1001) }, 'missing text'],
   ] as const)
-    expect(() => decodeIntent(asked)).toThrow(refusal)
+    expect(() => decodeIntent(json)).toThrow(refusal)
 })
 
 test('numbers and lists in files are brought into their bounds or refused', () => {
@@ -147,7 +147,7 @@ test('a document comes back as it was stored, without pictures that have no byte
   for (const nothing of ['piece:p1#back', 'piece:p2', 'card:2C']) expect(pieceImage(loaded, nothing)).toBeUndefined()
 })
 
-test('dice formulas', () => {
+test('dice formulas are rolled, and refused if they are malformed or have too many dice', () => {
   const accepted = ['2d20kh1+5', 'd20', '2D20 KH1', '20', '2d6 3', '4d6kh0', '100d6+100d6', '-1d4', '5-2d6', '3d6dh3']
   for (const formula of accepted) expect(parseDiceFormula(formula), formula).toBeDefined()
   const refused = '|2d6d8|2d6+|+|2d|x2d6|0d6|101d6|1d1|1d1001|3d6kh4|3d6dh4|100d6+100d6+1d6|99999999999999999999'

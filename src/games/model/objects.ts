@@ -7,6 +7,7 @@
 import { CoreError } from '../../core_bridge/native_core'
 import {
   converted,
+  coordinate,
   extent,
   type Form,
   flag,
@@ -14,7 +15,6 @@ import {
   list,
   notSent,
   optional,
-  place,
   setOf,
   shape,
   tagged,
@@ -61,7 +61,7 @@ const ZoneRule = tagged(
 export const tokenColor = 0xff6c5ce7
 
 const kinds = {
-  card: shape({ face: optional(text()), back: text('card:back'), up: flag() }),
+  card: shape({ face: optional(text()), back: text('card:back'), up: flag() }), // `up`: the face is visible
   deck: shape({ cards: cardList, back: text('card:back'), up: flag() }), // the last card is the top one
   hand: shape({ owner: whole(), cards: cardList, shown: flag() }), // of a seat; everybody sees its cards if `shown`
   token: shape({
@@ -102,8 +102,8 @@ export type Layer = Value<typeof Layer>
 /** An object on a table. It never changes, but is replaced by a changed copy: `{ ...object, x }`. */
 export const Obj = shape({
   id: whole(),
-  x: place, // of its centre
-  y: place,
+  x: coordinate, // of its centre
+  y: coordinate,
   rot: whole(), // degrees, around its centre
   z: whole(), // objects with a higher one lie on top
   locked: flag(),
@@ -142,12 +142,13 @@ export type ObjOf<Tag> = Obj & { readonly kind: KindOf<Tag> }
 export const isKind = <Tag extends Kind['t']>(object: Obj | undefined, tag: Tag): object is ObjOf<Tag> =>
   object?.kind.t === tag
 
-const heights = 2 ** 29
+/** So many that the `z-index` of the highest level is still below its limit of 2³¹. */
+const zInLevel = 2 ** 29
 
-/** Objects with a higher value are drawn on top. Boards come lowest, then zones, so that everything on them can be reached. */
+/** The object's `z-index`. Boards come lowest, then zones, so that everything on them can be reached. */
 export const heightOf = ({ z, kind }: Obj) => {
-  const layer = kind.t === 'board' ? 0 : kind.t === 'zone' ? 1 : 2
-  return layer * heights + Math.min(Math.max(z, 0), heights - 1)
+  const level = kind.t === 'board' ? 0 : kind.t === 'zone' ? 1 : 2
+  return level * zInLevel + Math.min(Math.max(z, 0), zInLevel - 1)
 }
 
 /** The card or picture that an object shows. */

@@ -29,6 +29,7 @@ export const HandRank = shape({
 })
 export type HandRank = Value<typeof HandRank>
 
+/** What a player did last. */
 export const PokerLast = shape({ move: word(pokerMoves, 'post'), amount: whole() })
 export type PokerLast = Value<typeof PokerLast>
 

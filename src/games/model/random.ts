@@ -14,7 +14,7 @@ export const systemRandom: Random = {
   },
 }
 
-/** The same seed gives the same sequence. */
+/** The same seed gives the same sequence. The algorithm is Mulberry32. */
 export const seededRandom = (seed: number): Random => {
   let state = seed
   const fraction = () => {

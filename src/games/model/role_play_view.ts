@@ -3,7 +3,7 @@ import { flag, list, optional, shape, text, type Value, whole } from './json'
 
 export const InitiativeEntry = shape({
   name: text(),
-  init: whole(),
+  init: whole(), // whoever has more acts earlier in a round
   hp: whole(),
   maxHp: whole(),
   account: optional(text()),
@@ -34,7 +34,7 @@ export const DndView = shape({
   youGm: flag(),
   gmName: text(),
   initiative: list(InitiativeEntry),
-  turn: whole(), // the row whose turn it is
+  turn: whole(), // the row whose turn it is; -1 if this person may not see it
   round: whole(1),
   log: list(DiceRoll),
   pings: list(whole()), // the cells that people point at

@@ -1,7 +1,7 @@
 /** The state of a table as one person may see it. The device that runs the table creates it; screens only read it. */
 import { BackgammonView, CheckersView, ChessView } from './board_views'
 import { kindForm, mostSeats, type RoomKey, type TableKey } from './games'
-import { flag, ifObject, list, readText, shape, text, type Value, whole } from './json'
+import { flag, fromJson, ifObject, list, shape, text, type Value, whole } from './json'
 import { isKind, type Obj, type ObjOf, objectMap } from './objects'
 import { PokerView } from './poker_view'
 import { DndView } from './role_play_view'
@@ -16,7 +16,7 @@ const sent = {
   host: whole(), // slots of the host and of the person whose view this is
   you: whole(),
   seats: list(ifObject(Player), mostSeats), // in order; undefined if a seat is empty
-  gone: list(whole(), mostSeats), // slots of people who have gone but still have their seat
+  gone: list(whole(), mostSeats), // slots of players who aren't connected, but still have their seat
   watchers: list(Player, 1000),
   objects: objectMap,
   seq: whole(), // grows with every change
@@ -42,7 +42,7 @@ export type TableView = Omit<Value<typeof SentView>, 'id'> & {
 export const encodeTableView = ({ key, roomTitle, ...view }: TableView) => SentView.write({ id: key.id, ...view })
 
 export const decodeTableView = (room: RoomKey, json: string, roomTitle: string): TableView => {
-  const { id, ...view } = readText(SentView, json)
+  const { id, ...view } = fromJson(SentView, json)
   return { key: { id, room }, ...view, roomTitle }
 }
 
@@ -52,7 +52,7 @@ export const mySeatIndex = ({ seats, you }: TableView) => {
   return seat < 0 ? undefined : seat
 }
 
-/** Whether a player has gone. Their seat is given to the next person who wants one. */
+/** Whether a player isn't connected any more. Their seat is given to the next person who wants one. */
 export const isGone = ({ gone }: TableView, player: Player | undefined) => !!player && gone.includes(player.slot)
 
 export const hasFreeSeat = (view: TableView) => view.seats.some((player) => !player || isGone(view, player))

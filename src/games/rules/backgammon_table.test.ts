@@ -17,7 +17,7 @@ const positions = (board: BackgammonBoard, dice: readonly number[], found = new 
   return found
 }
 
-test('every first roll leads to the known number of positions, for both sides', () => {
+test('every first roll leads to the published number of positions, for both sides', () => {
   const mirrored = { ...backgammonStart, whiteToMove: false }
   const after = (board: BackgammonBoard, one: number, other: number) =>
     positions(board, one === other ? [one, one, one, one] : [one, other]).size
@@ -53,7 +53,7 @@ test.each([
 
 const rolling = (...dice: number[]) => ({ ...seededRandom(1), below: () => (dice.shift() ?? 1) - 1 })
 
-test('a turn: doubling, rolling, moving, and the other side', () => {
+test('a player doubles, rolls and moves, and then it is the opponent’s turn', () => {
   const { view, act } = openTrial('backgammon', ['Ann', 'Bo'], { random: rolling(6, 5, 2, 2) })
   const table = () => view().backgammon
   expect(() => act({ t: 'bgmove', from: 23, to: 17 })).toThrow()
@@ -86,7 +86,7 @@ test.each([
   expect(view().backgammon).toMatchObject({ whiteToMove: false, rolled: false })
 })
 
-test('the last checker off ends the game', () => {
+test('a player who takes off their last checker wins', () => {
   const { table, view, act } = openTrial('backgammon', ['Ann', 'Bo'], { random: rolling(1, 2) })
   const saved = table.save() as { game: object }
   table.reopen({ ...saved, game: { ...saved.game, ...place({ 0: 1, 18: -1 }, { offWhite: 14 }) } })

@@ -37,7 +37,8 @@ const checkersEach = 15
 const passMs = 2500
 const practicePassMs = 900
 
-const laidOut = new Map([
+/** By point. Numbers above 0 are White's checkers, those below are Black's. */
+const startingCheckers = new Map([
   [23, 2],
   [12, 5],
   [7, 3],
@@ -48,7 +49,7 @@ const laidOut = new Map([
   [18, -5],
 ])
 export const backgammonStart: BackgammonBoard = {
-  points: Array.from({ length: 24 }, (_, point) => laidOut.get(point) ?? 0),
+  points: Array.from({ length: 24 }, (_, point) => startingCheckers.get(point) ?? 0),
   barWhite: 0,
   barBlack: 0,
   offWhite: 0,
@@ -57,27 +58,29 @@ export const backgammonStart: BackgammonBoard = {
 }
 
 /** How many points a checker still has to move until it is off the board. */
-const stepsLeft = (white: boolean, place: number) => {
-  if (place === backgammonOff) return 0
-  if (place === backgammonBar) return 25
-  return white ? place + 1 : 24 - place
+const stepsToGo = (white: boolean, point: number) => {
+  if (point === backgammonOff) return 0
+  if (point === backgammonBar) return 25
+  return white ? point + 1 : 24 - point
 }
-const placeAt = (white: boolean, left: number) => (left <= 0 ? backgammonOff : white ? left - 1 : 24 - left)
+const pointAt = (white: boolean, steps: number) => (steps <= 0 ? backgammonOff : white ? steps - 1 : 24 - steps)
 
+/** All moves that one die allows. */
 const movesWith = ({ points, barWhite, barBlack, whiteToMove: white }: BackgammonBoard, die: number): Move[] => {
-  const own = (place: number) => Math.max(0, (white ? 1 : -1) * (points[place] ?? 0))
-  const isOpen = (place: number) => (white ? -1 : 1) * (points[place] ?? 0) <= 1
+  const checkersOn = (point: number) => Math.max(0, (white ? 1 : -1) * (points[point] ?? 0))
+  const isOpen = (point: number) => (white ? -1 : 1) * (points[point] ?? 0) <= 1
   if ((white ? barWhite : barBlack) > 0) {
-    const entry = placeAt(white, 25 - die)
+    const entry = pointAt(white, 25 - die)
     return isOpen(entry) ? [[backgammonBar, entry]] : []
   }
-  const places = points.map((_, place) => place).filter((place) => own(place) > 0)
-  const farthest = Math.max(...places.map((place) => stepsLeft(white, place)))
-  return places.flatMap((from): Move[] => {
-    const left = stepsLeft(white, from) - die
-    const to = placeAt(white, left)
+  const occupied = points.map((_, point) => point).filter((point) => checkersOn(point) > 0)
+  const farthest = Math.max(...occupied.map((point) => stepsToGo(white, point)))
+  return occupied.flatMap((from): Move[] => {
+    const steps = stepsToGo(white, from) - die
+    const to = pointAt(white, steps)
     if (to !== backgammonOff) return isOpen(to) ? [[from, to]] : []
-    const mayLeave = farthest <= 6 && (left === 0 || stepsLeft(white, from) === farthest)
+    // a die that is higher than necessary takes off the farthest checker only
+    const mayLeave = farthest <= 6 && (steps === 0 || stepsToGo(white, from) === farthest)
     return mayLeave ? [[from, to]] : []
   })
 }
@@ -89,26 +92,26 @@ export const backgammonMoves = (board: BackgammonBoard, dice: readonly number[])
 
 /** The die that a move uses up: the exact one, or the smallest of those that are larger. */
 export const dieFor = ({ whiteToMove }: BackgammonBoard, dice: readonly number[], [from, to]: Move) => {
-  const needed = stepsLeft(whiteToMove, from) - stepsLeft(whiteToMove, to)
+  const needed = stepsToGo(whiteToMove, from) - stepsToGo(whiteToMove, to)
   return Math.min(...dice.filter((die) => die >= needed))
 }
 
 export const afterBackgammonMove = (board: BackgammonBoard, [from, to]: Move): BackgammonBoard => {
   const { whiteToMove: white } = board
-  const one = white ? 1 : -1
+  const checker = white ? 1 : -1
   const points = [...board.points]
   let { barWhite, barBlack, offWhite, offBlack } = board
-  if (from !== backgammonBar) points[from] = (points[from] ?? 0) - one
+  if (from !== backgammonBar) points[from] = (points[from] ?? 0) - checker
   else if (white) barWhite--
   else barBlack--
   if (to === backgammonOff) {
     if (white) offWhite++
     else offBlack++
-  } else if (points[to] === -one) {
-    points[to] = one
+  } else if (points[to] === -checker) {
+    points[to] = checker
     if (white) barBlack++
     else barWhite++
-  } else points[to] = (points[to] ?? 0) + one
+  } else points[to] = (points[to] ?? 0) + checker
   return { points, barWhite, barBlack, offWhite, offBlack, whiteToMove: white }
 }
 
@@ -123,7 +126,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
     return points.length === backgammonStart.points.length
   }
 
-  get #onTurn() {
+  get #seatOnTurn() {
     if (this.state.result) return undefined
     return this.state.whiteToMove ? whiteSeat : blackSeat
   }
@@ -132,8 +135,8 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
     return backgammonMoves(this.state, this.state.dice)
   }
 
-  protected play(seat: number, intent: GameIntent, seen: number) {
-    this.expectTurn(seat, this.#onTurn, seen)
+  protected play(seat: number, intent: GameIntent, seenSeq: number) {
+    this.expectTurn(seat, this.#seatOnTurn, seenSeq)
     if (intent.t === 'bgmove') return this.#move(intent)
     if (intent.t !== 'bgask' || this.state.rolled) throw new CoreError(moveNotAllowed)
     if (intent.request === 'roll') this.#roll()
@@ -159,8 +162,8 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
     const move = this.#moves.find((legal) => legal[0] === from && legal[1] === to)
     if (!move) throw new CoreError(moveNotAllowed)
     const { dice, whiteToMove } = this.state
-    const left = dice.toSpliced(dice.indexOf(dieFor(this.state, dice, move)), 1)
-    this.state = { ...this.state, ...afterBackgammonMove(this.state, move), dice: left }
+    const remaining = dice.toSpliced(dice.indexOf(dieFor(this.state, dice, move)), 1)
+    this.state = { ...this.state, ...afterBackgammonMove(this.state, move), dice: remaining }
     const { offWhite, offBlack } = this.state
     if (offWhite === checkersEach || offBlack === checkersEach)
       this.state = { ...this.state, result: whiteToMove ? '1-0' : '0-1' }
@@ -171,7 +174,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
     this.state = { ...this.state, dice: [], rolled: false, whiteToMove: !this.state.whiteToMove }
   }
 
-  protected override next() {
+  protected override nextStep() {
     const { rolled, rolledAt, result } = this.state
     if (!rolled || result || this.#moves.length > 0) return undefined
     return { at: rolledAt + (this.setting.practice ? practicePassMs : passMs), run: () => this.#pass() }
@@ -179,7 +182,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
 
   protected gameView(seat: number | undefined) {
     const { rolledAt, ...state } = this.state
-    const legal = seat !== undefined && seat === this.#onTurn ? this.#moves : []
+    const legal = seat !== undefined && seat === this.#seatOnTurn ? this.#moves : []
     return { backgammon: { ...state, legal, white: whiteSeat, black: blackSeat } }
   }
 }

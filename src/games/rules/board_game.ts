@@ -1,7 +1,4 @@
-/**
- * A game for two players that ends with a result. After it they can start another one at the same table, with the sides
- * changed.
- */
+/** A game for two players that ends with a result. They can then start another one at the same table, and swap sides for it. */
 import { GameTable } from './table'
 
 export abstract class BoardGame<State extends { readonly result?: string | undefined }> extends GameTable<State> {

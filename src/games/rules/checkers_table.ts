@@ -49,25 +49,26 @@ const step = (square: number, [down = 0, right = 0]: readonly number[], steps: n
 const jumps = (pieces: Pieces, piece: string, path: Path, taken: readonly number[]): readonly Path[] => {
   const [start] = path
   const from = path.at(-1) ?? 0
-  const longer = directionsOf(piece).flatMap((direction) => {
+  const continued = directionsOf(piece).flatMap((direction) => {
     const over = step(from, direction, 1)
     const landing = step(from, direction, 2)
     if (over === undefined || landing === undefined) return []
     const victim = pieces.get(over)
     if (!victim || isBlack(victim) === isBlack(piece) || taken.includes(over)) return []
-    if (pieces.has(landing) && landing !== start) return []
+    if (pieces.has(landing) && landing !== start) return [] // the piece itself has left its first square
     const longerPath = [...path, landing]
     const isCrowned = !isKing(piece) && rowOf(landing) === lastRow(piece)
+    // a piece that is crowned by a capture stops there
     return isCrowned ? [longerPath] : jumps(pieces, piece, longerPath, [...taken, over])
   })
-  return longer.length > 0 || path.length === 1 ? longer : [path]
+  return continued.length > 0 || path.length === 1 ? continued : [path]
 }
 
 export const checkersMoves = (pieces: Pieces, blackToMove: boolean): readonly Path[] => {
-  const own = [...pieces].filter(([, piece]) => isBlack(piece) === blackToMove)
-  const captures = own.flatMap(([square, piece]) => jumps(pieces, piece, [square], []))
+  const movable = [...pieces].filter(([, piece]) => isBlack(piece) === blackToMove)
+  const captures = movable.flatMap(([square, piece]) => jumps(pieces, piece, [square], []))
   if (captures.length > 0) return captures
-  return own.flatMap(([square, piece]) =>
+  return movable.flatMap(([square, piece]) =>
     directionsOf(piece).flatMap((direction) => {
       const to = step(square, direction, 1)
       return to === undefined || pieces.has(to) ? [] : [[square, to]]
@@ -79,13 +80,13 @@ export const afterCheckersMove = (pieces: Pieces, path: Path): Pieces => {
   const [start = 0] = path
   const end = path.at(-1) ?? start
   const piece = pieces.get(start) ?? ''
-  const left = new Map(pieces)
-  left.delete(start)
+  const after = new Map(pieces)
+  after.delete(start)
   path.reduce((from, to) => {
-    if (Math.abs(rowOf(from) - rowOf(to)) === 2) left.delete((from + to) / 2)
+    if (Math.abs(rowOf(from) - rowOf(to)) === 2) after.delete((from + to) / 2)
     return to
   })
-  return left.set(end, rowOf(end) === lastRow(piece) ? piece.toUpperCase() : piece)
+  return after.set(end, rowOf(end) === lastRow(piece) ? piece.toUpperCase() : piece)
 }
 
 export const checkersStart: Pieces = new Map(
@@ -101,26 +102,26 @@ export class CheckersTable extends BoardGame<CheckersState> {
   protected readonly newGame = newGame
   protected state = newGame
 
-  get #onTurn() {
+  get #seatOnTurn() {
     if (this.state.result) return undefined
     return this.state.blackToMove ? blackSeat : whiteSeat
   }
 
-  protected play(seat: number, intent: GameIntent, seen: number) {
-    this.expectTurn(seat, this.#onTurn, seen)
+  protected play(seat: number, intent: GameIntent, seenSeq: number) {
+    this.expectTurn(seat, this.#seatOnTurn, seenSeq)
     const { pieces, blackToMove } = this.state
-    const asked = intent.t === 'checkers' ? intent.path.join() : undefined
-    const path = checkersMoves(pieces, blackToMove).find((legal) => legal.join() === asked)
+    const wanted = intent.t === 'checkers' ? intent.path.join() : undefined
+    const path = checkersMoves(pieces, blackToMove).find((legal) => legal.join() === wanted)
     if (!path) throw new CoreError(moveNotAllowed)
-    const left = afterCheckersMove(pieces, path)
-    const isOver = checkersMoves(left, !blackToMove).length === 0
+    const after = afterCheckersMove(pieces, path)
+    const isOver = checkersMoves(after, !blackToMove).length === 0
     const result = blackToMove ? '0-1' : '1-0'
-    this.state = { pieces: left, blackToMove: !blackToMove, last: path, result: isOver ? result : undefined }
+    this.state = { pieces: after, blackToMove: !blackToMove, last: path, result: isOver ? result : undefined }
   }
 
   protected gameView(seat: number | undefined) {
     const { pieces, blackToMove } = this.state
-    const legal = seat !== undefined && seat === this.#onTurn ? checkersMoves(pieces, blackToMove) : []
+    const legal = seat !== undefined && seat === this.#seatOnTurn ? checkersMoves(pieces, blackToMove) : []
     return { checkers: { ...this.state, legal, black: blackSeat, white: whiteSeat } }
   }
 }

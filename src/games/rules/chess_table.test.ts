@@ -14,6 +14,7 @@ const open = (practice = true) => {
       trial.act({ t: 'chess', from, to, promotion }, chess()?.whiteToMove ? 1 : 2)
     }
   }
+  /** Continues from this position. */
   const from = (fen: string) => {
     const saved = trial.table.save() as { game: object }
     trial.table.reopen({ ...saved, game: { ...saved.game, positions: [fen], san: fen.includes(' b ') ? ['…'] : [] } })
@@ -63,7 +64,7 @@ test('clocks run from the first move on and end a game between people only', () 
   }
 })
 
-test('a clock stands while its player isn’t there', () => {
+test('a clock stops while its player isn’t there', () => {
   const { table, play, chess, view } = open(false)
   const [, bo] = view().seats
   if (!bo) throw new Error('nobody sits there')
@@ -76,7 +77,7 @@ test('a clock stands while its player isn’t there', () => {
   table.markGone(bo.slot)
   vi.advanceTimersByTime(700_000)
   expect(chess()).toMatchObject({ blackMs: 590_000, runningSince: undefined })
-  table.join(bo, true)
+  table.join(bo, { watching: true })
   play('e7e5')
   expect(chess()).toMatchObject({ blackMs: 595_000, runningSince: Date.now() })
 })
@@ -108,7 +109,7 @@ test('draws are offered to the opponent, moves are taken back in practice', () =
   expect(live.chess()?.result).toBe('0-1')
 })
 
-test('a move counts though the opponent has just offered a draw, and two players who start the next game start only one', () => {
+test('a move counts although the opponent has just offered a draw, and if both players start the next game, there is only one', () => {
   const { table, act, play, chess, view } = open(false)
   const { seq } = view()
   act({ t: 'chessask', request: 'offerDraw' }, 2)

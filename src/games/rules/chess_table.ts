@@ -9,7 +9,7 @@ import { type ChessRequest, type GameIntent, type IntentOf, moveNotAllowed } fro
 import { type Form, list, optional, shape, text, type Value, whole } from '../model/json'
 import { BoardGame } from './board_game'
 
-const longestGame = 10_000
+const mostMoves = 10_000
 
 const position: Form<string> = {
   read(value) {
@@ -21,8 +21,8 @@ const position: Form<string> = {
 }
 
 const ChessState = shape({
-  positions: list(position, longestGame), // as FEN; the last one is the present position
-  san: list(text(), longestGame),
+  positions: list(position, mostMoves), // as FEN; the last one is the present position
+  san: list(text(), mostMoves),
   lastFrom: optional(text()),
   lastTo: optional(text()),
   whiteMs: whole(),
@@ -73,7 +73,7 @@ export class ChessTable extends BoardGame<ChessState> {
     return this.state.san.length % 2 === 0
   }
 
-  get #onTurn() {
+  get #seatOnTurn() {
     if (this.state.result) return undefined
     return this.#whiteToMove ? whiteSeat : blackSeat
   }
@@ -82,11 +82,11 @@ export class ChessTable extends BoardGame<ChessState> {
     this.state = { ...this.state, ...changes }
   }
 
-  protected play(seat: number, intent: GameIntent, seen: number) {
+  protected play(seat: number, intent: GameIntent, seenSeq: number) {
     if (intent.t === 'chess') {
-      this.expectTurn(seat, this.#onTurn, seen)
+      this.expectTurn(seat, this.#seatOnTurn, seenSeq)
       this.#move(seat, intent)
-    } else if (intent.t === 'chessask' && !this.state.result) this.#ask(seat, intent.request)
+    } else if (intent.t === 'chessask' && !this.state.result) this.#answerRequest(seat, intent.request)
     else throw new CoreError(moveNotAllowed)
   }
 
@@ -107,21 +107,25 @@ export class ChessTable extends BoardGame<ChessState> {
     })
     if (position.isCheckmate()) this.#end(wins(seat))
     else if (position.isStalemate()) this.#end('1/2-1/2')
-    this.peopleChanged()
+    this.#startOrStopClock()
   }
 
-  /** The clock runs after White's first move, and only while the player whose turn it is is there. */
   protected override peopleChanged() {
+    this.#startOrStopClock()
+  }
+
+  /** The clock runs after White's first move, and only while the player whose turn it is hasn't gone. */
+  #startOrStopClock() {
     const { san, runningSince } = this.state
-    const runs = san.length > 0 && this.#onTurn !== undefined && this.isThere(this.#onTurn)
+    const runs = san.length > 0 && this.#seatOnTurn !== undefined && this.isThere(this.#seatOnTurn)
     if (runs && runningSince === undefined) this.#set({ runningSince: this.now })
     if (!runs) this.#set({ ...this.#clocks(0), runningSince: undefined })
   }
 
-  /** The clock of the player whose turn it is, as it stands now. If it was running, it gets `more` milliseconds. */
-  #clocks(more: number) {
+  /** The clock of the player whose turn it is, as it stands now. If it was running, it gets `bonusMs` more. */
+  #clocks(bonusMs: number) {
     const { whiteMs, blackMs, runningSince } = this.state
-    const change = runningSince === undefined ? 0 : more - (this.now - runningSince)
+    const change = runningSince === undefined ? 0 : bonusMs - (this.now - runningSince)
     return this.#whiteToMove ? { whiteMs: whiteMs + change } : { blackMs: blackMs + change }
   }
 
@@ -129,19 +133,19 @@ export class ChessTable extends BoardGame<ChessState> {
     this.#set({ result, runningSince: undefined, drawOfferedBy: undefined, undoAsked: undefined })
   }
 
-  #ask(seat: number, request: ChessRequest) {
+  #answerRequest(seat: number, request: ChessRequest) {
     const { drawOfferedBy } = this.state
-    const isOffered = drawOfferedBy !== undefined && drawOfferedBy !== seat
+    const hasOpponentOffered = drawOfferedBy !== undefined && drawOfferedBy !== seat
     switch (request) {
       case 'resign':
         return this.#end(wins(opponentOf(seat)))
       case 'offerDraw':
-        return isOffered ? this.#end('1/2-1/2') : this.#set({ drawOfferedBy: seat })
+        return hasOpponentOffered ? this.#end('1/2-1/2') : this.#set({ drawOfferedBy: seat })
       case 'acceptDraw':
-        if (isOffered) return this.#end('1/2-1/2')
+        if (hasOpponentOffered) return this.#end('1/2-1/2')
         break
       case 'declineDraw':
-        if (isOffered) return this.#set({ drawOfferedBy: undefined })
+        if (hasOpponentOffered) return this.#set({ drawOfferedBy: undefined })
         break
       case 'askUndo':
         if (!this.setting.practice) throw new CoreError("Taking back moves isn't part of this chess game.")
@@ -153,7 +157,7 @@ export class ChessTable extends BoardGame<ChessState> {
   /** Takes back one or two moves, so that it is the turn of the player who asked. */
   #takeBack(seat: number) {
     const { positions, san } = this.state
-    const count = Math.min(san.length, seat === this.#onTurn ? 2 : 1)
+    const count = Math.min(san.length, seat === this.#seatOnTurn ? 2 : 1)
     this.#set({
       positions: positions.slice(0, positions.length - count),
       san: san.slice(0, san.length - count),
@@ -163,14 +167,14 @@ export class ChessTable extends BoardGame<ChessState> {
     })
   }
 
-  protected override next() {
+  protected override nextStep() {
     const { undoAsked, result, runningSince, whiteMs, blackMs } = this.state
     if (result) return undefined
     if (undoAsked) return { at: undoAsked.grantedAt, run: () => this.#takeBack(undoAsked.by) }
     if (this.setting.practice || runningSince === undefined) return undefined
     const loser = this.#whiteToMove ? whiteSeat : blackSeat
-    const left = this.#whiteToMove ? whiteMs : blackMs
-    return { at: runningSince + left, run: () => this.#loseOnTime(loser) }
+    const remainingMs = this.#whiteToMove ? whiteMs : blackMs
+    return { at: runningSince + remainingMs, run: () => this.#loseOnTime(loser) }
   }
 
   #loseOnTime(loser: number) {
@@ -190,7 +194,7 @@ export class ChessTable extends BoardGame<ChessState> {
       }),
     )
     const legal = new Map<string, string[]>()
-    if (seat !== undefined && seat === this.#onTurn)
+    if (seat !== undefined && seat === this.#seatOnTurn)
       for (const { from, to } of position.moves({ verbose: true })) {
         const targets = legal.get(from) ?? []
         if (!targets.includes(to)) legal.set(from, [...targets, to]) // a promotion is listed once for each piece

@@ -5,26 +5,24 @@ import { isKind, type Kind, type Obj } from '../model/objects'
 import { shuffleList } from './cards'
 import { FreeTable, hasRoom, isHandId } from './free_table'
 
-/**
- * Some ids are reserved for hands. Objects of the document that use them get other ids, and `pointing` updates what refers to
- * them.
- */
-const numbersFor = (objects: readonly Obj[]) => {
+/** Some ids are reserved for hands. Objects of the document that use them get others. */
+const newIdsFor = (objects: readonly Obj[]) => {
   let next = Math.max(0, ...objects.map(({ id }) => id))
-  const numbers = new Map<number, number>()
+  const newIds = new Map<number, number>()
   for (const { id } of objects) {
     if (!isHandId(id)) continue
     do next++
     while (isHandId(next))
-    numbers.set(id, next)
+    newIds.set(id, next)
   }
-  return (id: number) => numbers.get(id) ?? id
+  return (id: number) => newIds.get(id) ?? id
 }
 
-const pointing = (kind: Kind, numberOf: (id: number) => number): Kind => {
-  if (kind.t === 'fog') return { ...kind, board: numberOf(kind.board) }
+/** Has an object refer to others by their new ids. */
+const withNewIds = (kind: Kind, newIdOf: (id: number) => number): Kind => {
+  if (kind.t === 'fog') return { ...kind, board: newIdOf(kind.board) }
   if (kind.t === 'zone' && kind.rule.t === 'pile')
-    return { ...kind, rule: { ...kind.rule, deck: numberOf(kind.rule.deck) } }
+    return { ...kind, rule: { ...kind.rule, deck: newIdOf(kind.rule.deck) } }
   return kind
 }
 
@@ -36,13 +34,13 @@ export class CustomTable extends FreeTable {
   protected override begin() {
     const doc = this.#doc
     const objects = doc.objects.filter(({ kind }) => kind.t !== 'hand')
-    const numberOf = numbersFor(objects)
+    const newIdOf = newIdsFor(objects)
     this.layHands()
     this.lay(
       objects.map((object) => ({
         ...object,
-        id: numberOf(object.id),
-        kind: startingKind(doc, pointing(object.kind, numberOf)),
+        id: newIdOf(object.id),
+        kind: startingKind(doc, withNewIds(object.kind, newIdOf)),
       })),
     )
     // checked before any card is dealt, since a file may have thousands of decks

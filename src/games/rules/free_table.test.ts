@@ -4,7 +4,7 @@ import { type BuilderDoc, emptyDoc } from '../model/documents'
 import type { GameKind } from '../model/games'
 import type { GameIntent } from '../model/intents'
 import { type Kind, type Obj, tokenColor } from '../model/objects'
-import { backOf, laidOut } from './free_table'
+import { backOf, objectAt } from './free_table'
 import { makeTable } from './tables'
 
 const open = (kind: GameKind, doc?: BuilderDoc) => {
@@ -16,7 +16,8 @@ const open = (kind: GameKind, doc?: BuilderDoc) => {
 
 const hidden = (count: number) => Array(count).fill(undefined)
 
-test('crazy eights is dealt, and hands are seen by those who hold them alone', () => {
+// ids of objects: 1 is the deck, 100 is Ann's hand, 101 is Bo's
+test('crazy eights deals five cards to each player, who alone sees them', () => {
   const { table, kindOf, act } = open('crazyEights')
   expect(kindOf(1)).toMatchObject({ t: 'deck', cards: hidden(41) })
   expect(kindOf(2)).toMatchObject({ t: 'card', up: true, face: expect.stringMatching(/^card:..$/) })
@@ -38,7 +39,7 @@ test('crazy eights is dealt, and hands are seen by those who hold them alone', (
   expect(kindOf(1)).toMatchObject({ cards: hidden(41) })
 })
 
-test('a card goes from the deck over the table into a hand, back out and onto the deck', () => {
+test('a card goes from the deck to the table, into a hand, back to the table and onto the deck', () => {
   const { kindOf, act, objects } = open('freeCards')
   const last = () => objects().at(-1) as Obj
   act({ t: 'take', deck: 1, x: 10, y: 20, up: true })
@@ -135,11 +136,11 @@ test('a game from the builder fills its decks, leaves the ids of hands free, and
     ...emptyDoc,
     pieces: [{ ...piece, id: 'p1', kind: 'cards', count: 10 }],
     objects: [
-      laidOut(101, 0, 0, 0, { t: 'deck', cards: [], back: 'piece:p1', up: false }),
-      laidOut(3, 500, 500, 0, { t: 'zone', w: 100, h: 100, label: '', rule: { t: 'pile', deck: 101 } }),
-      laidOut(4, 800, 500, 0, { t: 'zone', w: 100, h: 100, label: '', rule: { t: 'snap', step: 50 } }),
-      laidOut(5, 0, 0, 0, token),
-      laidOut(100, 0, 0, 0, { t: 'hand', owner: 1, cards: ['card:AS'], shown: true }),
+      objectAt(101, 0, 0, 0, { t: 'deck', cards: [], back: 'piece:p1', up: false }),
+      objectAt(3, 500, 500, 0, { t: 'zone', w: 100, h: 100, label: '', rule: { t: 'pile', deck: 101 } }),
+      objectAt(4, 800, 500, 0, { t: 'zone', w: 100, h: 100, label: '', rule: { t: 'snap', step: 50 } }),
+      objectAt(5, 0, 0, 0, token),
+      objectAt(100, 0, 0, 0, { t: 'hand', owner: 1, cards: ['card:AS'], shown: true }),
     ],
   }
   const { table, kindOf, act } = open('custom', doc)
@@ -161,7 +162,7 @@ test('a game from the builder fills its decks, leaves the ids of hands free, and
   const huge = { ...doc, pieces: [{ ...piece, id: 'p1', kind: 'cards' as const, count: 999 }] }
   expect(() => open('custom', huge)).toThrow('too large')
   const decks = Array.from({ length: 900 }, (_, id) =>
-    laidOut(id, 0, 0, 0, { t: 'deck', cards: [], back: 'piece:p1', up: false }),
+    objectAt(id, 0, 0, 0, { t: 'deck', cards: [], back: 'piece:p1', up: false }),
   )
   const endless = { ...piece, id: 'p1', kind: 'cards' as const, count: 400, dealEach: 400 }
   expect(() => open('custom', { ...doc, pieces: [endless], objects: decks })).toThrow('too large')

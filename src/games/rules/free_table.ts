@@ -25,12 +25,12 @@ type FreeState = Value<typeof FreeState>
 
 type Card = string | undefined
 
-const firstHand = 100
-const lastHand = 109
-export const isHandId = (id: number) => id >= firstHand && id <= lastHand
+const firstHandId = 100
+const lastHandId = 109
+export const isHandId = (id: number) => id >= firstHandId && id <= lastHandId
 
 /** An object as it lies on a new table. */
-export const laidOut = (id: number, x: number, y: number, z: number, kind: Kind): Obj => ({
+export const objectAt = (id: number, x: number, y: number, z: number, kind: Kind): Obj => ({
   id,
   x,
   y,
@@ -67,13 +67,13 @@ const withHidden = (kind: Kind, replace: (card: Card) => Card): Kind => {
  */
 const concealed = new WeakMap<Obj, Obj>()
 const conceal = (object: Obj) => {
-  let known = concealed.get(object)
-  if (!known) {
+  let result = concealed.get(object)
+  if (!result) {
     const kind = withHidden(object.kind, () => undefined)
-    known = kind === object.kind ? object : { ...object, kind }
-    concealed.set(object, known)
+    result = kind === object.kind ? object : { ...object, kind }
+    concealed.set(object, result)
   }
-  return known
+  return result
 }
 
 /** Whether the table is below its limit of objects. Cards in decks and hands count too, since each may be put on the table. */
@@ -95,7 +95,7 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   protected override isComplete(state: FreeState) {
-    return hasRoom(state) && this.seats.every((_, seat) => isKind(state.objects.get(firstHand + seat), 'hand'))
+    return hasRoom(state) && this.seats.every((_, seat) => isKind(state.objects.get(firstHandId + seat), 'hand'))
   }
 
   /** Decks are shuffled for the file, so that nobody can load it to learn which cards come next at this table. */
@@ -111,10 +111,10 @@ export class FreeTable extends GameTable<FreeState> {
   protected override peopleChanged() {
     const { awaited } = this.state
     const isBack = (slot: number) => this.playing.some((player) => player.slot === slot)
-    // a second player of that table is there, so nobody can look at its hidden cards alone
-    const isSeen = awaited.some((slot) => slot !== this.setting.host && isBack(slot))
-    const still = isSeen ? [] : awaited.filter((slot) => this.seatOf(slot) !== undefined && !isBack(slot))
-    if (still.length < awaited.length) this.state = { ...this.state, awaited: still }
+    // a second player of the saved table is back, so nobody can look at its hidden cards alone
+    const hasWitness = awaited.some((slot) => slot !== this.setting.host && isBack(slot))
+    const stillAway = hasWitness ? [] : awaited.filter((slot) => this.seatOf(slot) !== undefined && !isBack(slot))
+    if (stillAway.length < awaited.length) this.state = { ...this.state, awaited: stillAway }
   }
 
   /**
@@ -143,23 +143,24 @@ export class FreeTable extends GameTable<FreeState> {
   /** Shuffles the hidden cards of each pile. `pileOf` names the pile of a card; cards without one stay where they are. */
   #withMixedCards(pileOf: (object: Obj, card: Card) => string | undefined) {
     const piles = new Map<string, Card[]>()
-    const exchange = (change: (pile: Card[], card: Card) => Card) =>
+    const replaceCards = (replace: (pile: Card[], card: Card) => Card) =>
       [...this.state.objects.values()].map((object) => {
         const kind = withHidden(object.kind, (card) => {
           const name = pileOf(object, card)
           if (name === undefined) return card
           const pile = piles.get(name) ?? []
           piles.set(name, pile)
-          return change(pile, card)
+          return replace(pile, card)
         })
         return kind === object.kind ? object : { ...object, kind }
       })
-    exchange((pile, card) => {
+    // the first run only collects the cards; the second one puts them back in their new order
+    replaceCards((pile, card) => {
       pile.push(card)
       return card
     })
     for (const pile of piles.values()) shuffleList(pile, this.setting.random)
-    return new Map(exchange((pile) => pile.pop()).map((object) => [object.id, object]))
+    return new Map(replaceCards((pile) => pile.pop()).map((object) => [object.id, object]))
   }
 
   protected override begin() {
@@ -167,31 +168,31 @@ export class FreeTable extends GameTable<FreeState> {
     if (this.setting.kind === 'freeDice') return this.#layDice()
     const cards = standardDeck()
     shuffleList(cards, this.setting.random)
-    const deck = laidOut(1, 460, 240, 1, { t: 'deck', cards, back: 'card:back', up: false })
+    const deck = objectAt(1, 460, 240, 1, { t: 'deck', cards, back: 'card:back', up: false })
     this.lay([deck])
     if (this.setting.kind === 'crazyEights') {
       this.dealStartingHands(1, 5)
       const face = this.#takeTop(1)
-      this.lay([laidOut(2, 580, 240, 2, { t: 'card', face, back: 'card:back', up: true })])
+      this.lay([objectAt(2, 580, 240, 2, { t: 'card', face, back: 'card:back', up: true })])
     }
   }
 
   #layDice() {
     const die = (id: number, x: number, y: number, sides: number, value: number) =>
-      laidOut(id, x, y, 2, { t: 'die', sides, value })
+      objectAt(id, x, y, 2, { t: 'die', sides, value })
     this.lay([
       ...[1, 2, 3, 4, 5].map((value) => die(value, 310 + 70 * value, 260, 6, value)),
       die(6, 380, 360, 20, 20),
       die(7, 460, 360, 8, 8),
-      laidOut(8, 560, 380, 1, { t: 'chips', amount: 500, owner: 0 }),
-      laidOut(9, 120, 120, 0, { t: 'counter', value: 0, label: 'Score' }),
+      objectAt(8, 560, 380, 1, { t: 'chips', amount: 500, owner: 0 }),
+      objectAt(9, 120, 120, 0, { t: 'counter', value: 0, label: 'Score' }),
     ])
   }
 
   protected layHands() {
     this.put(
       this.seats.map((_, seat) => ({
-        ...laidOut(firstHand + seat, 0, 0, 0, { t: 'hand', owner: seat, cards: [], shown: false }),
+        ...objectAt(firstHandId + seat, 0, 0, 0, { t: 'hand', owner: seat, cards: [], shown: false }),
         locked: true,
       })),
     )
@@ -228,7 +229,7 @@ export class FreeTable extends GameTable<FreeState> {
   }
 
   #hand(seat: number) {
-    return this.#findKind(firstHand + seat, 'hand')
+    return this.#findKind(firstHandId + seat, 'hand')
   }
 
   #setHand(seat: number, cards: readonly Card[]) {
@@ -281,10 +282,10 @@ export class FreeTable extends GameTable<FreeState> {
     return highest + 1
   }
 
-  #putCard(face: Card, x: number, y: number, back: string, up = true) {
+  #putCard({ face, back, up = true }: { face: Card; back: string; up?: boolean }, x: number, y: number) {
     let id = this.state.nextId
     while (isHandId(id)) id++
-    this.put([laidOut(id, x, y, this.#topZ(), { t: 'card', face, back, up })])
+    this.put([objectAt(id, x, y, this.#topZ(), { t: 'card', face, back, up })])
     this.state = { ...this.state, nextId: id + 1 }
   }
 
@@ -320,7 +321,7 @@ export class FreeTable extends GameTable<FreeState> {
       case 'take': {
         const { back, cards } = this.#findKind(intent.deck, 'deck').kind
         if (cards.length === 0) throw new CoreError('no such card')
-        return this.#putCard(this.#takeTop(intent.deck), intent.x, intent.y, back)
+        return this.#putCard({ face: this.#takeTop(intent.deck), back }, intent.x, intent.y)
       }
       case 'tohand': {
         this.#mixUnseenCards()
@@ -333,7 +334,7 @@ export class FreeTable extends GameTable<FreeState> {
         if (intent.index < 0 || intent.index >= cards.length) throw new CoreError('no such card')
         const face = cards[intent.index]
         this.#setHand(seat, cards.toSpliced(intent.index, 1))
-        return this.#putCard(face, intent.x, intent.y, backOf(face))
+        return this.#putCard({ face, back: backOf(face) }, intent.x, intent.y)
       }
       default:
         throw new CoreError(moveNotAllowed)
@@ -362,7 +363,7 @@ export class FreeTable extends GameTable<FreeState> {
     this.put([{ ...object, ...this.#snapped(x, y) }])
   }
 
-  /** The deck onto which a card goes that is dropped here: one that lies here, or the one of a zone that collects cards. */
+  /** The deck that gets a card which is dropped here: a deck at this point, or that of a zone which collects cards. */
   #deckAt(x: number, y: number) {
     for (const object of this.state.objects.values())
       if (isKind(object, 'deck') && Math.abs(object.x - x) < 30 && Math.abs(object.y - y) < 40) return object
@@ -403,7 +404,7 @@ export class FreeTable extends GameTable<FreeState> {
         (object): object is ObjOf<'deck'> => isKind(object, 'deck') && object.kind.back === back,
       )
       if (deck) this.#setDeck(deck, { cards: [card, ...deck.kind.cards] })
-      else this.#putCard(card, 460, 240, back, false)
+      else this.#putCard({ face: card, back, up: false }, 460, 240)
     }
     if (cards.length > 0) this.state = { ...this.state, objects: this.#shuffledDecks() }
   }
@@ -411,8 +412,8 @@ export class FreeTable extends GameTable<FreeState> {
   protected gameView(seat: number | undefined) {
     const objects = new Map<number, Obj>()
     for (const [id, object] of this.state.objects) {
-      const own = isKind(object, 'hand') && object.kind.owner === seat
-      objects.set(id, own ? object : conceal(object))
+      const isOwnHand = isKind(object, 'hand') && object.kind.owner === seat
+      objects.set(id, isOwnHand ? object : conceal(object))
     }
     return { objects }
   }

@@ -4,7 +4,7 @@ import { bestScore, combinations, compareScores, handRankOf, handScore } from '.
 
 const cards = (text: string) => text.split(' ').map((card) => `card:${card}`)
 
-test('all hands of five cards fall into the known classes', () => {
+test('there are as many hands of each category, and as many different scores, as mathematics says', () => {
   const categories = Array(9).fill(0)
   const classes = new Set<number>()
   for (const hand of combinations(standardDeck(), 5)) {
@@ -25,7 +25,7 @@ test.each([
   expect(handScore(cards(hand))).toEqual(score)
 })
 
-test('the best hand, and what it is called', () => {
+test('a player’s best hand is found and named', () => {
   const board = cards('2H 9C TD JS QC')
   expect(bestScore(cards('KD KS'), board, false)).toEqual([4, 11])
   expect(bestScore(cards('AH KH 7H 6H'), cards('2H 9C TD JS 3C'), true)).toEqual([0, 12, 11, 9, 8, 7])

@@ -1,11 +1,13 @@
 /**
- * Compares poker hands. A score starts with the hand's category, followed by the ranks that decide, the most important first.
+ * Compares poker hands. A score starts with the hand's category, as its position in `handCategories`. The ranks that decide
+ * follow, the most important first.
  */
 import { type HandRank, handCategories } from '../model/poker_view'
 import { ranks } from './cards'
 
 export type Score = readonly number[]
 
+// a card is a text such as "card:QD"
 const rankOf = (card: string) => ranks.indexOf(card.charAt(5))
 const suitOf = (card: string) => card.charAt(6)
 const highestFirst = (one: number, other: number) => other - one
@@ -29,7 +31,7 @@ export const handScore = (cards: readonly string[]): Score => {
 
   const [highest = 0, next = 0, , , lowest = 0] = values
   const isFlush = cards.every((card) => suitOf(card) === suitOf(cards[0] ?? ''))
-  const isWheel = highest === 12 && next === 3
+  const isWheel = highest === 12 && next === 3 // ace, 2, 3, 4 and 5, where the ace counts as 1
   const isStraight = groups.length === 5 && (highest - lowest === 4 || isWheel)
   const top = isWheel ? next : highest
 
@@ -63,6 +65,7 @@ export const bestScore = (hole: readonly string[], board: readonly string[], oma
     if (!best || compareScores(score, best) > 0) best = score
   }
   if (best) return best
+  // before the flop there are fewer than five cards
   const values = [...hole, ...board].map(rankOf).sort(highestFirst)
   const [highest = 0, next] = values
   return highest === next ? [1, highest] : [0, ...values]

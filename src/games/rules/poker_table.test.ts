@@ -28,7 +28,7 @@ const open = (people = 6, kind: 'holdem' | 'omaha' = 'holdem', seed = 7) => {
   return { ...trial, poker, act, stacks, chips }
 }
 
-test('the first hand: blinds, turns, the big blind’s option, the flop', () => {
+test('blinds are posted, everybody may act, the big blind last, and then the flop is dealt', () => {
   const { poker, act } = open()
   expect(poker()).toMatchObject({ hand: 37, button: 0, toAct: 3, street: 'preflop', toCall: 20, minRaiseTo: 40 })
   expect(poker().players.get(1)).toMatchObject({ bet: 10, stack: 1990, last: { move: 'post', amount: 10 } })
@@ -78,7 +78,7 @@ test('a player whose time runs out checks, or folds if they would have to pay', 
   expect([0, 1, 2].map((seat) => poker().players.get(seat)?.last?.move)).toEqual(['post', undefined, 'post'])
 })
 
-test('side pots, and the rest of the board is dealt when nobody can bet any more', () => {
+test('when nobody can bet any more, there are side pots, and the rest of the board is dealt', () => {
   const { poker, act, stacks, chips } = open(3)
   stacks(100, 300, 300)
   expect(poker()).toMatchObject({ button: 1, toAct: 1 })
@@ -93,7 +93,7 @@ test('side pots, and the rest of the board is dealt when nobody can bet any more
   expect(chips().reduce((sum, stack) => sum + stack)).toBe(700)
 })
 
-test('Omaha is bet up to the pot', () => {
+test('in Omaha nobody can bet more than the pot', () => {
   const { poker, act } = open(3, 'omaha')
   expect(poker(1)).toMatchObject({ minRaiseTo: 40, maxRaiseTo: 70, omaha: true })
   act('allIn')
@@ -107,7 +107,7 @@ test('a player who leaves folds and loses their bets, and has their other chips 
   expect(poker(2).players.get(1)?.stack).toBe(2500)
   vi.advanceTimersByTime(4000)
   expect(poker(2).players.get(1)?.status).toBe('waiting')
-  table.join({ slot: 3, account: 'new', name: '' }, true)
+  table.join({ slot: 3, account: 'new', name: '' }, { watching: true })
   table.join({ slot: 1, account: 'p0', name: '' })
   expect(view(1).seats[0]?.account).toBe('p0')
   expect(poker().log).toHaveLength(2)
@@ -128,7 +128,7 @@ test('a player who has gone folds at once, gets no cards and keeps their chips',
   vi.advanceTimersByTime(4000)
   // a player who is alone waits, and hasn't won the game
   expect(view(3)).toMatchObject({ over: false, gone: [1, 2], poker: { toAct: undefined } })
-  table.join({ slot: 1, account: 'p0', name: 'p0' }, true)
+  table.join({ slot: 1, account: 'p0', name: 'p0' }, { watching: true })
   expect(poker().players.get(0)?.hole).toHaveLength(2)
   table.join({ slot: 4, account: 'new', name: 'new' })
   expect(view(4).seats.map((player) => player?.slot)).toEqual([1, 4, 3])

@@ -78,7 +78,7 @@ export class PokerTable extends GameTable<PokerState> {
     phase: 'waiting',
     phaseEndsAt: 0,
     toAct: 0,
-    hand: this.setting.practice ? 36 : 0,
+    hand: this.setting.practice ? 36 : 0, // simulated players seem to have played for a while
     button: this.seats.length - 1,
     deck: [],
     board: [],
@@ -120,8 +120,8 @@ export class PokerTable extends GameTable<PokerState> {
   readonly #scoreOf = (seat: number): Score => {
     const { hole } = this.#seat(seat)
     const { board } = this.state
-    const known = this.#scores.get(hole)
-    if (known?.board === board) return known.score
+    const cached = this.#scores.get(hole)
+    if (cached?.board === board) return cached.score
     const score = bestScore(hole, board, this.#omaha)
     this.#scores.set(hole, { board, score })
     return score
@@ -147,14 +147,14 @@ export class PokerTable extends GameTable<PokerState> {
     return seats.length === this.seats.length && seats[toAct] !== undefined
   }
 
-  /** Files don't contain the current hand. Players get their bets back, and the loaded table deals a new hand. */
+  /** Files don't contain the current hand: players get their bets back, and the loaded table deals a new one. */
   protected override get stateForFile(): PokerState {
     const { seats } = this.state
     // bets of players who have left go to a player who is still in the hand
-    const lost = sum(seats.map(({ total }, at) => (this.seats[at] ? 0 : total)))
+    const forfeited = sum(seats.map(({ total }, at) => (this.seats[at] ? 0 : total)))
     const [heir] = this.#seatsWith(this.#inHand)
     const stackOf = ({ stack, total }: PokerSeat, at: number) =>
-      this.seats[at] ? stack + total + (at === heir ? lost : 0) : 0
+      this.seats[at] ? stack + total + (at === heir ? forfeited : 0) : 0
     return {
       ...this.state,
       seats: seats.map((seat, at) => ({ ...emptySeat, stack: stackOf(seat, at) })),
@@ -204,10 +204,10 @@ export class PokerTable extends GameTable<PokerState> {
   /** Returns whether the player has no chips left. */
   #pay(seat: number, amount: number) {
     const { stack, bet, total } = this.#seat(seat)
-    const isLast = amount === stack
+    const isAllIn = amount === stack
     this.#setSeat(seat, { stack: stack - amount, bet: bet + amount, total: total + amount })
-    if (isLast) this.#setSeat(seat, { status: 'allIn' })
-    return isLast
+    if (isAllIn) this.#setSeat(seat, { status: 'allIn' })
+    return isAllIn
   }
 
   /** The least and the most that a player can raise their whole bet to. */
@@ -218,13 +218,14 @@ export class PokerTable extends GameTable<PokerState> {
     return { least: Math.min(most, currentBet + Math.max(lastRaise, big)), most }
   }
 
-  protected play(seat: number, intent: GameIntent, seen: number) {
-    this.expectTurn(seat, this.state.phase === 'betting' ? this.state.toAct : undefined, seen)
+  protected play(seat: number, intent: GameIntent, seenSeq: number) {
+    this.expectTurn(seat, this.state.phase === 'betting' ? this.state.toAct : undefined, seenSeq)
     if (intent.t !== 'poker') throw new CoreError(moveNotAllowed)
     this.#act(seat, intent.move, intent.amount)
     this.#setSeat(seat, { idle: false })
   }
 
+  /** Acts for a player whose time has run out, or who has gone. */
   #endTurn(seat: number) {
     const isFree = this.#seat(seat).bet >= this.state.currentBet
     this.#act(seat, isFree ? 'check' : 'fold', 0)
@@ -281,27 +282,27 @@ export class PokerTable extends GameTable<PokerState> {
   }
 
   #bet(seat: number, target: number, move: PokerMove, kind: PokerLogKind) {
-    const isLast = this.#pay(seat, target - this.#seat(seat).bet)
-    const amount = isLast ? this.#seat(seat).total : target
-    this.#setSeat(seat, { last: { move: isLast ? 'allIn' : move, amount } })
-    this.#log(isLast ? 'allIn' : kind, seat, amount)
+    const isAllIn = this.#pay(seat, target - this.#seat(seat).bet)
+    const amount = isAllIn ? this.#seat(seat).total : target
+    this.#setSeat(seat, { last: { move: isAllIn ? 'allIn' : move, amount } })
+    this.#log(isAllIn ? 'allIn' : kind, seat, amount)
   }
 
   /** Called after a player has acted or left. The next player gets the turn, or the street or hand ends. */
   #continueHand(from: number) {
-    const left = this.#seatsWith(this.#inHand)
-    if (left.length <= 1) return this.#award([{ amount: this.#potTotal, eligible: left }], false)
-    const able = left.filter(this.#canAct)
-    const owing = able.filter((seat) => {
+    const inHand = this.#seatsWith(this.#inHand)
+    if (inHand.length <= 1) return this.#award([{ amount: this.#potTotal, eligible: inHand }])
+    const canBet = inHand.filter(this.#canAct)
+    const toRespond = canBet.filter((seat) => {
       const { acted, bet } = this.#seat(seat)
       return !acted || bet < this.state.currentBet
     })
-    const [last = 0] = able
-    const others = left.filter((seat) => seat !== last)
+    const [bettor = 0] = canBet
+    const others = inHand.filter((seat) => seat !== bettor)
     // if all others are all in and this player's bet covers theirs, nobody can bet any more
-    const isCovered = able.length === 1 && others.every((seat) => this.#seat(seat).bet <= this.#seat(last).bet)
-    if (owing.length === 0 || isCovered) return this.#endStreet()
-    this.#turnTo(this.#nextSeat(from, (seat) => owing.includes(seat)))
+    const isCovered = canBet.length === 1 && others.every((seat) => this.#seat(seat).bet <= this.#seat(bettor).bet)
+    if (toRespond.length === 0 || isCovered) return this.#endStreet()
+    this.#turnTo(this.#nextSeat(from, (seat) => toRespond.includes(seat)))
   }
 
   #turnTo(seat: number) {
@@ -315,7 +316,10 @@ export class PokerTable extends GameTable<PokerState> {
     if (street === 'preflop') this.#deal('flop', 3)
     else if (street === 'flop') this.#deal('turn', 1)
     else if (street === 'turn') this.#deal('river', 1)
-    else return this.#award(this.#pots(), true)
+    else {
+      this.#set({ street: 'showdown' })
+      return this.#award(this.#pots())
+    }
     if (this.#seatsWith(this.#canAct).length > 1) this.#turnTo(this.#nextSeat(this.state.button, this.#canAct))
     else this.#set({ phase: 'runOut', phaseEndsAt: this.now + streetMs })
   }
@@ -345,9 +349,10 @@ export class PokerTable extends GameTable<PokerState> {
     }
   }
 
-  #award(pots: readonly Pot[], isShowdown: boolean) {
-    const { button } = this.state
-    if (isShowdown) this.#set({ street: 'showdown' })
+  /** Gives each pot to the best hand. Without a showdown only one player is left, and no cards are compared. */
+  #award(pots: readonly Pot[]) {
+    const { button, street } = this.state
+    const isShowdown = street === 'showdown'
     const scores = new Map(isShowdown ? this.#seatsWith(this.#inHand).map((seat) => [seat, this.#scoreOf(seat)]) : [])
     for (const { amount, eligible } of pots) {
       const best =
@@ -357,12 +362,12 @@ export class PokerTable extends GameTable<PokerState> {
           .at(-1) ?? []
       const winners = new Set(eligible.filter((seat) => compareScores(scores.get(seat) ?? [], best) === 0))
       const share = Math.floor(amount / winners.size)
-      let odd = amount - share * winners.size
+      let oddChips = amount - share * winners.size
       // chips that can't be split evenly go to the winners who sit first after the button
       for (let at = 1; at <= this.seats.length; at++) {
         const seat = (button + at) % this.seats.length
         if (!winners.has(seat)) continue
-        const won = share + (odd-- > 0 ? 1 : 0)
+        const won = share + (oddChips-- > 0 ? 1 : 0)
         this.#setSeat(seat, { stack: this.#seat(seat).stack + won })
         this.#log('wins', seat, won)
       }
@@ -371,7 +376,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#set({ phase: 'over', phaseEndsAt: this.now + handPauseMs, currentBet: 0 })
   }
 
-  protected override next() {
+  protected override nextStep() {
     const { phase, phaseEndsAt: at, toAct } = this.state
     switch (phase) {
       case 'waiting':
@@ -395,8 +400,8 @@ export class PokerTable extends GameTable<PokerState> {
   /** The game is over when one player has all chips. The chips of players who have left count too. */
   protected override get isOver() {
     const { phase, seats, purses } = this.state
-    const owners = [...seats.map(({ stack }) => stack), ...purses.values()].filter((chips) => chips > 0)
-    return phase === 'waiting' && owners.length === 1 && this.playing.length > 1
+    const stacks = [...seats.map(({ stack }) => stack), ...purses.values()].filter((chips) => chips > 0)
+    return phase === 'waiting' && stacks.length === 1 && this.playing.length > 1
   }
 
   /** Starts another game, in which everybody gets new chips. */

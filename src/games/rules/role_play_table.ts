@@ -1,14 +1,14 @@
 /**
  * A role-play table: a battle map under fog, tokens, whose turn it is, and a log of dice. The host is the game master and sees
- * everything. The other players' views don't contain hidden monsters.
+ * everything. The other players' views don't contain hidden monsters. A new table shows an example: a fight in its third round.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import { parseDiceFormula, rollDice } from '../model/dice'
 import { type GameIntent, type IntentOf, moveNotAllowed } from '../model/intents'
 import { list, shape, type Value, whole } from '../model/json'
-import { isKind, type Layer, type Obj, objectMap } from '../model/objects'
+import { isKind, type Layer, type Obj, objectMap, type TokenKind } from '../model/objects'
 import { DiceRoll, type DndView, InitiativeEntry } from '../model/role_play_view'
-import { laidOut } from './free_table'
+import { objectAt } from './free_table'
 import { GameTable } from './table'
 
 const DndState = shape({
@@ -56,20 +56,14 @@ const monsters = [
   { token: 17, col: 21, row: 14, layer: 'gm' },
 ] as const
 
-const piece = (
-  id: number,
-  col: number,
-  row: number,
-  label: string,
-  color: number,
-  disc: boolean,
-  layer: Layer,
-): Obj => ({
-  ...laidOut(id, centre(col), centre(row), 5, { t: 'token', image: '', size: 0.9 * grid.cell, label, color, disc }),
+type Look = Pick<TokenKind, 'label' | 'color' | 'disc'>
+
+const tokenAt = (id: number, col: number, row: number, look: Look, layer: Layer = 'all'): Obj => ({
+  ...objectAt(id, centre(col), centre(row), 5, { t: 'token', image: '', size: 0.9 * grid.cell, ...look }),
   layer,
 })
 
-const roll = (who: string, label: string, formula: string, dice: number[], modifier: number): DiceRoll => ({
+const exampleRoll = (who: string, label: string, formula: string, dice: number[], modifier: number): DiceRoll => ({
   who,
   label,
   formula,
@@ -87,8 +81,8 @@ export class RolePlayTable extends GameTable<DndState> {
 
   protected override begin() {
     const { cell, cols, rows } = grid
-    const map = laidOut(boardId, 0, 0, 0, { t: 'board', image: '', w: cols * cell, h: rows * cell, grid })
-    const fog = laidOut(fogId, 0, 0, 1, { t: 'fog', board: boardId, hidden: darkness() })
+    const map = objectAt(boardId, 0, 0, 0, { t: 'board', image: '', w: cols * cell, h: rows * cell, grid })
+    const fog = objectAt(fogId, 0, 0, 1, { t: 'fog', board: boardId, hidden: darkness() })
     const players = this.seats.flatMap((player) => (player && player.slot !== this.setting.host ? [player] : []))
     const heroes = party.flatMap((hero, at) => {
       const player = players[at]
@@ -98,9 +92,13 @@ export class RolePlayTable extends GameTable<DndState> {
       { ...map, locked: true },
       { ...fog, locked: true },
       ...heroes
-        .map(({ token, col, row, color, player }) => piece(token, col, row, player.name.charAt(0), color, true, 'all'))
+        .map(({ token, col, row, color, player }) =>
+          tokenAt(token, col, row, { label: player.name.charAt(0), color, disc: true }),
+        )
         .sort((one, other) => one.id - other.id),
-      ...monsters.map(({ token, col, row, layer }) => piece(token, col, row, 'G', monsterColor, false, layer)),
+      ...monsters.map(({ token, col, row, layer }) =>
+        tokenAt(token, col, row, { label: 'G', color: monsterColor, disc: false }, layer),
+      ),
     ]
     const boss = { name: 'Goblin boss', init: 17, hp: 12, maxHp: 21, token: 14, monster: true, conditions: [] }
     const heroRows = heroes.map(({ player, init, hp, maxHp, token }) => ({
@@ -119,14 +117,14 @@ export class RolePlayTable extends GameTable<DndState> {
       objects: new Map(objects.map((object) => [object.id, object])),
       initiative: [...heroRows, boss].sort((one, other) => other.init - one.init),
       log: [
-        roll(attacker, 'Attack', '1d20+7', [14], 7),
-        roll(attacker, 'Damage', '2d6+4', [5, 3], 4),
-        { ...roll('GM', '', '1d20', [17], 0), secret: true, gm: true },
+        exampleRoll(attacker, 'Attack', '1d20+7', [14], 7),
+        exampleRoll(attacker, 'Damage', '2d6+4', [5, 3], 4),
+        { ...exampleRoll('GM', '', '1d20', [17], 0), secret: true, gm: true },
       ],
     }
   }
 
-  protected override next() {
+  protected override nextStep() {
     const until = Math.min(...this.state.pings.map((ping) => ping.until))
     if (!Number.isFinite(until)) return undefined
     return { at: until, run: () => this.#set({ pings: this.state.pings.filter((ping) => ping.until > until) }) }
@@ -141,21 +139,21 @@ export class RolePlayTable extends GameTable<DndState> {
   }
 
   protected play(seat: number, intent: GameIntent) {
-    const master = this.#isMaster(seat)
+    const isMaster = this.#isMaster(seat)
     switch (intent.t) {
       case 'ping':
         return this.#set({
           pings: [...this.state.pings, { cell: intent.cell, until: this.now + pingMs }].slice(-100),
         })
       case 'formula':
-        return this.#roll(seat, master, intent)
+        return this.#roll(seat, isMaster, intent)
       case 'move': {
         const object = this.#find(intent.id)
-        if (object.locked || (!master && this.#isHidden(object))) throw new CoreError(moveNotAllowed)
+        if (object.locked || (!isMaster && this.#isHidden(object))) throw new CoreError(moveNotAllowed)
         return this.#put({ ...object, x: intent.x, y: intent.y })
       }
     }
-    if (!master) throw new CoreError(moveNotAllowed)
+    if (!isMaster) throw new CoreError(moveNotAllowed)
     switch (intent.t) {
       case 'hp': {
         const row = this.state.initiative[intent.index]
@@ -214,7 +212,8 @@ export class RolePlayTable extends GameTable<DndState> {
     if (layer === 'gm') return true
     const fog = this.state.objects.get(fogId)
     const cell = Math.floor(y / grid.cell) * grid.cols + Math.floor(x / grid.cell)
-    return kind.t === 'token' && !kind.disc && isKind(fog, 'fog') && fog.kind.hidden.has(cell)
+    const isMonster = kind.t === 'token' && !kind.disc
+    return isMonster && isKind(fog, 'fog') && fog.kind.hidden.has(cell)
   }
 
   protected gameView(seat: number | undefined) {
@@ -224,7 +223,7 @@ export class RolePlayTable extends GameTable<DndState> {
       const object = id === undefined ? undefined : objects.get(id)
       return youGm || !object || !this.#isHidden(object)
     }
-    const rows = initiative.filter(({ token }) => isSeen(token))
+    const visibleRows = initiative.filter(({ token }) => isSeen(token))
     const acting = initiative[turn]
     const dnd: DndView = {
       board: boardId,
@@ -233,8 +232,8 @@ export class RolePlayTable extends GameTable<DndState> {
       feetPerCell: 5,
       youGm,
       gmName: this.seats.find((player) => player?.slot === this.setting.host)?.name ?? '',
-      initiative: rows,
-      turn: acting ? rows.indexOf(acting) : 0,
+      initiative: visibleRows,
+      turn: acting ? visibleRows.indexOf(acting) : 0,
       round,
       log: log.map((line) =>
         line.secret && !youGm ? { ...line, formula: '', dice: [], dropped: [], modifier: 0, total: 0 } : line,

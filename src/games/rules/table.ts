@@ -2,6 +2,8 @@
  * The base class for the tables of all games. It knows who sits, who watches and who has gone, numbers the changes, and runs
  * what happens at a certain time, such as the end of a turn. The program that runs the table passes it people and their
  * intents, and gets a view for each person. The subclasses know the rules, and leave out of a view what the person may not see.
+ *
+ * "Gone" are people whose device isn't connected any more, though they haven't left the table.
  */
 import { CoreError } from '../../core_bridge/native_core'
 import type { BuilderDoc } from '../model/documents'
@@ -51,12 +53,12 @@ const Saved = shape({
 
 export abstract class GameTable<State = unknown> {
   #seats: readonly (Player | undefined)[]
-  /** Slots of people who have gone without leaving the table. They keep their seat until somebody else needs it. */
+  /** Slots of players who have gone. They keep their seat until somebody else needs it. */
   #gone: readonly number[] = []
   #watchers: readonly Player[] = []
   #seq = 0
   /** `seq` of the last move in the game itself. People who come and go don't count, nor do requests such as an offered draw. */
-  #playedAt = 0
+  #lastMoveSeq = 0
   #startedAt = performance.now()
   #startDate = Date.now()
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -84,9 +86,9 @@ export abstract class GameTable<State = unknown> {
 
   /**
    * Does what the player in that seat asks for. If that isn't allowed, throws a text of the error catalogue and changes
-   * nothing.
+   * nothing. `seenSeq` is the `seq` of the view that the player acted on.
    */
-  protected abstract play(seat: number, intent: GameIntent, seen: number): void
+  protected abstract play(seat: number, intent: GameIntent, seenSeq: number): void
 
   /** The game as the player in that seat may see it. For people who only watch, `seat` is undefined. */
   protected abstract gameView(seat: number | undefined): GameView
@@ -98,7 +100,8 @@ export abstract class GameTable<State = unknown> {
 
   /** Sets up a new table. Its first players already have their seats. */
   protected begin() {}
-  protected next(): Step | undefined {
+  /** Asked for after every change. */
+  protected nextStep(): Step | undefined {
     return undefined
   }
   /** Whether the game has ended and another one can start at this table. */
@@ -148,19 +151,19 @@ export abstract class GameTable<State = unknown> {
   }
 
   save() {
-    return this.#written(this.state)
+    return this.#encoded(this.state)
   }
 
   /** When the file is loaded, nobody is there yet. So all players are saved as gone, and the game waits for them. */
   saveForFile() {
-    return this.#written(this.stateForFile, this.#sitting)
+    return this.#encoded(this.stateForFile, this.#sitting)
   }
 
   get #sitting() {
     return this.#seats.flatMap((player) => player?.slot ?? [])
   }
 
-  #written(state: State, gone = this.#gone): unknown {
+  #encoded(state: State, gone = this.#gone): unknown {
     return Saved.write({
       seats: this.#seats,
       gone,
@@ -179,7 +182,7 @@ export abstract class GameTable<State = unknown> {
     this.#seats = seats
     this.#gone = gone
     this.#seq = seq
-    this.#playedAt = seq
+    this.#lastMoveSeq = seq
     this.#startedAt = performance.now() - time
     this.#startDate = Date.now() - time
     this.#scheduleNext()
@@ -195,34 +198,37 @@ export abstract class GameTable<State = unknown> {
     return seat < 0 ? undefined : seat
   }
 
-  /** A player who has a seat gets it back. Others get the first free one, or watch if there is none. */
-  join(player: Player, watch = false) {
-    if (this.seatOf(player.slot) !== undefined) return this.#comeBack(player.slot)
+  /**
+   * A player who has a seat gets it back. Others get the first empty one, or else that of a player who has gone. If there is
+   * neither, or if they are only `watching`, they get no seat.
+   */
+  join(player: Player, { watching = false } = {}) {
+    if (this.seatOf(player.slot) !== undefined) return this.#markBack(player.slot)
     this.#watchers = this.#watchers.filter(({ slot }) => slot !== player.slot)
     const empty = this.#seats.indexOf(undefined)
     const seat = empty < 0 ? this.#seats.findIndex((_, at) => !this.isThere(at)) : empty
-    if (watch || seat < 0) this.#watchers = [...this.#watchers, player]
+    if (watching || seat < 0) this.#watchers = [...this.#watchers, player]
     else {
-      this.#clear(seat)
+      this.#freeSeat(seat)
       this.#seats = this.#seats.with(seat, player)
       this.seatTaken(seat, player)
     }
-    this.#peopleChanged()
+    this.#publishPeople()
   }
 
   leave(slot: number) {
     this.#watchers = this.#watchers.filter((watcher) => watcher.slot !== slot)
     const seat = this.seatOf(slot)
-    if (seat !== undefined) this.#clear(seat)
-    this.#peopleChanged()
+    if (seat !== undefined) this.#freeSeat(seat)
+    this.#publishPeople()
   }
 
-  /** Notes that somebody has gone without leaving the table. The game goes on without them. */
+  /** The game goes on without this person. */
   markGone(slot: number) {
     if (this.seatOf(slot) === undefined) return this.leave(slot)
     if (this.#gone.includes(slot)) return
     this.#gone = [...this.#gone, slot]
-    this.#peopleChanged()
+    this.#publishPeople()
   }
 
   /**
@@ -231,16 +237,16 @@ export abstract class GameTable<State = unknown> {
    */
   markAllGone() {
     this.#gone = this.#sitting
-    this.#peopleChanged()
+    this.#publishPeople()
   }
 
-  #comeBack(slot: number) {
+  #markBack(slot: number) {
     if (!this.#gone.includes(slot)) return
     this.#gone = this.#gone.filter((other) => other !== slot)
-    this.#peopleChanged()
+    this.#publishPeople()
   }
 
-  #clear(seat: number) {
+  #freeSeat(seat: number) {
     const player = this.#seats[seat]
     if (!player) return
     this.#seats = this.#seats.with(seat, undefined)
@@ -248,19 +254,19 @@ export abstract class GameTable<State = unknown> {
     this.seatLeft(seat, player)
   }
 
-  /** `seen` is the `seq` of the view that the person acted on. Throws if the table refuses. */
-  act(slot: number, intent: GameIntent, seen: number) {
+  /** `seenSeq` is the `seq` of the view that the person acted on. Throws if the table refuses. */
+  act(slot: number, intent: GameIntent, seenSeq: number) {
     const seat = this.seatOf(slot)
     if (seat === undefined) throw new CoreError('take a seat first')
-    this.#comeBack(slot)
+    this.#markBack(slot)
     const { situation } = this
-    if (intent.t !== 'again') this.play(seat, intent, seen)
+    if (intent.t !== 'again') this.play(seat, intent, seenSeq)
     else if (this.#canBeginAgain) this.beginAgain()
-    // another player has just started the next game
-    else if (seen < this.#playedAt) return
+    else if (seenSeq < this.#lastMoveSeq)
+      return // another player has just started the next game
     else throw new CoreError(moveNotAllowed)
-    if (this.situation === situation) this.#changed()
-    else this.#played()
+    if (this.situation === situation) this.#publish()
+    else this.#publishMove()
   }
 
   /** Against simulated players there is no second game at the same table. */
@@ -286,7 +292,7 @@ export abstract class GameTable<State = unknown> {
       watchers: this.#watchers,
       objects: noObjects,
       seq: this.#seq,
-      playedAt: this.#playedAt,
+      playedAt: this.#lastMoveSeq,
       encrypted,
       hostAway: false,
       over: this.#canBeginAgain,
@@ -296,21 +302,22 @@ export abstract class GameTable<State = unknown> {
   }
 
   /** Refuses a move if it isn't the player's turn, or if the move was meant for an earlier position. */
-  protected expectTurn(seat: number, onTurn: number | undefined, seen: number) {
-    if (seat !== onTurn || seen < this.#playedAt) throw new CoreError(moveNotAllowed)
+  protected expectTurn(seat: number, seatOnTurn: number | undefined, seenSeq: number) {
+    if (seat !== seatOnTurn || seenSeq < this.#lastMoveSeq) throw new CoreError(moveNotAllowed)
   }
 
-  #played() {
-    this.#playedAt = this.#seq + 1
-    this.#changed()
+  /** Refuses from now on what was meant for the position before. */
+  #publishMove() {
+    this.#lastMoveSeq = this.#seq + 1
+    this.#publish()
   }
 
-  #peopleChanged() {
+  #publishPeople() {
     this.peopleChanged()
-    this.#changed()
+    this.#publish()
   }
 
-  #changed() {
+  #publish() {
     this.#seq++
     this.#scheduleNext()
     this.setting.changed()
@@ -318,12 +325,12 @@ export abstract class GameTable<State = unknown> {
 
   #scheduleNext() {
     clearTimeout(this.#timer)
-    const step = this.next()
+    const step = this.nextStep()
     if (!step) return
     this.#timer = setTimeout(
       () => {
         step.run()
-        this.#played()
+        this.#publishMove()
       },
       Math.max(0, step.at - this.now),
     )

@@ -8,7 +8,7 @@ import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
 import { webLoginBase, webLoginSite } from '../../platform/web_login_site'
 import { bindText } from '../../toolkit/bind'
-import { showDialog, useKeepTyped } from '../../toolkit/launchers'
+import { showDialog, useMarkSaved } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -21,11 +21,11 @@ class WebLoginDialogState extends WebLoginState {
 
   constructor(
     private readonly close: () => void,
-    keepTyped: () => void,
+    markSaved: () => void,
   ) {
     super()
     // a used code isn't unsaved text: the dialog may be closed without a question
-    this.react(() => this.done, keepTyped)
+    this.react(() => this.done, markSaved)
   }
 
   async scan() {
@@ -43,8 +43,8 @@ interface WebLoginDialogProps {
 }
 
 const WebLoginDialog = observer(({ site, close }: WebLoginDialogProps) => {
-  const keepTyped = useKeepTyped()
-  const state = useViewState(() => new WebLoginDialogState(close, keepTyped))
+  const markSaved = useMarkSaved()
+  const state = useViewState(() => new WebLoginDialogState(close, markSaved))
   const l = useL()
   const frame = { title: l.webLoginTitle, width: 440 }
   if (state.done) {

@@ -5,7 +5,7 @@ import { observer } from 'mobx-react-lite'
 import { type ChannelView, maxTopic } from '../../core_bridge/core'
 import { useL } from '../../l10n/use_l'
 import { bindText } from '../../toolkit/bind'
-import { showDialog, useKeepTyped, useStored } from '../../toolkit/launchers'
+import { showDialog, useMarkSaved, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import { LimitedField } from '../parts/limited_field'
@@ -48,7 +48,7 @@ const ChannelSettings = observer(({ communityId, channel, close }: ChannelSettin
   const state = useViewState(() => new ChannelSettingsState(communityId, channel, close))
   const l = useL()
   useStored(state, `channel:${communityId}/${channel.channelId}`, ['name', 'topic'])
-  const keepTyped = useKeepTyped()
+  const markSaved = useMarkSaved()
   const { tab, busy, changed } = state
   return (
     <AppDialog
@@ -58,7 +58,7 @@ const ChannelSettings = observer(({ communityId, channel, close }: ChannelSettin
         key: 'channel-save',
         label: busy ? l.actionSaving : l.actionSave,
         run: async () => {
-          if (await state.save()) keepTyped()
+          if (await state.save()) markSaved()
         },
         disabled: !changed,
       }}

@@ -9,7 +9,7 @@ import { useL } from '../../l10n/use_l'
 import { attempt } from '../../toolkit/attempt'
 import { bindText } from '../../toolkit/bind'
 import { bringIntoView } from '../../toolkit/bring_into_view'
-import { showDialog, showNotice, useKeepTyped, useStored } from '../../toolkit/launchers'
+import { showDialog, showNotice, useMarkSaved, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
@@ -128,10 +128,10 @@ const Fields = observer(({ state, community: { communityId, serverAddress } }: F
 const ListingDialog = observer(({ community }: { readonly community: CommunityView }) => {
   const state = useViewState(() => new ListingDialogState(community))
   const l = useL()
-  const keepTyped = useKeepTyped()
+  const markSaved = useMarkSaved()
   const { busy, entry } = state
   const run = async () => {
-    if (await state.save()) keepTyped()
+    if (await state.save()) markSaved()
   }
   const save = { key: 'listing-save', label: busy ? l.actionSaving : l.actionSave, run }
   return (

@@ -16,10 +16,10 @@ class LanguageListState extends ViewState {
   @computed get found(): readonly Language[] {
     const query = this.search.trim().toLowerCase()
     return languages.filter(
-      ({ code, name, localName }) =>
+      ({ code, name, translatedName }) =>
         query === '' ||
         name.toLowerCase().includes(query) ||
-        tr[localName].toLowerCase().includes(query) ||
+        tr[translatedName].toLowerCase().includes(query) ||
         code.toLowerCase().startsWith(query),
     )
   }
@@ -49,7 +49,7 @@ export const LanguageList = observer(({ selected, onChosen }: LanguageListProps)
               <span lang={language.code.replace('_', '-')} className={style.own}>
                 {language.name}
               </span>
-              <span className={style.local}>{l[language.localName]}</span>
+              <span className={style.local}>{l[language.translatedName]}</span>
             </span>
             <Flag flag={language.flag} width={32} />
           </label>

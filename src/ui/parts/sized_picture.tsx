@@ -109,4 +109,4 @@ const MovingPicture = observer((props: SizedPictureProps) =>
 )
 
 export const SizedPicture = (props: SizedPictureProps) =>
-  readPictureHeader(props.bytes)?.mayMove ? <MovingPicture {...props} /> : <Picture {...props} />
+  readPictureHeader(props.bytes)?.mayBeAnimated ? <MovingPicture {...props} /> : <Picture {...props} />
