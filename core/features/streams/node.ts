@@ -64,7 +64,6 @@ class Streams {
 
   share(talker: Talker, isCamera: boolean, hasVoice: boolean) {
     const existing = this.runningOf(talker, isCamera)
-    if (existing) existing.hasVoice = hasVoice
     const { room } = talker
     demand(this.mayShare(talker), mayNotShare(isCamera))
     if (!existing) {
@@ -79,6 +78,7 @@ class Streams {
       hasVoice,
       watchers: new Set<Talker>(),
     }
+    running.hasVoice = hasVoice
     talker.watchers.set(running.stream, running.watchers)
     this.#running.set(running.id, running)
     this.tell(room)
