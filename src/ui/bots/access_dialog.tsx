@@ -89,7 +89,7 @@ const AccessDialog = observer((of: BotOfCommunity) => {
  * A bot on the server can write only in channels that it may read. So this asks the owner to allow each encrypted channel that
  * the bot's rules name. Returns false if the owner refuses one.
  */
-export const openNamedChannels = async (
+export const allowNamedChannels = async (
   ids: { readonly communityId: string; readonly botId: string },
   rules: string,
 ) => {

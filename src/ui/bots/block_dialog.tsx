@@ -48,12 +48,12 @@ class Condition {
 class BlockDialogState extends ViewState {
   @observableRef accessor block: BotBlock
   @observableShallow accessor conditions: Condition[]
-  #next = 0
+  #nextId = 0
 
   constructor(block: BotBlock) {
     super()
     this.block = block
-    this.conditions = conditionsOf(block).map((condition) => new Condition(this.#next++, condition))
+    this.conditions = conditionsOf(block).map((condition) => new Condition(this.#nextId++, condition))
   }
 
   set(name: string, value: unknown) {
@@ -61,7 +61,7 @@ class BlockDialogState extends ViewState {
   }
 
   add() {
-    this.conditions.push(new Condition(this.#next++, { not: false, test: newTest('text_contains') }))
+    this.conditions.push(new Condition(this.#nextId++, { not: false, test: newTest('text_contains') }))
   }
 
   remove(condition: Condition) {
@@ -90,6 +90,7 @@ const ConditionCard = observer(
             select
             data-key="bot-condition"
             label={l.botCondField}
+            // a condition that only a newer core knows is shown as the last one
             value={test.test in labels ? test.test : 'chance'}
             onChange={({ target }) => {
               condition.test = newTest(target.value as ConditionKind)

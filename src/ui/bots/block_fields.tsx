@@ -26,12 +26,12 @@ interface BlockFieldsProps {
   readonly onChange: (name: string, value: unknown) => void
 }
 
-/** Properties that aren't shown here: they are no fields, or the dialog edits them itself. */
-const others: ReadonlySet<string> = new Set(['kind', 'test', 'conds', 'any', 'not'])
+/** Properties without a field here: they name the block or condition, or the dialog edits them itself. */
+const withoutField: ReadonlySet<string> = new Set(['kind', 'test', 'conds', 'any', 'not'])
 
 export const BlockFields = ({ fields, place, onChange }: BlockFieldsProps) =>
   Object.entries(fields)
-    .filter(([name]) => !others.has(name))
+    .filter(([name]) => !withoutField.has(name))
     .map(([name, value]) => (
       <Field
         key={name}
@@ -46,10 +46,12 @@ export const BlockFields = ({ fields, place, onChange }: BlockFieldsProps) =>
 type Choices = readonly (readonly [value: string | null, label: string])[]
 
 const choicesFor = (l: L, name: string, fields: Fields, { channels, roles }: BotPlace): Choices | undefined => {
+  const isCondition = 'test' in fields
   switch (name) {
     case 'channel':
       return [
-        ...('test' in fields ? [] : [[null, l.botChannelAny] as const]),
+        // the condition "in any channel" would always hold
+        ...(isCondition ? [] : [[null, l.botChannelAny] as const]),
         ['#choose', l.botChooseValue],
         ...channels
           .filter(({ isVoice }) => !isVoice)
@@ -84,7 +86,7 @@ const Field = ({ name, value, fields, place, onChange }: FieldProps) => {
   const choices = choicesFor(l, name, fields, place)
   if (choices) {
     // if the chosen channel or role no longer exists, the field asks to choose one
-    const shown = choices.find(([known]) => known === value) ?? choices.find(([known]) => known?.endsWith('choose'))
+    const shown = choices.find(([choice]) => choice === value) ?? choices.find(([choice]) => choice?.endsWith('choose'))
     return (
       <TextField
         select
@@ -93,9 +95,9 @@ const Field = ({ name, value, fields, place, onChange }: FieldProps) => {
         value={shown ? choices.indexOf(shown) : ''}
         onChange={({ target }) => onChange(choices[Number(target.value)]?.[0])}
       >
-        {choices.map(([known, words], index) => (
-          <MenuItem key={known} value={index}>
-            {words}
+        {choices.map(([choice, text], index) => (
+          <MenuItem key={choice} value={index}>
+            {text}
           </MenuItem>
         ))}
       </TextField>
@@ -109,12 +111,12 @@ const Field = ({ name, value, fields, place, onChange }: FieldProps) => {
       />
     )
   }
-  return <TypedField name={name} label={label} value={value} onChange={onChange} />
+  return <KeyboardField name={name} label={label} value={value} onChange={onChange} />
 }
 
 const wholeNumber = (text: string) => (/^\s*-?\d{1,15}\s*$/.test(text) ? Number(text) : undefined)
 
-interface TypedFieldProps {
+interface KeyboardFieldProps {
   readonly name: string
   readonly label: string
   readonly value: unknown
@@ -122,22 +124,25 @@ interface TypedFieldProps {
 }
 
 /** A text field that shows the text exactly as typed, and passes on the number, list or text that it stands for. */
-const TypedField = ({ name, label, value, onChange }: TypedFieldProps) => {
+const KeyboardField = ({ name, label, value, onChange }: KeyboardFieldProps) => {
   const l = useL()
-  const [original] = useState(value)
-  const isList = Array.isArray(original)
-  const [typed, setTyped] = useState(isList ? original.join('\n') : String(original ?? ''))
-  const isNumber = typeof original === 'number' && name !== 'value'
+  const [initial] = useState(value)
+  const isList = Array.isArray(initial)
+  const [typed, setTyped] = useState(isList ? initial.join('\n') : String(initial ?? ''))
+  // what a stored value is set to or compared with
+  const isNumberOrText = name === 'value'
+  const isNumber = typeof initial === 'number' && !isNumberOrText
 
   const read = (text: string): unknown => {
-    if (isNumber) return wholeNumber(text) ?? original
+    // while no number is typed, the block has the one from before
+    if (isNumber) return wholeNumber(text) ?? initial
     if (isList) {
       return text
         .split('\n')
         .map((line) => line.trim())
         .filter(Boolean)
     }
-    if (name === 'value') return wholeNumber(text) ?? text
+    if (isNumberOrText) return wholeNumber(text) ?? text
     return name === 'emoji' && text === '' ? null : text
   }
 

@@ -18,7 +18,7 @@ import { IconAction } from '../parts/icon_action'
 import style from './block_list.module.css'
 import type { BotEditorState, EditedLine } from './bot_editor_state'
 import { blockLabel } from './bot_labels'
-import { lineOf } from './flow_document'
+import { lineNumberOf } from './flow_document'
 import { withNames } from './with_names'
 
 interface BlockListProps {
@@ -64,19 +64,19 @@ interface BlockRowProps extends BlockListProps {
   readonly index: number
 }
 
-const lookOf = (kind: string) =>
+const classOf = (kind: string) =>
   kind.startsWith('when') ? style.when : kind === 'if' || kind === 'else' ? style.if : ''
 
 const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRowProps) => {
   const l = useL()
   const { ref, handleRef, isDragSource } = useSortable({ id, index })
-  const line = lineOf(index)
+  const lineNumber = lineNumberOf(index)
   const summary = withNames(core.blockSummary({ block: JSON.stringify(block) }), state.place)
-  const found = state.problems.find((problem) => problem.line === line)
+  const found = state.problems.find((problem) => problem.line === lineNumber)
   const problem = found && errorText(found.message)
   const kind = blockLabel(l, block.kind)
   const isSelected = state.selected === index
-  const isMatched = state.test.value?.matched.includes(line) ?? false
+  const isMatched = state.test.value?.matched.includes(lineNumber) ?? false
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const wanted = keyActions[keyOf(event)]
@@ -92,16 +92,16 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
     if (action.key === 'delete') setTimeout(() => next?.querySelector<HTMLElement>('[data-row]')?.focus())
   }
 
-  const look = [
+  const classes = [
     style.line,
-    lookOf(block.kind),
+    classOf(block.kind),
     isSelected && style.selected,
     isMatched && style.matched,
     problem && style.faulty,
     isDragSource && style.dragged,
   ]
   return (
-    <li ref={ref} className={look.filter(Boolean).join(' ')} style={{ marginInlineStart: depth * 20 }}>
+    <li ref={ref} className={classes.filter(Boolean).join(' ')} style={{ marginInlineStart: depth * 20 }}>
       <button
         ref={handleRef}
         type="button"
@@ -110,7 +110,7 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
         tabIndex={-1}
         aria-current={isSelected}
         aria-label={l.botBlockRowLabel({
-          line,
+          line: lineNumber,
           level: depth,
           kind,
           block: summary,

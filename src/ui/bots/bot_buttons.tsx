@@ -12,7 +12,7 @@ interface BotButtonsProps extends MessageIds {
 }
 
 /** How long the buttons stay disabled after a press, so that the result is visible before the next one. */
-const restMs = 600
+const pauseMs = 600
 
 export const BotButtons = ({ communityId, channelId, messageId, buttons }: BotButtonsProps) => {
   const l = useL()
@@ -20,7 +20,7 @@ export const BotButtons = ({ communityId, channelId, messageId, buttons }: BotBu
   const press = (buttonId: string) =>
     run(async () => {
       await attempt(() => core.pressButton({ communityId, channelId, messageId, buttonId }))
-      await new Promise((resolve) => setTimeout(resolve, restMs))
+      await new Promise((resolve) => setTimeout(resolve, pauseMs))
     })
   return (
     <div className={style.buttons}>

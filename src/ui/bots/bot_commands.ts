@@ -10,6 +10,7 @@ export class BotCommands extends HomePart {
 
   override start() {
     this.react(
+      // bots offer no commands in channels that they can't read
       () => [this.home.place.key, this.home.place.currentChannel?.serverCanRead],
       () => {
         this.offered = []

@@ -101,6 +101,7 @@ interface BotEditorProps extends EditedBot {
 const BotEditor = observer(({ close, ...edited }: BotEditorProps) => {
   const state = useViewState(() => new BotEditorState(edited, close))
   const l = useL()
+  // unsaved rules survive a restart
   useStored(state, `bot:${edited.bot.id}`, ['written'])
   const { name, error } = edited.bot
   const { tab, busy } = state

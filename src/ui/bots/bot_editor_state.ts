@@ -9,11 +9,19 @@ import { errorText } from '../../l10n/errors'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { everyone } from '../roles/role_name'
-import { openNamedChannels } from './access_dialog'
+import { allowNamedChannels } from './access_dialog'
 import { showBlockDialog } from './block_dialog'
 import type { BotPlace } from './block_fields'
 import { showBlockPalette } from './block_palette'
-import { type BotBlock, type BotFlow, deepestLevel, depthAfter, lineOf, newBlock, testEventFor } from './flow_document'
+import {
+  type BotBlock,
+  type BotFlow,
+  deepestLevel,
+  depthAfter,
+  lineNumberOf,
+  newBlock,
+  testEventFor,
+} from './flow_document'
 
 export interface EditedBot {
   readonly community: core.CommunityView
@@ -65,10 +73,10 @@ export class BotEditorState extends FormState {
         rules: this.rules,
         eventKind: this.testEvent,
         text: this.testText,
-        line: lineOf(this.selected ?? 0),
+        line: lineNumberOf(this.selected ?? 0),
       }),
     )
-    this.#readRules(rules)
+    this.#blocksFromText(rules)
     Object.assign(this, testEventFor(this.lines[0]?.block))
   }
 
@@ -83,13 +91,13 @@ export class BotEditorState extends FormState {
     this.granted = roles.flatMap(({ roleId, perms }) => (roleId === everyone || roleIds.includes(roleId) ? perms : []))
   }
 
-  /** The rules as text. `useStored` keeps them over a restart, whichever tab is open. */
+  /** The rules as text, for `useStored`. Setting them updates the blocks too. */
   get written() {
     return this.rules
   }
 
   set written(rules: string) {
-    this.#readRules(rules)
+    this.#blocksFromText(rules)
   }
 
   get place(): BotPlace {
@@ -113,8 +121,8 @@ export class BotEditorState extends FormState {
   }
 
   openTab(tab: EditorTab) {
-    if (tab === 'text') this.#writeRules()
-    else this.#readRules(this.rules)
+    if (tab === 'text') this.#textFromBlocks()
+    else this.#blocksFromText(this.rules)
     this.tab = tab
   }
 
@@ -125,7 +133,7 @@ export class BotEditorState extends FormState {
 
   describe(about: Partial<Pick<BotFlow, 'name' | 'about'>>) {
     Object.assign(this, about)
-    this.#writeRules()
+    this.#textFromBlocks()
   }
 
   async addBlock() {
@@ -161,21 +169,21 @@ export class BotEditorState extends FormState {
     this.#change(this.lines.toSpliced(index, 1), undefined)
   }
 
-  tryOut() {
-    if (this.#updateRules()) this.test.load()
+  runTest() {
+    if (this.#updateText()) this.test.load()
   }
 
-  forgetTests() {
+  forgetTestValues() {
     core.botTestReset()
     this.test.value = undefined
   }
 
   save() {
-    if (!this.#updateRules()) return
+    if (!this.#updateText()) return
     const { community, bot } = this.edited
     const ids = { communityId: community.communityId, botId: bot.id }
     return this.run(async () => {
-      if (this.enabled && community.isOwner && !(await openNamedChannels(ids, this.rules))) return
+      if (this.enabled && community.isOwner && !(await allowNamedChannels(ids, this.rules))) return
       await core.saveBot({ ...ids, rules: this.rules, running: this.enabled })
       this.close()
     })
@@ -186,15 +194,16 @@ export class BotEditorState extends FormState {
       this.lines = lines
       this.selected = selected
     })
-    this.#writeRules()
+    this.#textFromBlocks()
   }
 
-  /** Updates the text from the blocks: the text is what is tried and saved. Returns false if that fails. */
-  #updateRules() {
-    return this.tab === 'text' || this.#writeRules()
+  /** Brings the text up to date, which is what is tested and saved. Returns false if that fails. */
+  #updateText() {
+    return this.tab === 'text' || this.#textFromBlocks()
   }
 
-  #writeRules() {
+  /** Updates the text, its problems and the needed permissions from the blocks. Returns false if that fails. */
+  #textFromBlocks() {
     if (this.isTextOnly) return true
     const { name, about, lines } = this
     const flow: BotFlow = { name, about, lines: lines.map(({ depth, block }) => ({ depth, block })) }
@@ -214,7 +223,7 @@ export class BotEditorState extends FormState {
     return blocks === undefined ? undefined : JSON.parse(blocks)
   }
 
-  #readRules(rules: string) {
+  #blocksFromText(rules: string) {
     this.rules = rules
     const flow = this.#check(rules)
     if (!flow) return
@@ -226,6 +235,6 @@ export class BotEditorState extends FormState {
       selected: undefined,
     })
     // removes empty lines from the text: problems name a line number, which has to match the block's position
-    this.#writeRules()
+    this.#textFromBlocks()
   }
 }

@@ -2,7 +2,7 @@
 import type { L } from '../../l10n/gen/l'
 import type { ConditionKind } from './flow_document'
 
-/** Returns the last label for "stop", and for kinds that only a newer core knows. */
+/** Blocks that only a newer core knows are called "stop". */
 export const blockLabel = (l: L, kind: string) => {
   const labels: Readonly<Record<string, string>> = {
     when_message: l.botBlockWhenMessage,
@@ -31,6 +31,7 @@ export const blockLabel = (l: L, kind: string) => {
     poll: l.botBlockPoll,
     remind: l.botBlockRemind,
     wait: l.botBlockWait,
+    stop: l.botBlockStop,
   }
   return labels[kind] ?? l.botBlockStop
 }

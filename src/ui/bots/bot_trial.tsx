@@ -80,14 +80,14 @@ export const BotTrial = observer(({ state }: BotTrialProps) => {
               if (event.key !== 'Enter') return
               // otherwise Enter would submit the dialog and save the bot
               event.preventDefault()
-              state.tryOut()
+              state.runTest()
             }}
           />
         )}
-        <Button data-key="bot-test-run" variant="outlined" onClick={() => state.tryOut()}>
+        <Button data-key="bot-test-run" variant="outlined" onClick={() => state.runTest()}>
           {l.botTestTry}
         </Button>
-        <IconAction data-key="bot-test-reset" label={l.botTestForgetValues} onClick={() => state.forgetTests()}>
+        <IconAction data-key="bot-test-reset" label={l.botTestForgetValues} onClick={() => state.forgetTestValues()}>
           <RestartIcon />
         </IconAction>
       </div>

@@ -56,40 +56,40 @@ const addActions = (state: BotsDialogState): readonly Action[] =>
       label: tr.botKindExternal,
       detail: tr.botKindExternalDescription,
       icon: <TerminalIcon />,
-      run: () => state.addExternal(),
+      run: () => state.addExternalBot(),
     },
-    state.takesPrograms && {
+    state.offersApi && {
       key: 'bot-add-api',
       label: tr.botKindApi,
       detail: tr.botKindApiDescription,
       icon: <ApiIcon />,
-      run: () => state.addProgram(),
+      run: () => state.addApiBot(),
     },
   )
 
 const botActions = (state: BotsDialogState, bot: BotView): readonly Action[] => {
   const { id, kind, dmsAllowed } = bot
   const isFromBlocks = kind === 'node'
-  const isProgram = kind === 'api'
+  const isApiBot = kind === 'api'
   return actionsOf(
     isFromBlocks && { key: 'edit', label: tr.messageEdit, run: () => state.edit(bot) },
-    (isFromBlocks || isProgram) &&
+    (isFromBlocks || isApiBot) &&
       state.community.isOwner && {
         key: 'access',
         label: tr.botEncryptedChannelsAction,
         run: () => state.chooseChannels(bot),
       },
-    isProgram && {
+    isApiBot && {
       key: `api-events-${id}`,
       label: tr.apiBotEventAddressAction,
       run: () => state.setEventsAddress(bot),
     },
-    isProgram && { key: `api-token-${id}`, label: tr.apiBotNewToken, run: () => state.renewToken(bot) },
-    isProgram && {
+    isApiBot && { key: `api-token-${id}`, label: tr.apiBotNewToken, run: () => state.renewToken(bot) },
+    isApiBot && {
       key: `api-dms-${id}`,
       label: tr.botAcceptsDirectMessages,
       checked: dmsAllowed,
-      run: () => state.allowMessages(bot),
+      run: () => state.toggleDirectMessages(bot),
     },
     kind === 'webhook' && { key: 'reset', label: tr.botNewAddress, run: () => state.renewAddress(bot) },
     { key: 'remove', label: tr.botRemoveAction, run: () => state.remove(bot), danger: true },

@@ -19,8 +19,8 @@ const longestName = 32
 
 export class BotsDialogState extends FormState {
   readonly bots: Fetched<readonly core.BotView[]>
-  /** The community's server offers an interface for API bots. */
-  @observable accessor takesPrograms = false
+  /** The community's node accepts API bots. */
+  @observable accessor offersApi = false
 
   constructor(readonly community: core.CommunityView) {
     super()
@@ -30,14 +30,14 @@ export class BotsDialogState extends FormState {
   override async start() {
     this.bots.load()
     this.own(onCoreEvent('bots', () => this.bots.refresh()))
-    this.takesPrograms = (await quietly(core.apiBotsAvailable(this.community))) ?? false
+    this.offersApi = (await quietly(core.apiBotsAvailable(this.community))) ?? false
   }
 
   /** Creates a bot from a template and opens it in the editor, since templates usually need changes. */
   async addFromBlocks() {
     const template = await showTemplatePicker()
     if (!template) return
-    await this.#change(async (communityId) => {
+    await this.#runAndRefresh(async (communityId) => {
       const botId = await core.createNodeBot({ communityId, rules: template.rules })
       const bot = (await core.bots({ communityId })).find(({ id }) => id === botId)
       if (bot) await this.#edit(bot, template.rules)
@@ -51,7 +51,7 @@ export class BotsDialogState extends FormState {
     if (added) this.#showOnce('webhook-url', tr.webhookAddressLabel, tr.webhookAddressNewInfo, added.url)
   }
 
-  async addExternal() {
+  async addExternalBot() {
     const { communityId } = this.community
     const added = await this.#addNamed(tr.botKindExternal, tr.externalBotAddInfo, (name) =>
       core.addExternalBot({ communityId, name }),
@@ -60,7 +60,7 @@ export class BotsDialogState extends FormState {
       this.#showOnce('bot-credential', tr.externalBotCredentialTitle, tr.externalBotCredentialInfo, added.credential)
   }
 
-  async addProgram() {
+  async addApiBot() {
     const { communityId } = this.community
     const keys = await this.#addNamed(tr.botKindApi, tr.apiBotAddInfo, (name) =>
       core.createApiBot({ communityId, name }),
@@ -69,7 +69,7 @@ export class BotsDialogState extends FormState {
   }
 
   edit(bot: core.BotView) {
-    return this.#change(() => this.#edit(bot, bot.rules))
+    return this.#runAndRefresh(() => this.#edit(bot, bot.rules))
   }
 
   async chooseChannels(bot: core.BotView) {
@@ -90,17 +90,17 @@ export class BotsDialogState extends FormState {
       yes: tr.apiBotNewToken,
     }
     if (!(await confirm(question))) return
-    await this.#change(async (communityId) => {
+    await this.#runAndRefresh(async (communityId) => {
       this.#showKeys(await core.resetApiBotToken({ communityId, botId: id }), tr.apiBotOldTokenVoid)
     })
   }
 
-  allowMessages({ id, dmsAllowed }: core.BotView) {
-    return this.#change((communityId) => core.setApiBotDms({ communityId, botId: id, dmsAllowed: !dmsAllowed }))
+  toggleDirectMessages({ id, dmsAllowed }: core.BotView) {
+    return this.#runAndRefresh((communityId) => core.setApiBotDms({ communityId, botId: id, dmsAllowed: !dmsAllowed }))
   }
 
   renewAddress({ id }: core.BotView) {
-    return this.#change(async (communityId) => {
+    return this.#runAndRefresh(async (communityId) => {
       const url = await core.resetWebhookUrl({ communityId, botId: id })
       this.#showOnce('webhook-url', tr.webhookAddressLabel, tr.webhookAddressResetInfo, url)
     })
@@ -110,10 +110,10 @@ export class BotsDialogState extends FormState {
     const explanation =
       kind === 'external' ? tr.externalBotRemoveInfo : kind === 'api' ? tr.apiBotRemoveInfo : tr.botRemoveInfo
     if (!(await confirm({ title: tr.botRemoveAsk(name), explanation, yes: tr.botRemoveAction, danger: true }))) return
-    await this.#change((communityId) => core.removeBot({ communityId, botId: id }))
+    await this.#runAndRefresh((communityId) => core.removeBot({ communityId, botId: id }))
   }
 
-  #change(work: (communityId: string) => Promise<unknown>) {
+  #runAndRefresh(work: (communityId: string) => Promise<unknown>) {
     return this.run(async () => {
       try {
         await work(this.community.communityId)

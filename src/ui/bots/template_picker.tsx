@@ -12,7 +12,7 @@ import style from './template_picker.module.css'
 
 /** Templates that the application knows have translated texts; others are shown as the core describes them. */
 const wordsFor = (l: L, { id, name, description }: TemplateView) => {
-  const known: Readonly<Record<string, readonly [name: string, description: string]>> = {
+  const translated: Readonly<Record<string, readonly [name: string, description: string]>> = {
     welcome: [l.botTemplateWelcomeName, l.botTemplateWelcomeDescription],
     auto_role: [l.botTemplateAutoRoleName, l.botTemplateAutoRoleDescription],
     reaction_roles: [l.botTemplateReactionRolesName, l.botTemplateReactionRolesDescription],
@@ -25,11 +25,11 @@ const wordsFor = (l: L, { id, name, description }: TemplateView) => {
     announce: [l.botTemplateAnnounceName, l.botTemplateAnnounceDescription],
     empty: [l.botTemplateEmptyName, l.botTemplateEmptyDescription],
   }
-  return known[id] ?? [name, description]
+  return translated[id] ?? [name, description]
 }
 
 /** Translates the label of the giveaway's button, because the template's translated description mentions it. */
-const inLanguageOf = (l: L, template: TemplateView): TemplateView =>
+const withTranslatedButton = (l: L, template: TemplateView): TemplateView =>
   template.id === 'giveaway'
     ? { ...template, rules: template.rules.replaceAll('"Join"', `"${l.botTemplateGiveawayButton}"`) }
     : template
@@ -46,7 +46,7 @@ const TemplatePicker = ({ close }: { readonly close: (template: TemplateView) =>
             <ListItemButton
               key={template.id}
               data-key={`bot-template-${template.id}`}
-              onClick={() => close(inLanguageOf(l, template))}
+              onClick={() => close(withTranslatedButton(l, template))}
             >
               <ListItemText primary={name} secondary={description} />
             </ListItemButton>

@@ -3,11 +3,11 @@ import type { BotPlace } from './block_fields'
 
 export const withNames = (sentence: string, { channels, roles }: BotPlace) =>
   sentence
-    .replace(/#([a-z0-9]{26})\b/g, (written, id) => {
+    .replace(/#([a-z0-9]{26})\b/g, (unchanged, id) => {
       const channel = channels.find(({ channelId }) => channelId === id)
-      return channel ? `#${channel.name}` : written
+      return channel ? `#${channel.name}` : unchanged
     })
-    .replace(/\bthe role @(\d+)/g, (written, id) => {
+    .replace(/\bthe role @(\d+)/g, (unchanged, id) => {
       const role = roles.find(({ roleId }) => roleId === Number(id))
-      return role ? `the role @${role.name}` : written
+      return role ? `the role @${role.name}` : unchanged
     })
