@@ -26,7 +26,7 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
   }, [calls, community])
   if (kind === 'community' || channelId === undefined) return null
   if (voice.inVoiceChannel({ communityId, channelId })) {
-    // the bar at the top of the window has the button for hanging up
+    // while the list of channels is hidden, a bar at the top of the window has this button
     if (!home.panels.channelsShown) return null
     return (
       <IconAction data-key="leave-call" label={l.callHangUp} color="error" onClick={() => voice.leaveVoice()}>
@@ -35,12 +35,12 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
     )
   }
   const readiness = calls.readinessOf(communityId)
-  const goesOn = calls.othersIn(community).length > 0
+  const isGoingOn = calls.othersIn(community).length > 0
   return (
     <IconAction
       data-key="start-call"
-      label={goesOn ? l.voiceJoinAction : callText(l, readiness)}
-      disabled={!goesOn && (readiness !== 'ready' || calls.call !== undefined)}
+      label={isGoingOn ? l.voiceJoinAction : callText(l, readiness)}
+      disabled={!isGoingOn && (readiness !== 'ready' || calls.outgoing !== undefined)}
       onClick={() => calls.placeCall(community)}
     >
       <CallIcon />

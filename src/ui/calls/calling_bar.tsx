@@ -9,12 +9,12 @@ import style from './calls.module.css'
 
 export const CallingBar = observer(({ home, community }: ChannelContext) => {
   const l = useL()
-  const { call } = home.calls
-  if (call?.event.conversation !== community.communityId) return null
+  const { outgoing } = home.calls
+  if (outgoing?.event.conversation !== community.communityId) return null
   return (
     <div role="status" data-key="calling-bar" className={style.calling}>
       <RingingIcon />
-      <span className={style.whom}>{l.callCalling(call.title)}</span>
+      <span className={style.whom}>{l.callCalling(outgoing.title)}</span>
       <Button data-key="call-cancel" startIcon={<HangUpIcon />} onClick={() => home.voice.leaveVoice()}>
         {l.actionCancel}
       </Button>

@@ -135,8 +135,8 @@ test('if two people call each other at the same time, their call doesn’t end w
     // Bob has joined before the person's own call starts to ring
     startCall: async () => {
       voice.status = { ...voice.status, people: [make(core.VoicePersonView, { userId: 'bob', name: 'Bob' })] }
-      const looks = fake.asked('voiceStatus').length
-      await expect.poll(() => fake.asked('voiceStatus').length).toBeGreaterThan(looks + 1)
+      const requests = fake.asked('voiceStatus').length
+      await expect.poll(() => fake.asked('voiceStatus').length).toBeGreaterThan(requests + 1)
       return 'mine'
     },
   })

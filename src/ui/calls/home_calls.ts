@@ -39,10 +39,10 @@ export class HomeCalls extends HomePart {
   /** The call that is ringing here. */
   @observableRef accessor incoming: Ringing | undefined = undefined
   /** The user's own call that nobody has answered yet. */
-  @observableRef accessor call: Ringing | undefined = undefined
-  /** Whether the people of a conversation can be called, as the core says, by conversation. */
+  @observableRef accessor outgoing: Ringing | undefined = undefined
+  /** Whether a conversation's people can be called ("ready"), by the conversation's id. */
   @observable private accessor readiness = new Map<string, string>()
-  #stopWaiting = () => {}
+  #cancelTimeout = () => {}
 
   override start() {
     this.own(() => core.ringStop())
@@ -54,7 +54,7 @@ export class HomeCalls extends HomePart {
     )
     // leaving the voice channel while the call still rings hangs up
     this.react(
-      () => this.call !== undefined && !this.home.voice.inVoiceChannel(placeOf(this.call.event)),
+      () => this.outgoing !== undefined && !this.home.voice.inVoiceChannel(placeOf(this.outgoing.event)),
       (hasLeft) => hasLeft && this.#stopCalling({ missed: true }),
     )
     // a caller who closes the window sends no signal, but then nobody is in the call any more
@@ -64,8 +64,8 @@ export class HomeCalls extends HomePart {
     )
     // somebody who joins has answered, even without the button for that
     this.react(
-      () => this.call !== undefined && this.home.voice.status?.people.some(({ isSelf }) => !isSelf) === true,
-      (isAnswered) => isAnswered && this.#beginTalking(),
+      () => this.outgoing !== undefined && this.home.voice.status?.people.some(({ isSelf }) => !isSelf) === true,
+      (isAnswered) => isAnswered && this.#markAnswered(),
     )
   }
 
@@ -91,19 +91,19 @@ export class HomeCalls extends HomePart {
     const { communityId, name } = conversation
     const channelId = callChannel(conversation)
     // joining a call that others are in doesn't make it ring again
-    const goesOn = this.othersIn(conversation).length > 0
-    if (channelId === undefined || (!goesOn && (this.call || this.incoming))) return
+    const isGoingOn = this.othersIn(conversation).length > 0
+    if (channelId === undefined || (!isGoingOn && (this.outgoing || this.incoming))) return
     const { home } = this
     const place = { communityId, channelId }
     await home.voice.joinVoice(place)
-    if (goesOn || this.ended || !home.voice.inVoiceChannel(place)) return
+    if (isGoingOn || this.ended || !home.voice.inVoiceChannel(place)) return
     try {
       const call = await core.startCall({ conversationId: communityId, channelId })
       if (this.ended) return
       const event = { kind: 'ring', conversation: communityId, channel: channelId, call, from: home.me, fromSelf: true }
-      this.#stopWaiting = this.after(core.ringDurationMs(), () => home.voice.leaveVoice(tr.callNotAnswered(name)))
-      // set last, because somebody may have joined in the meantime: then the reaction to that ends the waiting
-      this.call = { event, title: name }
+      this.#cancelTimeout = this.after(core.ringDurationMs(), () => home.voice.leaveVoice(tr.callNotAnswered(name)))
+      // after the timeout was set: if somebody has joined already, this runs the reaction that cancels it
+      this.outgoing = { event, title: name }
     } catch (error) {
       await home.voice.leaveVoice(tr.callStartFailed(errorText(error)))
     }
@@ -126,7 +126,7 @@ export class HomeCalls extends HomePart {
   }
 
   stopRinging() {
-    this.#stopWaiting()
+    this.#cancelTimeout()
     core.ringStop()
     this.incoming = undefined
   }
@@ -139,8 +139,8 @@ export class HomeCalls extends HomePart {
     } else if (isIncoming) {
       // the caller gave up, or the person answered on another device
       if ((kind === 'cancel' && event.from === this.incoming?.event.from) || fromSelf) this.stopRinging()
-    } else if (this.call?.event.call === call && !fromSelf) {
-      this.#answered(event, this.call.title)
+    } else if (this.outgoing?.event.call === call && !fromSelf) {
+      this.#handleAnswer(event, this.outgoing.title)
     }
   }
 
@@ -151,7 +151,7 @@ export class HomeCalls extends HomePart {
       answer(event, 'accept')
       return
     }
-    if (voice.status || this.incoming || this.call) {
+    if (voice.status || this.incoming || this.outgoing) {
       answer(event, 'busy')
       return
     }
@@ -161,11 +161,11 @@ export class HomeCalls extends HomePart {
       core.ringStart()
       if (!inFront) notifySystem(name, tr.callIncoming)
     }
-    this.#stopWaiting = this.after(core.ringDurationMs(), () => this.stopRinging())
+    this.#cancelTimeout = this.after(core.ringDurationMs(), () => this.stopRinging())
   }
 
-  #answered({ kind, conversation }: CallEvent, title: string) {
-    if (kind === 'accept') this.#beginTalking()
+  #handleAnswer({ kind, conversation }: CallEvent, title: string) {
+    if (kind === 'accept') this.#markAnswered()
     else if (kind === 'decline' || kind === 'busy') {
       this.#stopCalling({ missed: false })
       const isGroup = this.home.data.communities.some((one) => one.communityId === conversation && one.kind === 'group')
@@ -177,18 +177,18 @@ export class HomeCalls extends HomePart {
     }
   }
 
-  #beginTalking() {
-    this.#stopWaiting()
-    this.call = undefined
+  #markAnswered() {
+    this.#cancelTimeout()
+    this.outgoing = undefined
   }
 
   /** Stops the ringing on the others' devices. If they have missed the call, a message in the conversation tells them. */
   async #stopCalling({ missed }: { readonly missed: boolean }) {
-    const event = this.call?.event
+    const event = this.outgoing?.event
     if (!event) return
     runInAction(() => {
-      this.#stopWaiting()
-      this.call = undefined
+      this.#cancelTimeout()
+      this.outgoing = undefined
     })
     answer(event, 'cancel')
     if (!missed) return

@@ -49,7 +49,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
       {timeoutUntil > Date.now() ? (
         <TimeoutNotice home={home} communityId={communityId} until={timeoutUntil} />
       ) : (
-        <VoiceComposer home={home} enabled={!disabled && canAttach} writing={draft.hasContent}>
+        <VoiceComposer home={home} enabled={!disabled && canAttach} hasContent={draft.hasContent}>
           <ComposerField
             // a field of its own for each channel: its undo history must not bring back the text of another channel
             key={place.key}

@@ -77,8 +77,8 @@ const FollowDialog = observer(({ communityId, channelId, name, close }: FollowDi
               state.choice = Number(target.value)
             }}
           >
-            {targets.map((target, place) => (
-              <MenuItem key={`${target.communityId}/${target.channelId}`} value={place}>
+            {targets.map((target, index) => (
+              <MenuItem key={`${target.communityId}/${target.channelId}`} value={index}>
                 {l.middleDotPair({ first: target.communityName, second: `#${target.channelName}` })}
               </MenuItem>
             ))}

@@ -1,4 +1,4 @@
-/** The first screen after the installation. Choosing a language shows the screen in it; "Continue" keeps it. */
+/** The first screen after the installation. A choice changes the screen's own language at once; "Continue" confirms it. */
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import { LanguageChoice } from '../../l10n/language_choice'

@@ -43,8 +43,8 @@ const nameOf = (l: L, { kind, targetId, name }: OverwriteView) =>
 
 /** How many are offered at most. Communities can have thousands of members; the others are found by typing. */
 const mostOffered = 50
-const findTargets = createFilterOptions<OverwriteView>({ limit: mostOffered })
-const findMembers = createFilterOptions<MemberNameView>({ limit: mostOffered })
+const filterTargets = createFilterOptions<OverwriteView>({ limit: mostOffered })
+const filterMembers = createFilterOptions<MemberNameView>({ limit: mostOffered })
 
 interface StateProps {
   readonly state: ChannelPermissionsState
@@ -59,7 +59,7 @@ interface RowProps extends TargetProps {
   readonly editableMask: number
 }
 
-const looks = {
+const choiceLooks = {
   deny: { Icon: DenyIcon, label: 'permsDeny' },
   inherit: { Icon: InheritIcon, label: 'permsInherit' },
   allow: { Icon: AllowIcon, label: 'permsAllow' },
@@ -70,7 +70,8 @@ const PermissionRow = observer(({ state, target, permission, editableMask }: Row
   const group = useId()
   const { bit } = permission
   const chosen = state.choiceOf(target, bit)
-  const isOpen = target.editable && (editableMask & bit) !== 0
+  const canChange = target.editable && (editableMask & bit) !== 0
+  // denied here, the person would lose the permission too
   const isReliedOn = (target.reliedOn & bit) !== 0
   return (
     <fieldset data-key={`permission-${permission.name}`} className={style.permission}>
@@ -80,7 +81,7 @@ const PermissionRow = observer(({ state, target, permission, editableMask }: Row
       </span>
       <div className={style.choices}>
         {choices.map((choice) => {
-          const { Icon, label } = looks[choice]
+          const { Icon, label } = choiceLooks[choice]
           return (
             <label key={choice} data-key={choice} className={`${style.choice} ${style[choice]}`}>
               <input
@@ -88,7 +89,7 @@ const PermissionRow = observer(({ state, target, permission, editableMask }: Row
                 name={group}
                 className="visually-hidden"
                 checked={choice === chosen}
-                disabled={!isOpen || (isReliedOn && choice === 'deny')}
+                disabled={!canChange || (isReliedOn && choice === 'deny')}
                 onChange={() => state.choose(target, bit, choice)}
               />
               <Icon />
@@ -171,7 +172,7 @@ const AddTarget = observer(({ state, value }: StateProps & { readonly value: Cha
       // the field is emptied after a choice, because the list below shows what was chosen
       inputValue={typed}
       onInputChange={(_event, text, reason) => setTyped(reason === 'input' ? text : '')}
-      filterOptions={findTargets}
+      filterOptions={filterTargets}
       groupBy={({ kind }) => (kind === 'role' ? l.profileRoles : l.membersTitle)}
       getOptionLabel={(target) => nameOf(l, target)}
       getOptionKey={targetKey}
@@ -191,7 +192,7 @@ const AddTarget = observer(({ state, value }: StateProps & { readonly value: Cha
   )
 })
 
-const Effective = observer(({ state }: StateProps) => {
+const EffectivePermissions = observer(({ state }: StateProps) => {
   const l = useL()
   const { members, member, permissions, effective } = state
   return (
@@ -202,7 +203,7 @@ const Effective = observer(({ state }: StateProps) => {
         options={members.value ?? []}
         loading={members.waiting}
         value={member ?? null}
-        filterOptions={findMembers}
+        filterOptions={filterMembers}
         getOptionLabel={({ name }) => name}
         getOptionKey={({ id }) => id}
         isOptionEqualToValue={(one, other) => one.id === other.id}
@@ -269,7 +270,7 @@ export const ChannelPermissions = observer(({ state }: StateProps) => {
               )}
               {selected && <Editor state={state} target={selected} editableMask={value.editableMask} />}
             </div>
-            <Effective state={state} />
+            <EffectivePermissions state={state} />
           </>
         )}
       </WhenFetched>

@@ -10,15 +10,15 @@ import type { ChannelIds } from '../messages/message_ids'
 export const choices = ['deny', 'inherit', 'allow'] as const
 export type Choice = (typeof choices)[number]
 
-/** Changed choices, by the bit of their permission. */
-type Touched = Readonly<Record<number, Choice>>
+/** By the bit of the permission. */
+type ChangedChoices = Readonly<Record<number, Choice>>
 type Masks = Pick<core.OverwriteView, 'allow' | 'deny'>
 
 const choiceIn = ({ allow, deny }: Masks, bit: number): Choice =>
   allow & bit ? 'allow' : deny & bit ? 'deny' : 'inherit'
 
-const changed = (masks: Masks, touched: Touched) =>
-  Object.entries(touched).reduce(
+const masksWith = (masks: Masks, choices: ChangedChoices) =>
+  Object.entries(choices).reduce(
     ({ allow, deny }, [key, choice]) => {
       const bit = Number(key)
       return {
@@ -42,7 +42,7 @@ export class ChannelPermissionsState extends ViewState {
   @observableRef accessor member: core.MemberNameView | undefined = undefined
   @observable accessor selectedKey: string | undefined = undefined
   /** Changes that aren't saved yet, by the key of their role or member. */
-  @observableRef accessor touched: Readonly<Record<string, Touched>> = {}
+  @observableRef accessor unsaved: Readonly<Record<string, ChangedChoices>> = {}
   readonly #all: readonly core.ChannelPermView[]
 
   constructor(
@@ -71,7 +71,7 @@ export class ChannelPermissionsState extends ViewState {
     if (!value) return []
     const chosen = [...value.otherRoles, ...value.otherMembers].filter((target) => {
       const key = targetKey(target)
-      return key === this.selectedKey || key in this.touched
+      return key === this.selectedKey || key in this.unsaved
     })
     return [...value.overwrites, ...chosen]
   }
@@ -82,23 +82,23 @@ export class ChannelPermissionsState extends ViewState {
   }
 
   choiceOf(target: core.OverwriteView, bit: number) {
-    return this.touched[targetKey(target)]?.[bit] ?? choiceIn(target, bit)
+    return this.unsaved[targetKey(target)]?.[bit] ?? choiceIn(target, bit)
   }
 
   choose(target: core.OverwriteView, bit: number, choice: Choice) {
     const key = targetKey(target)
-    const { [bit]: _before, ...others } = this.touched[key] ?? {}
-    const mine = choiceIn(target, bit) === choice ? others : { ...others, [bit]: choice }
-    const { [key]: _touched, ...rest } = this.touched
-    this.touched = Object.keys(mine).length === 0 ? rest : { ...rest, [key]: mine }
+    const { [bit]: _before, ...others } = this.unsaved[key] ?? {}
+    const changes = choiceIn(target, bit) === choice ? others : { ...others, [bit]: choice }
+    const { [key]: _unsaved, ...rest } = this.unsaved
+    this.unsaved = Object.keys(changes).length === 0 ? rest : { ...rest, [key]: changes }
   }
 
   isChanged(target: core.OverwriteView) {
-    return targetKey(target) in this.touched
+    return targetKey(target) in this.unsaved
   }
 
   @computed get hasChanges() {
-    return Object.keys(this.touched).length > 0
+    return Object.keys(this.unsaved).length > 0
   }
 
   showMember(member: core.MemberNameView | undefined) {
@@ -109,17 +109,17 @@ export class ChannelPermissionsState extends ViewState {
 
   /** Saves the changes one by one. If one is refused, it and the remaining ones stay as unsaved changes. */
   async save() {
-    const present = await core.channelOverwrites(this.place)
-    const all = [...present.overwrites, ...present.otherRoles, ...present.otherMembers]
+    const { overwrites, otherRoles, otherMembers } = await core.channelOverwrites(this.place)
+    const all = [...overwrites, ...otherRoles, ...otherMembers]
     try {
-      for (const [key, touched] of Object.entries(this.touched)) {
+      for (const [key, choices] of Object.entries(this.unsaved)) {
         const target = all.find((one) => targetKey(one) === key)
         if (target) {
           const { kind, targetId } = target
-          await core.setChannelOverwrite({ ...this.place, kind, targetId, ...changed(target, touched) })
+          await core.setChannelOverwrite({ ...this.place, kind, targetId, ...masksWith(target, choices) })
         }
-        const { [key]: _saved, ...rest } = this.touched
-        this.touched = rest
+        const { [key]: _saved, ...rest } = this.unsaved
+        this.unsaved = rest
       }
     } finally {
       await Promise.all([this.overwrites.refresh(), this.effective.refresh()])

@@ -7,25 +7,26 @@ import { make } from '../../core_bridge/wire'
 import { showChannelSettings } from '../channels/channel_settings'
 import { showRolesDialog } from './roles_dialog'
 
-const perms = (known: Partial<core.PermsView>) => make(core.PermsView, known)
+const perms = (allowed: Partial<core.PermsView>) => make(core.PermsView, allowed)
 
-test('the role editor only offers own permissions, and merges changes into the present role', async () => {
+test('people can only give permissions that they have; saving keeps what others have changed in the role', async () => {
   const role = make(core.RoleView, { roleId: 3, name: 'Helpers', editable: true, perms: perms({ send: true }) })
   const moderation = make(core.ModerationView, {
     perms: perms({ manageRoles: true, kick: true, manageBots: true }),
     roles: [role],
   })
-  let present = moderation
-  const fake = connectFakeCore({ moderation: () => present, saveRole: 3 })
+  let current = moderation
+  const fake = connectFakeCore({ moderation: () => current, saveRole: 3 })
   draw(null)
   showRolesDialog({ communityId: 'c', name: 'Gardeners' })
   await key('role-edit').click()
   for (const lacking of ['ban', 'manageBots'])
     await expect.element(key(`permission-${lacking}`)).toHaveClass(/disabled/)
   await key('permission-kick').click()
+  // switched off and on again, it counts as changed: it is saved although somebody else takes it away below
   await key('permission-send').click()
   await key('permission-send').click()
-  present = { ...moderation, roles: [{ ...role, name: 'Guides', color: 0xff6b6b, perms: perms({ invite: true }) }] }
+  current = { ...moderation, roles: [{ ...role, name: 'Guides', color: 0xff6b6b, perms: perms({ invite: true }) }] }
   await key('role-save').click()
   await expect.element(page.getByText('Guides')).toBeVisible()
   expect(fake.asked('saveRole')).toEqual([
@@ -40,8 +41,8 @@ test('the role editor only offers own permissions, and merges changes into the p
 })
 
 test('changes for several roles are kept while switching between them, and saved together', async () => {
-  const overwrite = (targetId: string, name: string, known: Partial<core.OverwriteView>) =>
-    make(core.OverwriteView, { kind: 'role', targetId, name, editable: true, ...known })
+  const overwrite = (targetId: string, name: string, fields: Partial<core.OverwriteView>) =>
+    make(core.OverwriteView, { kind: 'role', targetId, name, editable: true, ...fields })
   const fake = connectFakeCore({
     maxTopic: 1024,
     channelPerms: [

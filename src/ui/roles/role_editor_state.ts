@@ -20,7 +20,7 @@ const newRole = ({ send, invite }: core.PermsView) =>
 export class RoleEditorState extends FormState {
   @observable accessor name: string
   @observable accessor color: number | undefined
-  @observableRef accessor touched: Partial<core.PermsView> = {}
+  @observableRef private accessor changed: Partial<core.PermsView> = {}
   readonly #before: core.RoleView
 
   constructor(
@@ -34,7 +34,7 @@ export class RoleEditorState extends FormState {
   }
 
   @computed get perms(): core.PermsView {
-    return { ...this.#before.perms, ...this.touched }
+    return { ...this.#before.perms, ...this.changed }
   }
 
   /**
@@ -51,22 +51,22 @@ export class RoleEditorState extends FormState {
   }
 
   toggle(permission: Permission) {
-    this.touched = { ...this.touched, [permission]: !this.perms[permission] }
+    this.changed = { ...this.changed, [permission]: !this.perms[permission] }
   }
 
   save() {
-    const { edited, touched, name, color } = this
+    const { edited, changed, name, color } = this
     const { communityId, role: before } = edited
     return this.run(async () => {
       if (before) {
         const { roles } = await core.moderation({ communityId })
-        const present = roles.find(({ roleId }) => roleId === before.roleId) ?? before
+        const current = roles.find(({ roleId }) => roleId === before.roleId) ?? before
         await core.saveRole({
           communityId,
           roleId: before.roleId,
-          name: name === before.name ? present.name : name,
-          perms: { ...present.perms, ...touched },
-          color: color === before.color ? present.color : color,
+          name: name === before.name ? current.name : name,
+          perms: { ...current.perms, ...changed },
+          color: color === before.color ? current.color : color,
         })
       } else {
         await core.saveRole({ communityId, name, perms: this.perms, color })

@@ -13,14 +13,18 @@ import { appearance, themes } from './appearance_prefs'
 import { SettingsCard, SettingsHeading, SettingsView } from './settings_parts'
 
 /** The choice for the system's text size. */
-const system = 0
+const systemScale = 0
 
-const usualScales = [system, 0.9, 1, 1.1, 1.25, 1.5]
+const usualScales = [systemScale, 0.9, 1, 1.1, 1.25, 1.5]
 
 const AppearanceSettings = observer(() => {
   const l = useL()
-  const { theme, textScale = system, compact, reduceMotion } = appearance
-  const themeNames = { dark: l.appearanceThemeDark, light: l.appearanceThemeLight, system: l.appearanceThemeSystem }
+  const { theme, textScale = systemScale, compact, reduceMotion } = appearance
+  const themeNames = {
+    dark: l.appearanceThemeDark,
+    light: l.appearanceThemeLight,
+    system: l.appearanceThemeSystem,
+  }
   return (
     <SettingsView>
       <SettingsHeading>{l.appearanceTheme}</SettingsHeading>
@@ -47,7 +51,7 @@ const AppearanceSettings = observer(() => {
       >
         {numberChoices(usualScales, textScale).map((scale) => (
           <MenuItem key={scale} value={scale}>
-            {scale === system ? l.appearanceTextSystem : l.appearanceTextPercent(Math.round(scale * 100))}
+            {scale === systemScale ? l.appearanceTextSystem : l.appearanceTextPercent(Math.round(scale * 100))}
           </MenuItem>
         ))}
       </TextField>

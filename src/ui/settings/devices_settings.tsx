@@ -38,6 +38,7 @@ class DevicesSettingsState extends FormState {
   add() {
     return this.run(async () => {
       if (!(await confirmWithPin(tr.deviceAddWarning)) || this.ended) return
+      // the person may want to move the account first; then the dialog opens again
       while (await showAddDeviceDialog()) await chooseHome()
       await this.devices.refresh()
     })

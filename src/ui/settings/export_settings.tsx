@@ -18,20 +18,20 @@ import { SettingsView } from './settings_parts'
 const pollEveryMs = 250
 
 const exportFileName = (day = new Date()) => {
-  const two = (number: number) => String(number).padStart(2, '0')
-  return `velwyn-export-${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}.zip`
+  const twoDigits = (number: number) => String(number).padStart(2, '0')
+  return `velwyn-export-${day.getFullYear()}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())}.zip`
 }
 
 class ExportSettingsState extends FormState {
   @observable accessor doneText: string | undefined = undefined
-  @observableRef accessor written: core.ExportProgress | undefined = undefined
+  @observableRef accessor exported: core.ExportProgress | undefined = undefined
 
   export() {
     this.doneText = undefined
-    this.written = undefined
+    this.exported = undefined
     return this.run(async () => {
       const stop = this.every(pollEveryMs, () => {
-        this.written = core.exportProgress()
+        this.exported = core.exportProgress()
       })
       try {
         const path = `${await downloadsDirectory()}/${exportFileName()}`
@@ -43,22 +43,22 @@ class ExportSettingsState extends FormState {
   }
 }
 
-const Progress = observer(({ state: { written } }: { readonly state: ExportSettingsState }) => {
+const Progress = observer(({ state: { exported } }: { readonly state: ExportSettingsState }) => {
   const l = useL()
-  const { done = 0, total = 0, stage } = written ?? {}
+  const { done = 0, total = 0, stage } = exported ?? {}
   const text =
     stage === 'files'
       ? l.exportFilesProgress({ done, total })
       : stage === 'writing'
         ? l.exportWriting
         : l.messagesCollecting
-  const isKnown = stage === 'files' && total > 0
+  const hasTotal = stage === 'files' && total > 0
   return (
     <div>
       <LinearProgress
         aria-label={text}
-        variant={isKnown ? 'determinate' : 'indeterminate'}
-        value={isKnown ? Math.round((done / total) * 100) : undefined}
+        variant={hasTotal ? 'determinate' : 'indeterminate'}
+        value={hasTotal ? Math.round((done / total) * 100) : undefined}
       />
       <p className={dialog.note}>{text}</p>
     </div>

@@ -1,4 +1,4 @@
-/** The settings for notifications. There is none for a closed application, because nothing can wake it on a computer. */
+/** The settings for notifications. A closed application shows none, because nothing on a computer can wake it. */
 import BellOffIcon from '@mui/icons-material/NotificationsOffOutlined'
 import Button from '@mui/material/Button'
 import FormControlLabel from '@mui/material/FormControlLabel'
@@ -38,16 +38,16 @@ class NotificationSettingsState extends ViewState {
     // the permission may have changed in the system's settings in the meantime
     this.react(
       () => lifeCycle.state,
-      () => this.#look(),
+      () => this.#readPermission(),
     )
   }
 
   async allow() {
     await initNotifications()
-    this.#look()
+    this.#readPermission()
   }
 
-  #look() {
+  #readPermission() {
     this.permission = Notification.permission
   }
 }

@@ -25,10 +25,10 @@ class SettingsDialogState extends ViewState {
   /** The id of the open page. Undefined while a narrow window shows the list. */
   @observable accessor open: string | undefined
 
-  constructor(open: string | undefined) {
+  constructor(section: string | undefined) {
     super()
     const [first] = settingsPages
-    this.open = (settingsPages.find(({ id }) => id === open) ?? (layout.isNarrow ? undefined : first))?.id
+    this.open = (settingsPages.find(({ id }) => id === section) ?? (layout.isNarrow ? undefined : first))?.id
   }
 
   get page() {

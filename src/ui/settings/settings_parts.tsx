@@ -2,19 +2,19 @@
 import type { ReactNode } from 'react'
 import style from './settings_parts.module.css'
 
-interface Holds {
+interface ChildrenProps {
   readonly children: ReactNode
 }
 
-export const SettingsView = ({ children }: Holds) => <div className={style.page}>{children}</div>
+export const SettingsView = ({ children }: ChildrenProps) => <div className={style.page}>{children}</div>
 
-export const SettingsHeading = ({ children }: Holds) => <h3 className={style.heading}>{children}</h3>
+export const SettingsHeading = ({ children }: ChildrenProps) => <h3 className={style.heading}>{children}</h3>
 
 /** A card; there are lines between its rows. */
-export const SettingsCard = ({ children }: Holds) => <div className={style.card}>{children}</div>
+export const SettingsCard = ({ children }: ChildrenProps) => <div className={style.card}>{children}</div>
 
 /** A row with a label at the start and its value or button at the end. */
-export const SettingsRow = ({ children }: Holds) => <div className={style.row}>{children}</div>
+export const SettingsRow = ({ children }: ChildrenProps) => <div className={style.row}>{children}</div>
 
 interface SettingsActionProps {
   readonly 'data-key': string

@@ -47,12 +47,12 @@ const LimitRow = ({ label, limit, usual, onChange }: LimitRowProps) => {
   )
 }
 
-interface KeptProps {
+interface StoredDataProps {
   readonly state: StorageSettingsState
   readonly storage: StorageView
 }
 
-const StoredData = observer(({ state, storage }: KeptProps) => {
+const StoredData = observer(({ state, storage }: StoredDataProps) => {
   const l = useL()
   const { pictureLimitMib, gifLimitMib } = storage
   const sizes = [

@@ -15,13 +15,13 @@ import style from './sounds.module.css'
 
 interface VolumeProps {
   readonly name: string
-  readonly atFirst: number
+  readonly initial: number
   readonly close: (volume: number) => void
 }
 
-const VolumeDialog = ({ name, atFirst, close }: VolumeProps) => {
+const VolumeDialog = ({ name, initial, close }: VolumeProps) => {
   const l = useL()
-  const [volume, setVolume] = useState(atFirst)
+  const [volume, setVolume] = useState(initial)
   const percent = l.percentValue(Math.round(volume * 100))
   const save = { key: 'soundboard-volume-save', label: l.actionDone, run: () => close(volume) }
   return (
@@ -52,8 +52,8 @@ const VolumeDialog = ({ name, atFirst, close }: VolumeProps) => {
 }
 
 export const showSoundboardUserVolume = async (userId: string, name: string) => {
-  const atFirst = (await quietly(core.soundboardVolume({ userId }))) ?? 1
-  const volume = await showDialog<number>((close) => <VolumeDialog name={name} atFirst={atFirst} close={close} />, {
+  const initial = (await quietly(core.soundboardVolume({ userId }))) ?? 1
+  const volume = await showDialog<number>((close) => <VolumeDialog name={name} initial={initial} close={close} />, {
     floating: true,
   })
   if (volume !== undefined) await attempt(() => core.setSoundboardVolume({ userId, volume }))

@@ -82,8 +82,8 @@ const Place = observer(({ home, status: { connecting, people } }: StatusProps) =
   const l = useL()
   const place = voicePlace(home)
   const isAlone = place?.community.kind !== 'community' && people.length > 0 && people.every(({ isSelf }) => isSelf)
-  const [state, StateIcon, color] = home.calls.call
-    ? [l.callCalling(home.calls.call.title), ConnectingIcon, style.connecting]
+  const [state, StateIcon, color] = home.calls.outgoing
+    ? [l.callCalling(home.calls.outgoing.title), ConnectingIcon, style.connecting]
     : connecting
       ? [l.voiceConnecting, ConnectingIcon, style.connecting]
       : isAlone

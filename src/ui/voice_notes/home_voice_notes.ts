@@ -8,13 +8,11 @@ import { type Clip, VoicePlayback } from './voice_playback'
 import { VoiceRecorder } from './voice_recorder'
 
 export class HomeVoiceNotes extends HomePart {
-  /**
-   * The channel in which the recording was started. It is sent there, even if the person opens another channel in the meantime.
-   */
+  /** Where a recording is sent: the open channel, or during a recording the one in which it was started. */
   @observableRef accessor channel: ChannelIds | undefined = undefined
   readonly recorder: VoiceRecorder
   /** How many text fields are on the screen. During a recording, its controls replace them. */
-  @observable accessor fields = 0
+  @observable accessor textFields = 0
 
   constructor(home: HomeScreenState) {
     super(home)
@@ -36,6 +34,7 @@ export class HomeVoiceNotes extends HomePart {
       VoicePlayback.nextAfter = () => undefined
       VoicePlayback.stop()
     })
+    // during a recording, the channel stays the same when another one is opened
     this.react(
       () => this.recorder.mode === 'idle' && this.home.place.channel,
       (channel) => {
@@ -47,11 +46,11 @@ export class HomeVoiceNotes extends HomePart {
 
   /** Whether the person is being recorded, but no text field shows it. */
   get isOutOfSight() {
-    return this.recorder.mode !== 'idle' && (this.fields === 0 || this.home.panels.threadReplacesChat)
+    return this.recorder.mode !== 'idle' && (this.textFields === 0 || this.home.panels.threadReplacesChat)
   }
 
   /** The name of the recording's channel if another one is open. */
-  get elsewhere() {
+  get otherChannelName() {
     const { channel } = this
     if (!channel || channelKey(channel) === this.home.place.key) return undefined
     const community = this.home.data.communities.find(({ communityId }) => communityId === channel.communityId)

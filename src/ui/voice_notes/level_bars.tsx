@@ -5,12 +5,15 @@ import style from './voice_notes.module.css'
 /** The distance from the start of one bar to the next, in pixels. A bar is 3 wide. */
 const pitch = 5
 
+/** How many bars fit. The last one needs no gap after it. */
+const barCount = (width: number) => Math.max(1, Math.floor((width + 2) / pitch))
+
 /** Vertical lines with round ends; `heights` are from 0 to 1. */
-const barsOf = (heights: readonly number[], room: number) =>
+const barsOf = (heights: readonly number[], areaHeight: number) =>
   heights
     .map((height, i) => {
-      const length = Math.max(0.5, height * (room - 4))
-      return `M${i * pitch + 1.5} ${(room - length) / 2}v${length}`
+      const length = Math.max(0.5, height * (areaHeight - 4))
+      return `M${i * pitch + 1.5} ${(areaHeight - length) / 2}v${length}`
     })
     .join('')
 
@@ -24,7 +27,7 @@ interface WaveProps {
 export const Wave = ({ levels, progress }: WaveProps) => {
   const [measured, size] = useSize()
   const { width = 0, height = 0 } = size ?? {}
-  const count = Math.max(1, Math.floor((width + 2) / pitch))
+  const count = barCount(width)
   const heights = Array.from({ length: count }, (_, i) => (levels[Math.floor((i * levels.length) / count)] ?? 0) / 255)
   const bars = barsOf(heights, height)
   return (
@@ -51,13 +54,13 @@ interface LiveProps {
 export const LiveLevels = ({ levels, level }: LiveProps) => {
   const [measured, size] = useSize()
   const { width = 0, height = 0 } = size ?? {}
-  const count = Math.max(1, Math.floor((width + 2) / pitch))
+  const count = barCount(width)
   const shown = [...levels, level].slice(-count)
-  const before = Array.from({ length: count - shown.length }, () => 0)
+  const empty = Array.from({ length: count - shown.length }, () => 0)
   return (
     <span ref={measured} data-key="voice-rec-bars" className={`${style.bars} ${style.live}`}>
       <svg aria-hidden="true" width={width} height={height}>
-        <path d={barsOf([...before, ...shown.map((one) => Math.min(1, one))], height)} className={style.playedBar} />
+        <path d={barsOf([...empty, ...shown.map((one) => Math.min(1, one))], height)} className={style.playedBar} />
       </svg>
     </span>
   )

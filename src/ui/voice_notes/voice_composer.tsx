@@ -20,21 +20,21 @@ interface VoiceComposerProps {
   readonly home: HomeScreenState
   /** Voice messages can be sent here. */
   readonly enabled: boolean
-  /** The text field isn't empty. Narrow windows then have no room for the microphone beside the button for sending. */
-  readonly writing: boolean
+  /** Something is ready to be sent. Narrow windows then have no room for the microphone beside the button for sending. */
+  readonly hasContent: boolean
   readonly children: ReactNode
 }
 
-export const VoiceComposer = observer(({ home, enabled, writing, children }: VoiceComposerProps) => {
+export const VoiceComposer = observer(({ home, enabled, hasContent, children }: VoiceComposerProps) => {
   const { voiceNotes } = home
   const { recorder } = voiceNotes
   const recording = recorder.mode !== 'idle'
   useEffect(() => {
-    voiceNotes.fields++
+    voiceNotes.textFields++
     return () => {
-      voiceNotes.fields--
-      // the held button has been removed with the text field, so the recording goes on without being held
-      voiceNotes.recorder.release(true)
+      voiceNotes.textFields--
+      // the held button was removed with the text field: as after a click, the recording goes on without being held
+      voiceNotes.recorder.release({ isClick: true })
     }
   }, [voiceNotes])
   return (
@@ -42,7 +42,9 @@ export const VoiceComposer = observer(({ home, enabled, writing, children }: Voi
       <div className={style.field}>
         {recording ? <RecordingBar home={home} recorder={recorder} takesFocus={!voiceNotes.isOutOfSight} /> : children}
       </div>
-      {(recording || !layout.isNarrow || !writing) && <MicButton recorder={recorder} enabled={enabled || recording} />}
+      {(recording || !layout.isNarrow || !hasContent) && (
+        <MicButton recorder={recorder} enabled={enabled || recording} />
+      )}
       {recorder.isFollowing && <LockHint recorder={recorder} />}
     </div>
   )
@@ -79,7 +81,7 @@ const clickMs = 400
 
 const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly enabled: boolean }) => {
   const l = useL()
-  const press = useRef<{ readonly at: PointerEvent; readonly since: number }>(undefined)
+  const press = useRef<{ readonly event: PointerEvent; readonly since: number }>(undefined)
   const { mode, isFollowing, slid } = recorder
   const idleLabel = layout.isNarrow ? l.voiceMessageHoldToRecord : l.voiceMessageRecord
   const use = { idle: idleLabel, held: l.voiceMessageReleaseToSend, locked: l.voiceMessageSend }[mode]
@@ -87,20 +89,21 @@ const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly en
   const pressDown = (event: PointerEvent<HTMLButtonElement>) => {
     if (event.button !== 0 || mode === 'locked') return
     event.currentTarget.setPointerCapture(event.pointerId)
-    press.current = { at: event, since: performance.now() }
-    recorder.begin('held', event.pointerType !== 'mouse')
+    press.current = { event, since: performance.now() }
+    recorder.begin('held', { byTouch: event.pointerType !== 'mouse' })
   }
   const move = (event: PointerEvent) => {
-    const from = press.current && pointOf(press.current.at)
-    if (from) recorder.drag({ x: event.clientX - from.x, y: event.clientY - from.y })
+    const start = press.current && pointOf(press.current.event)
+    if (start) recorder.drag({ x: event.clientX - start.x, y: event.clientY - start.y })
   }
   const letGo = (event: PointerEvent) => {
     const since = press.current?.since
     press.current = undefined
-    if (since !== undefined) recorder.release(event.pointerType === 'mouse' && performance.now() - since < clickMs)
+    const isClick = event.pointerType === 'mouse' && since !== undefined && performance.now() - since < clickMs
+    if (since !== undefined) recorder.release({ isClick })
   }
   /** Clicks and keys send a locked recording. A key also starts one, which is locked because keys can't be held. */
-  const activate = (isKey: boolean) => {
+  const activate = ({ isKey }: { readonly isKey: boolean }) => {
     if (mode === 'locked') recorder.finish()
     else if (isKey) recorder.begin('locked')
   }
@@ -121,7 +124,8 @@ const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly en
         if (mode === 'held') recorder.cancel()
       }}
       onContextMenu={(event) => event.preventDefault()}
-      onClick={({ detail }) => activate(detail === 0)}
+      // a click by a key has the detail 0
+      onClick={({ detail }) => activate({ isKey: detail === 0 })}
     >
       {mode === 'locked' ? <SendIcon /> : <MicrophoneIcon />}
     </button>
@@ -132,14 +136,14 @@ const takeFocus = (bar: HTMLElement | null) => bar?.focus()
 
 interface BarProps extends RecorderProps {
   readonly home: HomeScreenState
-  /** The controls replace the text field in which the person was writing. */
+  /** The controls replace the text field, so they take over its focus. */
   readonly takesFocus?: boolean
 }
 
 const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
   const l = useL()
   const { elapsedMs, levels, level, slid, isFollowing } = recorder
-  const { elsewhere } = home.voiceNotes
+  const { otherChannelName } = home.voiceNotes
   const time = formatMinSec(elapsedMs)
   const pressKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget) return
@@ -167,7 +171,7 @@ const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
       <span data-key="voice-rec-time" className={style.time}>
         {time}
       </span>
-      {elsewhere !== undefined && <span className={style.elsewhere}>{elsewhere}</span>}
+      {otherChannelName !== undefined && <span className={style.elsewhere}>{otherChannelName}</span>}
       <LiveLevels levels={levels} level={level} />
       {isFollowing && (
         <span
@@ -186,13 +190,13 @@ const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
 /** Shows above the finger where it has to slide, so that the recording goes on without being held. */
 const LockHint = observer(({ recorder }: RecorderProps) => {
   const l = useL()
-  const way = Math.min(1, -recorder.slid.y / slideToLock)
+  const progress = Math.min(1, -recorder.slid.y / slideToLock)
   return (
     <span
       role="img"
       data-key="voice-lock"
       aria-label={l.voiceMessageSlideToLock}
-      className={`${style.lock} ${way > 0.5 ? style.nearlyLocked : ''}`}
+      className={`${style.lock} ${progress > 0.5 ? style.nearlyLocked : ''}`}
       style={{ translate: `0 ${recorder.slid.y * 0.4}px` }}
     >
       <LockIcon />

@@ -13,7 +13,7 @@ import { VoiceRecorder } from './voice_recorder'
 
 const recording = { audio: new Uint8Array([1, 2]), durationMs: 1000, levels: new Uint8Array([9]) }
 
-const recorder = async () => {
+const createRecorder = async () => {
   const { fake } = connectQuietCore({
     voiceRecordStart: undefined,
     voiceRecordStatus: make(core.VoiceRecordingStatusView, { active: true }),
@@ -31,29 +31,29 @@ test.each([
   ['not far enough', { x: -110, y: -80 }, 'held'],
   ['back and down', { x: 300, y: 300 }, 'held'],
 ])('a finger that slides %s', async (_where, slid, mode) => {
-  const { recorder: one } = await recorder()
-  await one.begin('held', true)
-  one.drag(slid)
-  expect(one.mode).toBe(mode)
-  one.dispose()
+  const { recorder } = await createRecorder()
+  await recorder.begin('held', { byTouch: true })
+  recorder.drag(slid)
+  expect(recorder.mode).toBe(mode)
+  recorder.dispose()
 })
 
 test('a press that ends before the microphone is open sends nothing; a click records without holding', async () => {
-  const { recorder: one, fake, sent } = await recorder()
-  const beginning = one.begin('held', true)
-  one.release(false)
+  const { recorder, fake, sent } = await createRecorder()
+  const beginning = recorder.begin('held', { byTouch: true })
+  recorder.release({ isClick: false })
   await beginning
-  expect([one.mode, fake.asked('voiceRecordCancel').length, one.hint]).toEqual(['idle', 1, 'Hold to record'])
-  const clicked = one.begin('held')
-  one.release(true)
+  expect([recorder.mode, fake.asked('voiceRecordCancel').length, recorder.hint]).toEqual(['idle', 1, 'Hold to record'])
+  const clicked = recorder.begin('held')
+  recorder.release({ isClick: true })
   await clicked
-  expect(one.mode).toBe('locked')
-  await one.finish()
+  expect(recorder.mode).toBe('locked')
+  await recorder.finish()
   expect(sent).toHaveLength(1)
-  one.dispose()
+  recorder.dispose()
 })
 
-test('a recording ends with Escape from anywhere, and where the window is hidden or the person joins a call', async () => {
+test('a recording ends with Escape from anywhere, and when the window is hidden or the person joins a call', async () => {
   navigator.mediaDevices.getUserMedia = async () => new MediaStream()
   const { answers } = quietVoice()
   const lounge = channel('lounge', { isVoice: true, canConnect: true, canSpeak: true })

@@ -16,7 +16,7 @@ export interface Clip extends MessageIds {
 }
 
 const tickEveryMs = 100
-/** Shorter sounds are always played at normal speed. */
+/** Shorter sound files are always played at normal speed. */
 export const speedFromMs = 30_000
 
 const speeds = [1, 1.5, 2] as const
@@ -32,8 +32,9 @@ class Playback {
   @observable accessor speed: number = 1
   /** Why a file couldn't be played, until it is tried again. */
   readonly #errors = observable.map<string, string>()
+  /** The lengths of sound files, in milliseconds. */
   readonly #lengths = observable.map<string, number>()
-  readonly #asking = new Set<string>()
+  readonly #fetching = new Set<string>()
   #clip: Clip | undefined
   #timer: ReturnType<typeof setInterval> | undefined
   /** Returns the voice message to play after another one. Set by the home screen. */
@@ -98,11 +99,11 @@ class Playback {
   /** Gets the length of a sound file from the core. */
   async fetchDuration({ fileIndex = 0, ...message }: Clip) {
     const key = keyOf({ ...message, fileIndex })
-    if (this.#lengths.has(key) || this.#asking.has(key)) return
-    this.#asking.add(key)
+    if (this.#lengths.has(key) || this.#fetching.has(key)) return
+    this.#fetching.add(key)
     const length = await quietly(core.audioDuration({ ...message, fileIndex }))
     if (length && !this.#lengths.has(key)) this.#lengths.set(key, length)
-    this.#asking.delete(key)
+    this.#fetching.delete(key)
   }
 
   stop() {
@@ -120,7 +121,8 @@ class Playback {
 
   #tick() {
     const state = core.voicePlayStatus()
-    if (state && state.durationMs > 0 && state.clipKey.includes('#')) this.#lengths.set(state.clipKey, state.durationMs)
+    const isFile = state?.clipKey.includes('#')
+    if (state && isFile && state.durationMs > 0) this.#lengths.set(state.clipKey, state.durationMs)
     if (state && !state.ended) {
       this.state = state
       return

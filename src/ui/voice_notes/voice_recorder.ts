@@ -17,7 +17,7 @@ const hintForMs = 2500
 export const slideToCancel = 110
 export const slideToLock = 80
 
-const still: Point = { x: 0, y: 0 }
+const notSlid: Point = { x: 0, y: 0 }
 
 /** "held" ends when the button is released; "locked" goes on until the recording is sent or cancelled. */
 type Mode = 'idle' | 'held' | 'locked'
@@ -29,7 +29,7 @@ export class VoiceRecorder extends ViewState {
   @observableRef accessor levels: readonly number[] = []
   @observable accessor level = 0
   /** How far the finger has slid up or aside. */
-  @observableRef accessor slid: Point = still
+  @observableRef accessor slid: Point = notSlid
   @observable accessor byTouch = false
   /** Shown for a moment instead of the text field's hint. */
   @observable accessor hint: string | undefined = undefined
@@ -37,7 +37,7 @@ export class VoiceRecorder extends ViewState {
   /** How the press ended, if that was before the core had opened the microphone. */
   #endedEarly: 'released' | 'clicked' | 'cancelled' | undefined
   #stopPolling = () => {}
-  #forgetHint = () => {}
+  #cancelHint = () => {}
 
   constructor(private readonly onSend: (recording: core.VoiceRecordingView) => unknown) {
     super()
@@ -54,12 +54,12 @@ export class VoiceRecorder extends ViewState {
     return this.mode !== 'idle' || this.#starting
   }
 
-  async begin(mode: 'held' | 'locked', byTouch = false) {
+  async begin(mode: 'held' | 'locked', { byTouch = false } = {}) {
     if (this.isOn) return
     this.#starting = true
     this.#endedEarly = undefined
     this.byTouch = byTouch
-    this.slid = still
+    this.slid = notSlid
     try {
       if (!(await requestMicrophone())) throw new Error("the microphone can't be opened")
       await core.voiceRecordStart()
@@ -69,7 +69,7 @@ export class VoiceRecorder extends ViewState {
     } finally {
       this.#starting = false
     }
-    this.#begun(this.#endedEarly === 'clicked' ? 'locked' : mode)
+    this.#onMicrophoneOpen(this.#endedEarly === 'clicked' ? 'locked' : mode)
   }
 
   /** Only sliding up and aside counts, not down or back. */
@@ -82,7 +82,7 @@ export class VoiceRecorder extends ViewState {
   }
 
   /** A click locks the recording, so that it goes on without being held. */
-  release(isClick: boolean) {
+  release({ isClick }: { readonly isClick: boolean }) {
     if (this.#starting) this.#endedEarly ??= isClick ? 'clicked' : 'released'
     else if (this.mode === 'held' && isClick) this.#lock()
     else if (this.mode === 'held') this.finish()
@@ -108,7 +108,7 @@ export class VoiceRecorder extends ViewState {
     this.#showHint(tr.voiceMessageCancelled)
   }
 
-  #begun(mode: 'held' | 'locked') {
+  #onMicrophoneOpen(mode: 'held' | 'locked') {
     const isCancelled = this.#endedEarly === 'cancelled'
     if (this.ended || isCancelled || (mode === 'held' && this.#endedEarly === 'released')) {
       core.voiceRecordCancel()
@@ -122,18 +122,19 @@ export class VoiceRecorder extends ViewState {
       this.level = 0
     })
     this.#stopPolling = this.every(pollEveryMs, () => this.#poll())
+    // the finger may have slid far enough before the microphone was open
     this.drag(this.slid)
   }
 
   #lock() {
     this.mode = 'locked'
-    this.slid = still
+    this.slid = notSlid
   }
 
   #stop() {
     this.#stopPolling()
     this.mode = 'idle'
-    this.slid = still
+    this.slid = notSlid
   }
 
   #poll() {
@@ -150,9 +151,9 @@ export class VoiceRecorder extends ViewState {
   }
 
   #showHint(text: string) {
-    this.#forgetHint()
+    this.#cancelHint()
     this.hint = text
-    this.#forgetHint = this.after(hintForMs, () => {
+    this.#cancelHint = this.after(hintForMs, () => {
       this.hint = undefined
     })
   }
