@@ -9,7 +9,7 @@ import { channel, member } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import { Paused, perform, StandsAboveBot, safeText } from './bot_actions'
 import { BotMemory } from './bot_memory'
-import { tellDirectly } from './direct'
+import { sendDirect } from './direct'
 import { dueTimers } from './due_timers'
 import { type Flow, readRules } from './language/flow'
 import { run, type Waiting } from './language/run'
@@ -19,7 +19,7 @@ import { memoryScope, mostReminders, type Pending, pending } from './model'
 import type { ServerBot } from './server_bot'
 
 /** Events that may wait for this bot. Further ones are dropped. */
-const mostWaiting = 200
+const mostQueued = 200
 /** Longer waits are split into several timers, since one can wait for 24 days at most. */
 const longestTimer = dayMs
 
@@ -27,27 +27,27 @@ export class BlocksBot extends Owner {
   readonly #flow: Flow
   readonly #memory: BotMemory
   readonly #scope: string
-  #last: Promise<unknown> = Promise.resolve()
-  #waiting = 0
-  #lookedAt: number
+  #queue: Promise<unknown> = Promise.resolve()
+  #queued = 0
+  #timersCheckedAt: number
   /** The latest time that the clock has shown. It may have been put back since. */
-  #latest: number
+  #latestTime: number
 
   constructor(
     readonly bot: ServerBot,
     private readonly pause: (reason: string) => void,
   ) {
     super()
-    this.#flow = readRules(bot.known.rules).flow ?? { name: '', about: '', lines: [] }
+    this.#flow = readRules(bot.stored.rules).flow ?? { name: '', about: '', lines: [] }
     this.#memory = new BotMemory(bot.node, bot.id)
     this.#scope = memoryScope(bot.id)
-    this.#lookedAt = this.#memory.timersAt
-    this.#latest = this.#lookedAt
+    this.#timersCheckedAt = this.#memory.timersCheckedAt
+    this.#latestTime = this.#timersCheckedAt
     for (const [id, later] of bot.node.rows.list(this.#scope, pending)) this.#schedule(id, later)
     const hasTimers = this.#flow.lines.some(({ block: { kind } }) => kind === 'when_time' || kind === 'when_every')
     if (hasTimers) {
-      this.#lookAtTimers()
-      this.every(minuteMs / 4, () => this.#lookAtTimers())
+      this.#checkTimers()
+      this.every(minuteMs / 4, () => this.#checkTimers())
     }
   }
 
@@ -85,17 +85,17 @@ export class BlocksBot extends Owner {
     if (turn) await turn
     try {
       const waiting = await node.turns.spend(who, () => run(this.#flow, index, event, this.#world()))
-      if (waiting) await this.#keepRun(waiting)
+      if (waiting) await this.#storeRun(waiting)
     } finally {
       await this.#memory.save()
     }
   }
 
   #enqueue(work: () => Promise<void>) {
-    if (this.#waiting >= mostWaiting) return
-    this.#waiting++
-    this.#last = this.#last.then(async () => {
-      this.#waiting--
+    if (this.#queued >= mostQueued) return
+    this.#queued++
+    this.#queue = this.#queue.then(async () => {
+      this.#queued--
       if (this.ended) return
       try {
         await work()
@@ -106,21 +106,21 @@ export class BlocksBot extends Owner {
     })
   }
 
-  #lookAtTimers() {
+  #checkTimers() {
     const now = Date.now()
-    const due = dueTimers(this.#flow, this.#lookedAt, now, this.#latest)
-    this.#lookedAt = now
-    if (now > this.#latest || this.#latest - now >= dayMs) this.#latest = now
+    const due = dueTimers(this.#flow, this.#timersCheckedAt, now, this.#latestTime)
+    this.#timersCheckedAt = now
+    if (now > this.#latestTime || this.#latestTime - now >= dayMs) this.#latestTime = now
     if (due.length === 0) return
-    this.#memory.timersAt = now
+    this.#memory.timersCheckedAt = now
     for (const event of due) this.hear(async () => event)
   }
 
-  #keepRun({ seconds, index, event }: Waiting) {
-    return this.#keep({ at: Date.now() + seconds * 1000, index, text: '', event: JSON.stringify(event) })
+  #storeRun({ seconds, index, event }: Waiting) {
+    return this.#storePending({ at: Date.now() + seconds * 1000, index, text: '', event: JSON.stringify(event) })
   }
 
-  async #keep(later: Pending) {
+  async #storePending(later: Pending) {
     const id = randomId()
     await this.bot.node.changes.make(() => this.bot.node.rows.put(this.#scope, pending, id, later))
     this.#schedule(id, later)
@@ -128,21 +128,21 @@ export class BlocksBot extends Owner {
 
   #schedule(id: string, later: Pending) {
     if (later.at === 0) return
-    const rest = later.at - Date.now()
-    if (rest > longestTimer) this.after(longestTimer, () => this.#schedule(id, later))
-    else this.after(Math.max(0, rest), () => this.#enqueue(() => this.#runPending(id, later)))
+    const remainingMs = later.at - Date.now()
+    if (remainingMs > longestTimer) this.after(longestTimer, () => this.#schedule(id, later))
+    else this.after(Math.max(0, remainingMs), () => this.#enqueue(() => this.#runPending(id, later)))
   }
 
   async #runPending(id: string, { index, text, event: kept }: Pending) {
     const { node } = this.bot
     const event: BotEvent = JSON.parse(kept)
-    const forget = () => node.changes.make(() => node.rows.remove(this.#scope, pending, id))
+    const removeStored = () => node.changes.make(() => node.rows.remove(this.#scope, pending, id))
     if (text !== '') {
       // if the node stops before `forget`, this is repeated; with the same id the message isn't sent twice
-      await tellDirectly(this.bot, event, text, id).finally(forget)
+      await sendDirect(this.bot, event, text, id).finally(removeStored)
       return
     }
-    await forget()
+    await removeStored()
     await this.#run(index, event)
   }
 
@@ -163,7 +163,7 @@ export class BlocksBot extends Owner {
       )
       throw new CoreError(`has ${waiting.length} reminders waiting already`)
     }
-    await this.#keep({
+    await this.#storePending({
       at: Date.now() + minutes * minuteMs,
       index: 0,
       text: safeText(text),
@@ -187,11 +187,11 @@ export class BlocksBot extends Owner {
       setValue: (scope, memberId, key, value) => memory.set(scope, memberId, key, value),
       clear: (key) => memory.clear(key),
       holders: (key) => memory.holders(key).filter((memberId) => known(memberId) !== undefined),
-      act: async (deed, event) => {
+      act: async (action, event) => {
         // store the values before anybody sees their effect
         await memory.save()
         try {
-          await perform(bot, deed, event)
+          await perform(bot, action, event)
         } catch (error) {
           if (error instanceof StandsAboveBot) {
             const text = "You stand above me, so I can't change your roles."

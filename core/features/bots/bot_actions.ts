@@ -27,7 +27,7 @@ import { minuteMs } from '../../model/times'
 import { members } from '../../node/guards'
 import { giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from '../members/actions'
 import { findMessage, whoMayDelete, withdraw } from '../messages/writing'
-import { tellDirectly } from './direct'
+import { sendDirect } from './direct'
 import type { BotAction, BotEvent } from './language/world'
 import type { ServerBot } from './server_bot'
 
@@ -59,7 +59,7 @@ const buttonsOf = (labels: readonly string[]) =>
   [...new Set(labels.map((label) => label.trim().slice(0, longestButton)).filter(Boolean))].slice(0, mostButtons)
 
 /** The community or conversation of an event. Refuses those that the bot isn't in, since a program can name any id. */
-const communityOf = ({ node, who, known }: ServerBot, { conversationId = known.communityId }: BotEvent) =>
+const communityOf = ({ node, who, stored }: ServerBot, { conversationId = stored.communityId }: BotEvent) =>
   members(node, { communityId: conversationId }, who).community
 
 /** By the names that `neededPermissions` gives them. */
@@ -133,20 +133,20 @@ const post = async (
 }
 
 /** Carries out an action, with the same checks as for people. A message that it sends gets this id, if there is one. */
-export const perform = async (bot: ServerBot, deed: BotAction, event: BotEvent, id?: string): Promise<void> => {
+export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent, id?: string): Promise<void> => {
   const { node, who } = bot
   const { memberId: userId, channelId, messageId } = event
-  switch (deed.kind) {
+  switch (action.kind) {
     case 'send':
     case 'reply': {
-      const text = safeText(deed.text)
+      const text = safeText(action.text)
       if (text.trim() === '') return
-      const named = deed.kind === 'send' ? deed.channel : null
-      const content = { ...textContent(text), buttons: buttonsOf(deed.buttons) }
-      return post(bot, event, content, { named, answers: deed.kind === 'reply', id })
+      const named = action.kind === 'send' ? action.channel : null
+      const content = { ...textContent(text), buttons: buttonsOf(action.buttons) }
+      return post(bot, event, content, { named, answers: action.kind === 'reply', id })
     }
     case 'poll': {
-      const [question, ...options] = [deed.question, ...deed.options].map((text) => text.trim().slice(0, 300))
+      const [question, ...options] = [action.question, ...action.options].map((text) => text.trim().slice(0, 300))
       if (!question) return
       const answers = options.filter(Boolean)
       const poll = { question, options: answers.length < 2 ? ['👍', '👎'] : answers, multiple: false }
@@ -156,17 +156,17 @@ export const perform = async (bot: ServerBot, deed: BotAction, event: BotEvent, 
       const community = communityOf(bot, event)
       const known = findMessage(node, channelScope(community.id, channelId), messageId)
       if (!known) return
-      await bot.react(community, channelId, messageId, known.content.keys[0], deed.emoji ?? '👍')
+      await bot.react(community, channelId, messageId, known.content.keys[0], action.emoji ?? '👍')
       return
     }
     case 'dm':
       countSent(bot)
-      return tellDirectly(bot, event, safeText(deed.text), id)
+      return sendDirect(bot, event, safeText(action.text), id)
   }
   const { community } = bot
   if (!community || event.conversationId !== undefined) return
   const communityId = community.id
-  switch (deed.kind) {
+  switch (action.kind) {
     case 'delete_message': {
       const rights = channelRights(community, channelId, bot.id)
       if (!(rights & ChannelRight.manageMessages)) demandPermission(bot, community, 'manage_messages')
@@ -176,15 +176,15 @@ export const perform = async (bot: ServerBot, deed: BotAction, event: BotEvent, 
       demandPermission(bot, community, 'kick')
       return node.changes.make(() => {
         const other = whoMayTimeOut(node, { communityId, userId }, who)
-        timeOut(node, other, { seconds: deed.minutes * 60, reason: '' }, who)
+        timeOut(node, other, { seconds: action.minutes * 60, reason: '' }, who)
       })
     case 'add_role':
     case 'remove_role': {
       demandPermission(bot, community, 'manage_roles')
-      const roleId = Number(deed.role.slice(1))
+      const roleId = Number(action.role.slice(1))
       const known = community.get(role, String(roleId))
       if (!known) throw new Paused('That role no longer exists.')
-      const given = deed.kind === 'add_role'
+      const given = action.kind === 'add_role'
       if ((community.get(member, userId)?.roleIds.includes(roleId) ?? !given) === given) return
       if (!mayGive(community, bot.id, known)) throw new Paused(`The role "${known.name}" stands above the bot's own.`)
       if (!mayGiveTo(community, bot.id, userId, String(roleId))) throw new StandsAboveBot()

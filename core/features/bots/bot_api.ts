@@ -9,14 +9,14 @@ import { digestId } from '../../node/signatures'
 import { perform } from './bot_actions'
 import { bots } from './bots'
 import { EventsOut } from './events_out'
-import { block } from './language/blocks'
+import { blockNotation } from './language/blocks'
 import { isRecord } from './language/sentence'
 import type { BotAction } from './language/world'
-import { botOpenedBy } from './secrets'
+import { botWithSecret } from './secrets'
 
 const largestBody = 64 * 1024
 const longestWaitMs = 30_000
-const asksAMinute = 600
+const requestsAMinute = 600
 const tooFast = 'the bot is sending too many messages'
 
 const json = (value: unknown, status = 200): HttpAnswer => ({
@@ -28,8 +28,8 @@ const json = (value: unknown, status = 200): HttpAnswer => ({
 /** The bot whose token the request contains. A token is made of the bot's id and its secret. */
 const callerOf = (node: HomeNode, { headers }: HttpRequest) => {
   const [, id = '', secret = ''] = /^Bearer ([a-z2-7]{26})\.([\w-]{43})$/.exec(headers.authorization ?? '') ?? []
-  const listener = botOpenedBy(node, 'api', id, secret) && bots(node).find(id)
-  return listener instanceof EventsOut ? listener : undefined
+  const runningBot = botWithSecret(node, 'api', id, secret) && bots(node).find(id)
+  return runningBot instanceof EventsOut ? runningBot : undefined
 }
 
 const withCaller =
@@ -38,7 +38,7 @@ const withCaller =
     const caller = callerOf(node, request)
     if (!caller) return json({ error: 'log in first' }, 401)
     try {
-      node.rates.demand(`${caller.bot.id} asks`, asksAMinute, minuteMs, tooFast)
+      node.rates.demand(`${caller.bot.id} asks`, requestsAMinute, minuteMs, tooFast)
       return await answer(caller, request)
     } catch (error) {
       if (!(error instanceof CoreError)) throw error
@@ -49,28 +49,28 @@ const withCaller =
   }
 
 /** Rules write ids with a sign before them. Programs may send it or leave it out. */
-const signed = (sign: string, value: unknown) => `${sign}${String(value).replace(/^[#@]/, '')}`
+const withSign = (sign: string, value: unknown) => `${sign}${String(value).replace(/^[#@]/, '')}`
 
-const usual = { text: '', buttons: [], emoji: null, channel: null, options: [], minutes: 10 }
-const done: ReadonlySet<string> = new Set<BotAction['kind']>([
+const defaults = { text: '', buttons: [], emoji: null, channel: null, options: [], minutes: 10 }
+const actionKinds: ReadonlySet<string> = new Set<BotAction['kind']>([
   ...(['send', 'reply', 'react', 'dm', 'add_role', 'remove_role', 'timeout', 'delete_message', 'poll'] as const),
 ])
 
-const isDeed = (value: unknown): value is BotAction => block.is(value) && done.has(value.kind)
+const isAction = (value: unknown): value is BotAction => blockNotation.is(value) && actionKinds.has(value.kind)
 
 /** Makes an action of a request. Missing fields get the values of `usual`. Undefined if it isn't an action. */
-const deedOf = (asked: Readonly<Record<string, unknown>>) => {
+const actionIn = (asked: Readonly<Record<string, unknown>>) => {
   const { channel, role: named, ...others } = asked
-  const deed: unknown = {
-    ...usual,
+  const action: unknown = {
+    ...defaults,
     ...others,
-    ...(channel !== undefined && { channel: signed('#', channel) }),
-    ...(named !== undefined && { role: signed('@', named) }),
+    ...(channel !== undefined && { channel: withSign('#', channel) }),
+    ...(named !== undefined && { role: withSign('@', named) }),
   }
-  return isDeed(deed) ? deed : undefined
+  return isAction(action) ? action : undefined
 }
 
-const textIn = (value: unknown) => (typeof value === 'string' ? value.replace(/^[#@]/, '') : '')
+const idIn = (value: unknown) => (typeof value === 'string' ? value.replace(/^[#@]/, '') : '')
 
 export const botPaths: readonly HttpPath[] = [
   {
@@ -111,19 +111,19 @@ export const botPaths: readonly HttpPath[] = [
       } catch (error) {
         if (!(error instanceof SyntaxError)) throw error
       }
-      const deed = isRecord(asked) ? deedOf(asked) : undefined
-      if (!isRecord(asked) || !deed) return json({ error: "the blocks can't be read" }, 400)
+      const action = isRecord(asked) ? actionIn(asked) : undefined
+      if (!isRecord(asked) || !action) return json({ error: "the blocks can't be read" }, 400)
       const event = {
         kind: 'message' as const,
-        memberId: textIn(asked.member),
-        channelId: textIn(asked.channel),
-        messageId: textIn(asked.message),
+        memberId: idIn(asked.member),
+        channelId: idIn(asked.channel),
+        messageId: idIn(asked.message),
         text: '',
-        ...(textIn(asked.conversation) && { conversationId: textIn(asked.conversation) }),
+        ...(idIn(asked.conversation) && { conversationId: idIn(asked.conversation) }),
       }
       // if a program repeats a request with the same id, the message is there only once
       const id = typeof asked.id === 'string' ? digestId(`${bot.id} ${asked.id}`) : undefined
-      await perform(bot, deed, event, id)
+      await perform(bot, action, event, id)
       return { status: 204 }
     }),
   },

@@ -4,11 +4,11 @@
  */
 import type { HomeNode } from '../../node/home_node'
 import type { Scope } from './language/blocks'
-import type { KeptValue } from './language/world'
+import type { BotValue } from './language/world'
 import { botValue, memoryScope } from './model'
 
 /**
- * The time of the last look at the timers is stored among the values, under this id. It begins with a blank, which no name in
+ * The time at which timers were last checked is stored among the values, under this id. It begins with a blank, which no name in
  * rules contains.
  */
 export const timersId = ' timers/'
@@ -28,19 +28,19 @@ export class BotMemory {
     this.#values = new Map(node.rows.list(this.#scope, botValue).map(([id, { value }]) => [id, value]))
   }
 
-  get timersAt() {
+  get timersCheckedAt() {
     return Number(this.#values.get(timersId) ?? 0)
   }
 
-  set timersAt(now: number) {
+  set timersCheckedAt(now: number) {
     this.#put(timersId, String(now))
   }
 
-  value(scope: Scope, memberId: string, key: string): KeptValue {
+  value(scope: Scope, memberId: string, key: string): BotValue {
     return this.#values.get(idOf(scope, memberId, key)) ?? 0
   }
 
-  set(scope: Scope, memberId: string, key: string, value: KeptValue) {
+  set(scope: Scope, memberId: string, key: string, value: BotValue) {
     // the event isn't about a member, so there is nobody whose value could be set
     if (scope === 'member' && memberId === '') return
     this.#put(idOf(scope, memberId, key), String(value))

@@ -27,57 +27,57 @@ import { declined } from '../conversations/model'
 import { changeMember } from '../members/actions'
 import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
+import { deleteBot, expelBot, putBot, storedBots, wasExpelled } from './bot_rows'
 import { sendStored } from './direct'
 import { EventsOut } from './events_out'
-import { forgetBot, knownBots, putBot, sendAway, wasSentAway } from './keeping'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
-import { mayHold } from './secrets'
+import { mayStillManage } from './secrets'
 import { ServerBot } from './server_bot'
 
 const nowhere = { channelId: '', messageId: '', text: '' }
 /** How long the program of an external bot has to connect when somebody invites it to a conversation. */
 const timeoutMs = 30_000
 
-/** A running bot. `hear` is called for each event with a function that reads it; that returns undefined if the bot may not. */
-export interface Listener {
+/** `hear` is called for each event with a function that reads it. That returns undefined if the bot may not read the event. */
+export interface RunningBot {
   readonly bot: ServerBot
   listensTo(kind: BotEvent['kind']): boolean
   hear(read: () => Promise<BotEvent | undefined>): void
   dispose(): void
 }
 
-type KnownBots = readonly (readonly [id: string, known: Bot])[]
+type StoredBots = readonly (readonly [id: string, stored: Bot])[]
 
 class Bots {
-  readonly #running = new Map<string, Listener>()
-  readonly #known
+  readonly #running = new Map<string, RunningBot>()
+  readonly #index
 
   constructor(private readonly node: HomeNode) {
-    this.#known = knownBots(node)
+    this.#index = storedBots(node)
     if (!node.settings.hasBots) return
     // read them one by one, since all rules of a node together may need too much memory
-    for (const id of this.#known.ids) {
-      const known = node.rows.read(botsScope, bot, id)
-      if (known) this.#begin(id, known)
+    for (const id of this.#index.ids) {
+      const stored = node.rows.read(botsScope, bot, id)
+      if (stored) this.#start(id, stored)
     }
     node.onCommitted(bot, ({ id, value, former }) => {
-      this.#changed(id, value)
+      this.#restart(id, value)
       const scope = (value ?? former)?.communityId ?? ''
       node.news.signal(saidByNode(botsChanged, scope, undefined))
     })
-    for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#heardMessage(kind, row))
-    node.onCommitted(reaction, (row) => this.#heardReaction(row))
+    for (const kind of [message, reply]) node.onCommitted(kind, (row) => this.#onMessage(kind, row))
+    node.onCommitted(reaction, (row) => this.#onReaction(row))
     node.onCommitted(member, (row) => {
-      const held = this.#known.of(row.id).filter(([, known]) => known.communityId === row.scope)
-      this.#review(held)
-      this.#shareTimeout(held, row)
-      this.#heardMember(row)
+      const botsOfMember = this.#index.of(row.id).filter(([, stored]) => stored.communityId === row.scope)
+      this.#expelRevoked(botsOfMember)
+      this.#shareTimeout(botsOfMember, row)
+      this.#onMember(row)
     })
-    node.onCommitted(role, ({ scope }) => this.#review(this.#known.of(scope)))
+    node.onCommitted(role, ({ scope }) => this.#expelRevoked(this.#index.of(scope)))
     node.onCommitted(about, ({ id, value, former }) => {
       if (!value || (former && value.keptBy !== former.keptBy)) this.#removeStranded(id, value?.keptBy !== '')
-      else this.#review(this.#known.of(id))
+      else this.#expelRevoked(this.#index.of(id))
     })
     node.onCommitted(invited, ({ scope, id, value }) => value && this.#answerInvitation(scope, id))
   }
@@ -87,54 +87,59 @@ class Bots {
   }
 
   /** The running bots of a community or conversation. */
-  in(community: Community): readonly Listener[] {
+  in(community: Community): readonly RunningBot[] {
     const ids =
       community.about?.kind === 'community'
-        ? this.#known.idsOf(community.id)
+        ? this.#index.idsOf(community.id)
         : [...community.all(member)].flatMap(([id, { botKind }]) => (botKind === '' ? [] : id))
     return [...ids].flatMap((id) => this.#running.get(id) ?? [])
   }
 
   /** The communities that have running bots. */
   get communityIds() {
-    return [...new Set([...this.#running.values()].map(({ bot }) => bot.known.communityId))]
+    return [...new Set([...this.#running.values()].map(({ bot }) => bot.stored.communityId))]
   }
 
-  #begin(id: string, known: Bot, before?: Listener) {
-    const listener = this.#listenerOf(new ServerBot(this.node, id, known), before)
-    if (listener) this.#running.set(id, listener)
+  #start(id: string, stored: Bot, before?: RunningBot) {
+    const runningBot = this.#create(new ServerBot(this.node, id, stored), before)
+    if (runningBot) this.#running.set(id, runningBot)
   }
 
-  #listenerOf(server: ServerBot, before: Listener | undefined): Listener | undefined {
-    const { kind, isOn, error } = server.known
+  #create(server: ServerBot, before: RunningBot | undefined): RunningBot | undefined {
+    const { kind, isOn, error } = server.stored
     if (kind === 'api') return new EventsOut(server, before instanceof EventsOut ? before : undefined)
     if (kind !== 'node' || !isOn || error !== '') return undefined
     return new BlocksBot(server, (reason) => this.#pause(server, reason))
   }
 
-  #changed(id: string, known: Bot | undefined) {
+  #restart(id: string, stored: Bot | undefined) {
     const before = this.#running.get(id)
     before?.dispose()
     this.#running.delete(id)
-    if (known) this.#begin(id, known, before)
-    const account = known && !wasSentAway(known) ? undefined : this.node.accounts.find(id)
+    if (stored) this.#start(id, stored, before)
+    // the program of a bot that was deleted or expelled is disconnected
+    const account = stored && !wasExpelled(stored) ? undefined : this.node.accounts.find(id)
     if (account) this.node.dismissRemoved(id, { ...account.profile, devices: [] })
   }
 
   /** Removes external bots whose holder may no longer have them in this community. */
-  #review(bots: KnownBots) {
-    for (const [id, known] of bots) {
-      if (known.kind !== 'external' || wasSentAway(known) || mayHold(this.node, known.communityId, known.holderId))
+  #expelRevoked(bots: StoredBots) {
+    for (const [id, stored] of bots) {
+      if (
+        stored.kind !== 'external' ||
+        wasExpelled(stored) ||
+        mayStillManage(this.node, stored.communityId, stored.holderId)
+      )
         continue
-      this.node.changes.make(() => sendAway(this.node, id)).catch(console.error)
+      this.node.changes.make(() => expelBot(this.node, id)).catch(console.error)
     }
   }
 
   /** Gives the bots of a member the same timeout, so that the member can't write through them. */
-  #shareTimeout(held: KnownBots, { scope: communityId, value, former }: Committed<Member>) {
+  #shareTimeout(botsOfMember: StoredBots, { scope: communityId, value, former }: Committed<Member>) {
     if (!value || value.timeoutUntil === (former?.timeoutUntil ?? 0)) return
     const { timeoutUntil, timeoutReason } = value
-    for (const [userId, { kind }] of held) {
+    for (const [userId, { kind }] of botsOfMember) {
       if (kind === 'node') continue
       const silence = () => {
         const community = this.node.communities.find(communityId)
@@ -152,8 +157,8 @@ class Bots {
     const { rows, changes } = this.node
     changes
       .make(() => {
-        const known = rows.read(botsScope, bot, id)
-        if (known) putBot(this.node, id, { ...known, error })
+        const stored = rows.read(botsScope, bot, id)
+        if (stored) putBot(this.node, id, { ...stored, error })
       })
       .catch(console.error)
   }
@@ -162,28 +167,28 @@ class Bots {
   #dispatch(
     communityId: string,
     kind: BotEvent['kind'],
-    doer: string,
-    read: (listener: Listener, community: Community) => Promise<Omit<BotEvent, 'kind' | 'memberId'> | undefined>,
+    causedBy: string,
+    read: (runningBot: RunningBot, community: Community) => Promise<Omit<BotEvent, 'kind' | 'memberId'> | undefined>,
   ) {
     const community = this.node.communities.find(communityId)
-    const listeners = community ? this.in(community).filter((one) => one.listensTo(kind)) : []
-    if (!community || listeners.length === 0 || community.get(member, doer)?.botKind) return
+    const interested = community ? this.in(community).filter((one) => one.listensTo(kind)) : []
+    if (!community || interested.length === 0 || community.get(member, causedBy)?.botKind) return
     const isConversation = community.about?.kind !== 'community'
-    for (const listener of listeners) {
-      listener.hear(async () => {
-        const found = await read(listener, community)
+    for (const runningBot of interested) {
+      runningBot.hear(async () => {
+        const found = await read(runningBot, community)
         if (!found) return undefined
-        return { ...found, kind, memberId: doer, ...(isConversation && { conversationId: communityId }) }
+        return { ...found, kind, memberId: causedBy, ...(isConversation && { conversationId: communityId }) }
       })
     }
   }
 
-  #heardMessage(kind: Kind<Message>, { scope, id, value, former }: Committed<Message>) {
+  #onMessage(kind: Kind<Message>, { scope, id, value, former }: Committed<Message>) {
     if (!value || former || value.withdrawn) return
     const { communityId, channelId = '' } = parseScope(scope)
-    this.#dispatch(communityId, 'message', value.authorId, async (listener, community) => {
+    this.#dispatch(communityId, 'message', value.authorId, async (runningBot, community) => {
       const identity = { community, channelId, kind: kind.number, id, belongsTo: value.threadId }
-      const content = await listener.bot.open(identity, value)
+      const content = await runningBot.bot.open(identity, value)
       if (!content) return undefined
       // a manipulated page may have written a longer text than allowed
       const text = decode(Content, content).text.slice(0, longestText)
@@ -191,21 +196,21 @@ class Bots {
     })
   }
 
-  #heardReaction({ scope, id, value, former }: Committed<Reaction>) {
+  #onReaction({ scope, id, value, former }: Committed<Reaction>) {
     const row = value ?? former
     if (!row || (value && former)) return
     const { communityId, channelId = '' } = parseScope(scope)
     const { authorId, messageId } = row
-    this.#dispatch(communityId, 'reaction', authorId, async (listener, community) => {
+    this.#dispatch(communityId, 'reaction', authorId, async (runningBot, community) => {
       // deleting a message removes its reactions: that isn't an event
       if (!value && findMessage(this.node, scope, messageId)?.content.withdrawn) return undefined
       const identity = { community, channelId, kind: reaction.number, id, belongsTo: messageId }
-      const content = await listener.bot.open(identity, row)
+      const content = await runningBot.bot.open(identity, row)
       return content && { channelId, messageId, text: emojiIn(content), removed: !value }
     })
   }
 
-  #heardMember({ scope, id, value, former }: Committed<Member>) {
+  #onMember({ scope, id, value, former }: Committed<Member>) {
     if (value && former) return
     const community = this.node.communities.find(scope)
     if (value && community && community.about?.kind !== 'community') {
@@ -219,8 +224,8 @@ class Bots {
   /** Answers for a bot that was invited to a conversation. The program of an external bot may first have to connect. */
   #answerInvitation(conversationId: string, id: string) {
     const { rows, changes, people, communities } = this.node
-    const known = rows.read(botsScope, bot, id)
-    if (!known || communities.find(conversationId)?.about?.kind === 'community') return
+    const stored = rows.read(botsScope, bot, id)
+    if (!stored || communities.find(conversationId)?.about?.kind === 'community') return
     const answer = (comes: boolean, reason: '' | 'no_dms' = '') =>
       changes
         .make(() => {
@@ -232,8 +237,8 @@ class Bots {
         })
         .catch(console.error)
     const isThere = () => [...this.node.signedIn].some(({ signedIn }) => signedIn?.accountId === id)
-    if (known.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : timeoutMs).unref()
-    else if (known.kind === 'api') answer(known.takesMessages, 'no_dms')
+    if (stored.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : timeoutMs).unref()
+    else if (stored.kind === 'api') answer(stored.takesMessages, 'no_dms')
     else answer(this.#running.has(id))
   }
 
@@ -245,7 +250,7 @@ class Bots {
     const { rows, changes, communities } = this.node
     changes
       .make(() => {
-        if (isGone) for (const [id] of this.#known.of(communityId)) forgetBot(this.node, id)
+        if (isGone) for (const [id] of this.#index.of(communityId)) deleteBot(this.node, id)
         for (const [id, { botKind }] of [...(communities.find(communityId)?.all(member) ?? [])]) {
           if (botKind !== '' && !rows.read(botsScope, bot, id)) rows.remove(communityId, member, id)
         }
@@ -263,9 +268,9 @@ class Bots {
 
   /** Deletes a bot when it was removed from its community. */
   #deleteRemoved(id: string, communityId: string) {
-    const known = this.node.rows.read(botsScope, bot, id)
-    if (known?.communityId !== communityId || wasSentAway(known)) return
-    this.node.changes.make(() => forgetBot(this.node, id)).catch(console.error)
+    const stored = this.node.rows.read(botsScope, bot, id)
+    if (stored?.communityId !== communityId || wasExpelled(stored)) return
+    this.node.changes.make(() => deleteBot(this.node, id)).catch(console.error)
   }
 }
 

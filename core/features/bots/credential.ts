@@ -8,8 +8,8 @@ import { field, growing } from '../../model/growing'
 import { digest, joined, sameBytes } from '../../model/keys'
 import { SignedProfile } from '../../model/profile'
 
-const beginning = 'velwyn-bot1:'
-const checkLength = 4
+const prefix = 'velwyn-bot1:'
+const checksumLength = 4
 
 const Credential = growing({
   node: field(1, text),
@@ -21,29 +21,29 @@ const Credential = growing({
 type Credential = Value<typeof Credential>
 
 /** The variant of base64 that needs no escaping in addresses. */
-export const inBase64 = (content: Uint8Array) =>
+export const base64Url = (content: Uint8Array) =>
   btoa(Array.from(content, (byte) => String.fromCharCode(byte)).join(''))
     .replaceAll('+', '-')
     .replaceAll('/', '_')
     .replaceAll('=', '')
 
-const checkOf = async (content: Uint8Array) => (await digest(joined(content))).subarray(0, checkLength)
+const checksumOf = async (content: Uint8Array) => (await digest(joined(content))).subarray(0, checksumLength)
 
 export const writeCredential = async (credential: Credential) => {
   const content = encode(Credential, credential)
-  return beginning + inBase64(joined(await checkOf(content), content))
+  return prefix + base64Url(joined(await checksumOf(content), content))
 }
 
 export const readCredential = async (written: string) => {
   const trimmed = written.trim()
-  if (!trimmed.startsWith(beginning)) {
+  if (!trimmed.startsWith(prefix)) {
     throw new CoreError('this is not a bot credential (it starts with velwyn-bot1:)')
   }
   try {
-    const base64 = trimmed.slice(beginning.length).replaceAll('-', '+').replaceAll('_', '/')
-    const all = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
-    const content = all.subarray(checkLength)
-    if (sameBytes(await checkOf(content), all.subarray(0, checkLength))) return decode(Credential, content)
+    const base64 = trimmed.slice(prefix.length).replaceAll('-', '+').replaceAll('_', '/')
+    const whole = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
+    const content = whole.subarray(checksumLength)
+    if (sameBytes(await checksumOf(content), whole.subarray(0, checksumLength))) return decode(Credential, content)
   } catch {
     // the text is incomplete: refused below
   }

@@ -5,7 +5,7 @@ import { blocked, channel, member, textContent } from '../../model/rows'
 import { openDirect } from '../conversations/node'
 import { storeInvitation } from '../invitations/storing'
 import type { BotEvent } from './language/world'
-import { memoryScope, mostUnheard, pending } from './model'
+import { memoryScope, mostUndelivered, pending } from './model'
 import type { ServerBot } from './server_bot'
 
 const textChannel = (conversation: Community) =>
@@ -19,18 +19,18 @@ const say = (bot: ServerBot, conversation: Community, text: string, id?: string)
  * Others are invited, and the message is stored until they have joined, because members can't read what was written before.
  * Repeated with the same id, it is sent only once.
  */
-export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string, id = randomId()) => {
+export const sendDirect = async (bot: ServerBot, event: BotEvent, text: string, id = randomId()) => {
   const { node } = bot
   const { rows, people, communities, accounts } = node
   const { memberId, askedBy } = event
   const person = accounts.find(memberId)
   if (!person || text.trim() === '' || rows.read(memberId, blocked, bot.id)) return
-  const isAwaited = memberId === askedBy
+  const hasAsked = memberId === askedBy
   // only a person's home node tells them about invitations
-  if (!isAwaited && person.profile.homeServer !== node.address) return
+  if (!hasAsked && person.profile.homeServer !== node.address) return
   const conversationId = await node.changes.make(() => {
     const { conversationId, waits } = openDirect(node, bot.id, person)
-    if (waits && isAwaited) people.join(conversationId, memberId)
+    if (waits && hasAsked) people.join(conversationId, memberId)
     else if (waits) {
       const about = { communityId: conversationId, kind: 'direct' as const, node: node.address }
       storeInvitation(node, memberId, bot.id, { ...about, present: '', serverReads: true })
@@ -39,14 +39,14 @@ export const tellDirectly = async (bot: ServerBot, event: BotEvent, text: string
   })
   const conversation = communities.find(conversationId)
   if (conversation?.get(member, memberId)) return say(bot, conversation, text, id)
-  const unheard = { at: 0, index: 0, text, event: JSON.stringify({ ...event, conversationId }) }
+  const undelivered = { at: 0, index: 0, text, event: JSON.stringify({ ...event, conversationId }) }
   await node.changes.make(() => {
     const scope = memoryScope(bot.id)
     const waiting = rows.list(scope, pending).filter(([, { at }]) => at === 0)
     // many people never join, so the oldest message is dropped
     const [oldest] = waiting
-    if (oldest && waiting.length >= mostUnheard) rows.remove(scope, pending, oldest[0])
-    rows.put(scope, pending, id, unheard)
+    if (oldest && waiting.length >= mostUndelivered) rows.remove(scope, pending, oldest[0])
+    rows.put(scope, pending, id, undelivered)
   })
 }
 

@@ -1,5 +1,5 @@
 /**
- * Finds the daily and repeated triggers of a bot that are due. Times are in UTC. Only the time of the last look has to be
+ * Finds the daily and repeated triggers of a bot that are due. Times are in UTC. Only the time of the last check has to be
  * stored.
  */
 import { dayMs, hourMs, minuteMs } from '../../model/times'
@@ -8,10 +8,10 @@ import type { Flow } from './language/flow'
 import type { BotEvent } from './language/world'
 
 /** The latest time, up to now, at which a trigger was due. */
-const lastDue = (said: Block, now: number) => {
-  if (said.kind === 'when_every') return now - (now % (said.minutes * minuteMs))
-  if (said.kind !== 'when_time') return 0
-  const today = now - (now % dayMs) + said.hour * hourMs + said.minute * minuteMs
+const lastDue = (block: Block, now: number) => {
+  if (block.kind === 'when_every') return now - (now % (block.minutes * minuteMs))
+  if (block.kind !== 'when_time') return 0
+  const today = now - (now % dayMs) + block.hour * hourMs + block.minute * minuteMs
   return today <= now ? today : today - dayMs
 }
 
@@ -23,10 +23,10 @@ const nowhere = { memberId: '', channelId: '', messageId: '' }
  */
 export const dueTimers = ({ lines }: Flow, since: number, now: number, latest = since): readonly BotEvent[] => {
   const isPutBack = latest > now && latest - now < dayMs
-  const due = lines.flatMap(({ block: said }, index): BotEvent[] => {
-    const at = lastDue(said, now)
-    if (at <= since || now - at >= hourMs || (isPutBack && said.kind === 'when_time')) return []
-    if (said.kind === 'when_every') return [{ ...nowhere, kind: 'every', text: '', index }]
+  const due = lines.flatMap(({ block }, index): BotEvent[] => {
+    const at = lastDue(block, now)
+    if (at <= since || now - at >= hourMs || (isPutBack && block.kind === 'when_time')) return []
+    if (block.kind === 'when_every') return [{ ...nowhere, kind: 'every', text: '', index }]
     return [{ ...nowhere, kind: 'time', text: new Date(at).toISOString().slice(11, 16) }]
   })
   // a single event sets off all triggers with the same time of day

@@ -9,10 +9,10 @@ import { Owner } from '../../../src/platform/owner'
 import { sameBytes } from '../../model/keys'
 import type { Share } from '../../node/shares'
 import type { BotEvent } from './language/world'
-import { mayHold } from './secrets'
+import { mayStillManage } from './secrets'
 import type { ServerBot } from './server_bot'
 
-const keptMs = 24 * 3600_000
+const lifetimeMs = 24 * 3600_000
 const mostKept = 1000
 const timeoutMs = 10_000
 /** Pauses between attempts to send an event. The last one is used for all further attempts. */
@@ -36,10 +36,10 @@ export class EventsOut extends Owner {
   /** Why the last attempt failed; empty if it worked. */
   error = ''
   #waiting: { readonly event: SentEvent; readonly at: number }[] = []
-  #last = Date.now() * 1000
-  #wake: (() => void)[] = []
+  #lastNumber = Date.now() * 1000
+  #wakeWaiting: (() => void)[] = []
   #isSending = false
-  #read: Promise<unknown> = Promise.resolve()
+  #lastRead: Promise<unknown> = Promise.resolve()
   #failures = 0
   /** If the node runs out of memory, the account whose bots have most events waiting loses them. */
   readonly #memory: Share
@@ -53,14 +53,14 @@ export class EventsOut extends Owner {
     before?: EventsOut,
   ) {
     super()
-    const holder = { from: 'bots', accountId: bot.known.holderId }
+    const holder = { from: 'bots', accountId: bot.stored.holderId }
     this.#memory = bot.node.memory.share(holder, () => {
       this.#waiting = []
     })
     this.own(() => this.#memory.resize(0))
-    if (!before || !sameBytes(before.bot.known.secretDigest, bot.known.secretDigest)) return
+    if (!before || !sameBytes(before.bot.stored.secretDigest, bot.stored.secretDigest)) return
     this.#waiting = before.#waiting
-    this.#last = before.#last
+    this.#lastNumber = before.#lastNumber
     this.#send()
   }
 
@@ -69,7 +69,7 @@ export class EventsOut extends Owner {
   }
 
   hear(read: () => Promise<BotEvent | undefined>) {
-    this.#read = this.#read.then(async () => {
+    this.#lastRead = this.#lastRead.then(async () => {
       const heard = await read().catch(() => undefined)
       if (heard && !this.ended) this.#queue(heard)
     })
@@ -79,11 +79,12 @@ export class EventsOut extends Owner {
     const { kind, channelId: channel, messageId: message, memberId: member, text } = received
     const { removed = false, conversationId: conversation = '' } = received
     const name = this.bot.nameOf(member)
-    const event = { number: ++this.#last, kind, conversation, channel, message, member, name, text, removed }
-    const old = Date.now() - keptMs
+    const event = { number: ++this.#lastNumber, kind, conversation, channel, message, member, name, text, removed }
+    const old = Date.now() - lifetimeMs
     this.#waiting = [...this.#waiting, { event, at: Date.now() }].filter(({ at }) => at > old).slice(-mostKept)
+    // a character takes two bytes
     this.#memory.resize(this.#waiting.reduce((all, waiting) => all + 2 * waiting.event.text.length, 0))
-    for (const wake of this.#wake.splice(0)) wake()
+    for (const wake of this.#wakeWaiting.splice(0)) wake()
     this.#send()
   }
 
@@ -97,22 +98,22 @@ export class EventsOut extends Owner {
     }
     if (rest().length > 0) return rest()
     // a program has one request open at a time: answer the earlier one
-    for (const wake of this.#wake.splice(0)) wake()
+    for (const wake of this.#wakeWaiting.splice(0)) wake()
     await new Promise<void>((resolve) => {
-      this.#wake.push(resolve)
+      this.#wakeWaiting.push(resolve)
       this.after(waitMs, resolve)
       gone.addEventListener('abort', () => resolve(), { once: true })
     })
     // the holder of the token may have lost the right to it while this waited
-    const { communityId, holderId } = this.bot.known
-    return mayHold(this.bot.node, communityId, holderId) ? rest() : []
+    const { communityId, holderId } = this.bot.stored
+    return mayStillManage(this.bot.node, communityId, holderId) ? rest() : []
   }
 
   async #send() {
-    const { eventsAddress, signingSecret, communityId, listenerId } = this.bot.known
+    const { eventsAddress, signingSecret, communityId, listenerId } = this.bot.stored
     const [first] = this.#waiting
     if (eventsAddress === '' || !first || this.#isSending || this.ended) return
-    if (!mayHold(this.bot.node, communityId, listenerId)) return
+    if (!mayStillManage(this.bot.node, communityId, listenerId)) return
     this.#isSending = true
     const body = JSON.stringify(first.event)
     const timestamp = String(Math.floor(Date.now() / 1000))

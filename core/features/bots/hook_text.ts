@@ -46,7 +46,7 @@ type Fields = Readonly<Record<string, unknown>>
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-const said = (fields: Fields, names: readonly string[]) => {
+const firstOf = (fields: Fields, names: readonly string[]) => {
   for (const name of names) {
     const value = fields[name]
     if (typeof value === 'string' && value.trim() !== '') return value.trim()
@@ -61,14 +61,14 @@ const linesOf = (value: unknown, depth = 0): readonly string[] => {
   if (depth > deepest) return []
   if (Array.isArray(value)) return value.slice(0, mostOfList).flatMap((one) => linesOf(one, depth + 1))
   if (!isFields(value)) return []
-  const text = said(value, textFields)
-  const title = said(value, titles)
-  const link = said(value, links)
+  const text = firstOf(value, textFields)
+  const title = firstOf(value, titles)
+  const link = firstOf(value, links)
   // a whole sentence at the top already says what the state would
-  const state = text === undefined || depth > 0 ? said(value, states) : undefined
+  const state = text === undefined || depth > 0 ? firstOf(value, states) : undefined
   const heading = [title, state].filter((part) => part !== undefined && part !== text).join(' · ')
   return [
-    ...[heading, text ?? said(value, ['value']) ?? ''].filter(Boolean),
+    ...[heading, text ?? firstOf(value, ['value']) ?? ''].filter(Boolean),
     ...nestedFields.flatMap((name) => (isFields(value[name]) ? linesOf(value[name], depth + 1) : [])),
     ...lists.flatMap((name) => (Array.isArray(value[name]) ? linesOf(value[name], depth + 1) : [])),
     ...(link?.startsWith('http') ? [link] : []),
@@ -84,7 +84,7 @@ const parsed = (text: string): unknown => {
 }
 
 /** Reads JSON of any content type, a form with JSON in `payload`, any other form, or plain text. */
-const read = (type: string, body: string): unknown => {
+const parsedBody = (type: string, body: string): unknown => {
   const whole = parsed(body)
   if (typeof whole !== 'string' || !type.startsWith('application/x-www-form-urlencoded')) return whole
   const form = new URLSearchParams(body)
@@ -99,6 +99,6 @@ const plainLink = (_written: string, address: string, text = '') =>
   text.trim() === '' || text === address ? address : `${text} (${address})`
 
 export const hookText = (type: string, body: string) => {
-  const lines = linesOf(read(type, body))
+  const lines = linesOf(parsedBody(type, body))
   return [...new Set(lines)].slice(0, mostLines).join('\n').replace(linkWithText, plainLink)
 }

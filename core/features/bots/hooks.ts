@@ -5,7 +5,7 @@ import { minuteMs } from '../../model/times'
 import type { HttpPath } from '../../node/http'
 import { safeText } from './bot_actions'
 import { hookText } from './hook_text'
-import { botOpenedBy } from './secrets'
+import { botWithSecret } from './secrets'
 import { ServerBot } from './server_bot'
 
 const largestBody = 1024 ** 2
@@ -16,8 +16,8 @@ export const hooks: HttpPath = {
   path: '/hooks/',
   async answer({ rest, headers, body }, node) {
     const [id = '', secret = ''] = rest.split('/')
-    const known = botOpenedBy(node, 'webhook', id, secret)
-    if (!known) return { status: 404 }
+    const stored = botWithSecret(node, 'webhook', id, secret)
+    if (!stored) return { status: 404 }
     try {
       node.rates.demand(`${id} posts`, postsAMinute, minuteMs, 'the bot is sending too many messages')
     } catch {
@@ -25,11 +25,11 @@ export const hooks: HttpPath = {
     }
     const text = safeText(hookText(headers['content-type'] ?? '', await body(largestBody)))
     if (text.trim() === '') return { status: 400, body: 'There is nothing to say in this.' }
-    const webhook = new ServerBot(node, id, known)
+    const webhook = new ServerBot(node, id, stored)
     const { community } = webhook
     if (!community) return { status: 404 }
     try {
-      await webhook.say(community, known.channelId, textContent(text))
+      await webhook.say(community, stored.channelId, textContent(text))
     } catch (error) {
       if (error instanceof CoreError) return { status: 403, body: error.message }
       throw error

@@ -33,11 +33,11 @@ export const Bot = growing({
   eventsAddress: field(13, text),
   takesMessages: field(14, bool),
   /**
-   * The account that created the bot, or was the last to get a new secret for it. Empty for bots of versions that didn't store
-   * this.
+   * The account that answers for the bot: it created it, or was the last to get a new secret for it. If it may no longer manage
+   * bots, the secret stops working. Empty for bots of versions that didn't store this.
    */
   holderId: field(15, text),
-  /** The account that set `eventsAddress`. */
+  /** The account that set `eventsAddress`. Events end when it may no longer manage bots. */
   listenerId: field(16, text),
 })
 export type Bot = Value<typeof Bot>
@@ -69,8 +69,8 @@ export const pressed = signalKind(51, growing({ messageId: field(1, text), label
 
 export const mostBots = 50
 /** Bots that one account may have, in all communities of a node together. */
-export const mostHeld = 100
+export const mostBotsOfAccount = 100
 export const longestName = 32
 export const mostReminders = 20
 /** Messages that a bot keeps for people who haven't joined its conversation yet. */
-export const mostUnheard = 500
+export const mostUndelivered = 500

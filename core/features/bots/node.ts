@@ -20,9 +20,9 @@ import { checkedName, demand, refuse } from '../../node/rules'
 import { findMessage } from '../messages/writing'
 import { BlocksBot } from './blocks_bot'
 import { admitBot, openApiBot, openWebhook } from './bot_operations'
+import { addBot, addExternalBot, changeBot, deleteBot, findBot, saveRules, storedBots } from './bot_rows'
 import { bots } from './bots'
 import { EventsOut } from './events_out'
-import { addBot, admitProgram, changeBot, findBot, forgetBot, knownBots, saveRules } from './keeping'
 import { longestRules } from './language/editing'
 import { readRules } from './language/flow'
 import { longestName } from './model'
@@ -46,48 +46,50 @@ const whoManagesBot: Guard<OfBot, ManagedBot> = (node, asked, who) => {
   const { community } = whoMay('manageBots')(node, asked, who)
   const { botId } = asked
   const rank = rankOf(community, botId)
+  // somebody whose right to manage bots comes from everyone's role has rank 0 too, which isn't below 0
   demand(rank === 0 || rank < rankOf(community, who.accountId), "target's role is not below yours")
   if (botId !== '') findBot(node, community, botId)
   return { community, botId }
 }
 
 /** Refuses members in a timeout, who could otherwise write through a bot. */
-const whoSpeaksByBots = unlessInTimeout(whoMay('manageBots'))
-const whoSpeaksByBot = unlessInTimeout(whoManagesBot)
+const whoAddsBots = unlessInTimeout(whoMay('manageBots'))
+const whoChangesBot = unlessInTimeout(whoManagesBot)
 
 /** Only the owner decides what the server can read. */
 const whoLetsRead = whoOwns('Only the owner can let a bot on the server read an encrypted channel.')
 
 export const serveBots = (node: HomeNode) => {
-  const atWork = bots(node)
+  const runningBots = bots(node)
 
   /** Encrypted text channels. Bots on the server can read them only if the owner lets them. */
   const encryptedChannels = (community: Community) =>
     [...community.all(channel)].filter(([, { encrypted, isVoice }]) => encrypted && !isVoice)
 
   const errorOf = (botId: string) => {
-    const listener = atWork.find(botId)
-    return listener instanceof EventsOut ? listener.error : ''
+    const runningBot = runningBots.find(botId)
+    return runningBot instanceof EventsOut ? runningBot.error : ''
   }
 
   node.answer(core.bots, whoMay('manageBots'), (_args, { community }) =>
-    knownBots(node)
+    storedBots(node)
       .of(community.id)
-      .map(([id, known]) => ({
+      .map(([id, stored]) => ({
         id,
         name: community.get(profile, id)?.profile.name ?? '',
-        kind: known.kind,
-        running: known.isOn,
-        error: known.error || whyRevoked(node, known),
-        connected: known.kind === 'api' || atWork.find(id) !== undefined,
-        rules: known.rules,
-        webhookChannel: community.get(channel, known.channelId)?.name ?? '',
+        kind: stored.kind,
+        running: stored.isOn,
+        error: stored.error || whyRevoked(node, stored),
+        // the program of an API bot keeps no connection that could be lost
+        connected: stored.kind === 'api' || runningBots.find(id) !== undefined,
+        rules: stored.rules,
+        webhookChannel: community.get(channel, stored.channelId)?.name ?? '',
         readableChannels: encryptedChannels(community).flatMap(([, place]) =>
           place.serverReaders.includes(id) ? place.name : [],
         ),
-        apiEvents: known.eventsAddress,
+        apiEvents: stored.eventsAddress,
         apiError: errorOf(id),
-        dmsAllowed: known.takesMessages,
+        dmsAllowed: stored.takesMessages,
       })),
   )
 
@@ -117,7 +119,7 @@ export const serveBots = (node: HomeNode) => {
     }
   }
 
-  node.change(core.createNodeBot, whoSpeaksByBots, ({ rules }, { community }, who) => {
+  node.change(core.createNodeBot, whoAddsBots, ({ rules }, { community }, who) => {
     demand(rules.length <= longestRules, 'too large')
     return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), {
       rules,
@@ -129,7 +131,7 @@ export const serveBots = (node: HomeNode) => {
 
   const digestBytes = 32
 
-  node.change(openApiBot, whoSpeaksByBot, ({ name, secretDigest, signingSecret }, { community, botId }, who) => {
+  node.change(openApiBot, whoChangesBot, ({ name, secretDigest, signingSecret }, { community, botId }, who) => {
     demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
     const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
     changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
@@ -137,26 +139,27 @@ export const serveBots = (node: HomeNode) => {
     return id
   })
 
-  node.change(core.setApiBotDms, whoSpeaksByBot, ({ dmsAllowed }, { community, botId }) =>
+  node.change(core.setApiBotDms, whoChangesBot, ({ dmsAllowed }, { community, botId }) =>
     changeBot(node, community, botId, { takesMessages: dmsAllowed }),
   )
 
-  node.change(core.setApiBotEventsUrl, whoSpeaksByBot, ({ address }, { community, botId }, who) => {
-    const isWeb =
-      URL.canParse(address) && ['https:', node.settings.botsReachPrivate && 'http:'].includes(new URL(address).protocol)
+  node.change(core.setApiBotEventsUrl, whoChangesBot, ({ address }, { community, botId }, who) => {
+    // programs in the node's own network often have no https
+    const protocols = node.settings.botsReachPrivate ? ['https:', 'http:'] : ['https:']
+    const isWeb = URL.canParse(address) && protocols.includes(new URL(address).protocol)
     demand(address === '' || (address.length <= 500 && isWeb && new URL(address).username === ''), "That isn't a link.")
     changeBot(node, community, botId, { eventsAddress: address, listenerId: who.accountId })
     endReadAccess(community, botId, who)
   })
 
-  node.change(admitBot, whoSpeaksByBots, ({ profile: signed, consent }, { community }, who) =>
-    admitProgram(node, community, who.accountId, signed, consent),
+  node.change(admitBot, whoAddsBots, ({ profile: signed, consent }, { community }, who) =>
+    addExternalBot(node, community, who.accountId, signed, consent),
   )
 
-  node.change(openWebhook, whoSpeaksByBot, ({ name, secretDigest, channelId }, { community, botId }, who) => {
+  node.change(openWebhook, whoChangesBot, ({ name, secretDigest, channelId }, { community, botId }, who) => {
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
-      // Webhooks only: with a new secret for another kind, this member could act as a bot that reads encrypted channels.
+      // only webhooks, which read nothing: unlike `openApiBot`, this doesn't end the bot's access to encrypted channels
       demand(findBot(node, community, botId).kind === 'webhook')
       changeBot(node, community, botId, { secretDigest, holderId: who.accountId })
       return botId
@@ -177,14 +180,14 @@ export const serveBots = (node: HomeNode) => {
     return id
   })
 
-  node.change(core.saveBot, whoSpeaksByBot, ({ rules, running }, { community, botId }, who) => {
+  node.change(core.saveBot, whoChangesBot, ({ rules, running }, { community, botId }, who) => {
     demand(rules.length <= longestRules, 'too large')
     const isChanged = findBot(node, community, botId).rules !== rules
     saveRules(node, community, botId, rules, running)
     if (isChanged) endReadAccess(community, botId, who)
   })
 
-  node.remove(core.removeBot, whoManagesBot, (_args, { botId }) => forgetBot(node, botId))
+  node.remove(core.removeBot, whoManagesBot, (_args, { botId }) => deleteBot(node, botId))
 
   node.answer(core.botChannels, whoLetsRead, ({ botId }, { community }) =>
     encryptedChannels(community).map(([channelId, { name, serverReaders }]) => ({
@@ -201,10 +204,10 @@ export const serveBots = (node: HomeNode) => {
   })
 
   node.answer(core.botCommands, whoSeesChannel, (_args, { community, channelId }) =>
-    atWork.in(community).flatMap((one) => {
-      // leave out bots that can't read this channel: they wouldn't answer
-      const hears = mayInChannel(community, channelId, one.bot.id, ChannelRight.view)
-      if (!(one instanceof BlocksBot) || !hears) return []
+    runningBots.in(community).flatMap((one) => {
+      // bots that can't read this channel wouldn't answer
+      const canRead = mayInChannel(community, channelId, one.bot.id, ChannelRight.view)
+      if (!(one instanceof BlocksBot) || !canRead) return []
       const botName = community.get(profile, one.bot.id)?.profile.name ?? ''
       return one.commands.map(({ name, description, args }) => ({
         name: name.toLowerCase(),
@@ -221,8 +224,8 @@ export const serveBots = (node: HomeNode) => {
     async ({ messageId, buttonId }, { community, channelId, scope }, { accountId: memberId }) => {
       node.rates.demand(`${memberId} presses`, pressesAMinute, minuteMs, "you're reacting too fast")
       const known = findMessage(node, scope, messageId) ?? refuse('no such message')
-      const listener = atWork.find(known.content.authorId)
-      if (!listener) return refuse('This bot is busy; try again later.')
+      const runningBot = runningBots.find(known.content.authorId)
+      if (!runningBot) return refuse('This bot is busy; try again later.')
       const identity = {
         community,
         channelId,
@@ -230,13 +233,14 @@ export const serveBots = (node: HomeNode) => {
         id: messageId,
         belongsTo: known.content.threadId,
       }
-      const content = await listener.bot.open(identity, known.content)
+      const content = await runningBot.bot.open(identity, known.content)
       // ignore buttons that the message doesn't have
       if (!content || !decode(Content, content).buttons.includes(buttonId)) return
       const isConversation = community.about?.kind !== 'community'
-      listener.hear(async () => ({
+      runningBot.hear(async () => ({
         kind: 'button',
         memberId,
+        // lets the bot write to this person directly
         askedBy: memberId,
         channelId,
         messageId,

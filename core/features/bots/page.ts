@@ -15,14 +15,14 @@ import { newDevice } from '../../page/own_device'
 import type { Session } from '../../page/session'
 import { serveVerdict } from '../../page/verdicts'
 import { admitBot, joinPurpose, openApiBot, openWebhook } from './bot_operations'
-import { inBase64, writeCredential } from './credential'
+import { base64Url, writeCredential } from './credential'
 import { checkRules, rulesFromBlocks, summaryOf } from './language/editing'
 import { Rehearsal } from './language/rehearsal'
 import { templates } from './language/templates'
 import { botsChanged, pressed } from './model'
 
 /** The test mode with the values that tested rules have set, until the person resets it. */
-const tries = part((_session: Session) => ({ rehearsal: new Rehearsal() }))
+const testMode = part((_session: Session) => ({ rehearsal: new Rehearsal() }))
 
 /** Makes screens reload a community's bots and their commands when the node says that these have changed. */
 export const listenForBots = (session: Session) => {
@@ -31,17 +31,17 @@ export const listenForBots = (session: Session) => {
 
 /** A secret that is shown once, and its digest for the node. */
 const newSecret = async () => {
-  const secret = inBase64(randomBytes(32))
+  const secret = base64Url(randomBytes(32))
   return { secret, secretDigest: await digest(new TextEncoder().encode(secret)) }
 }
 
 /** Creates the account of an external bot, with one device. */
-const newProgram = async (homeServer: string, name: string) => {
+const newExternalBot = async (homeServer: string, name: string) => {
   const owner = await Signer.from(randomBytes(32))
   const { listed, signSecret, sealSecret } = await newDevice()
   const devices = [{ ...listed, name: '' }]
-  const said = { accountKey: owner.publicKey, number: 1, name, homeServer, createdAt: listed.addedAt, devices }
-  return { profile: await signProfile(owner, make(Profile, said)), deviceId: listed.id, signSecret, sealSecret }
+  const fields = { accountKey: owner.publicKey, number: 1, name, homeServer, createdAt: listed.addedAt, devices }
+  return { profile: await signProfile(owner, make(Profile, fields)), deviceId: listed.id, signSecret, sealSecret }
 }
 
 interface OfBot {
@@ -75,28 +75,28 @@ export const serveBots = (table: OperationTable<Session>) => {
     },
   })
 
-  const webhook = async (session: Session, args: OfBot & { readonly channelId?: string }) => {
+  const createOrRenewWebhook = async (session: Session, args: OfBot & { readonly channelId?: string }) => {
     const { node } = session.community(args.communityId)
     const { secret, secretDigest } = await newSecret()
     const botId = await node.change(openWebhook, { botId: '', channelId: '', name: '', ...args, secretDigest })
     return { botId, url: `${node.copy.address}/hooks/${botId}/${secret}` }
   }
-  table.serve(core.createWebhook, (args, session) => webhook(session, args))
-  table.serve(core.resetWebhookUrl, async (args, session) => (await webhook(session, args)).url)
+  table.serve(core.createWebhook, (args, session) => createOrRenewWebhook(session, args))
+  table.serve(core.resetWebhookUrl, async (args, session) => (await createOrRenewWebhook(session, args)).url)
 
-  const apiBot = async (session: Session, args: OfBot) => {
+  const createOrRenewApiBot = async (session: Session, args: OfBot) => {
     const { node } = session.community(args.communityId)
     const { secret, secretDigest } = await newSecret()
     const { secret: signingSecret } = await newSecret()
     const botId = await node.change(openApiBot, { botId: '', name: '', ...args, secretDigest, signingSecret })
     return { botId, token: `${botId}.${secret}`, signingSecret, address: `${node.copy.address}/bot` }
   }
-  table.serve(core.createApiBot, (args, session) => apiBot(session, args))
-  table.serve(core.resetApiBotToken, (args, session) => apiBot(session, args))
+  table.serve(core.createApiBot, (args, session) => createOrRenewApiBot(session, args))
+  table.serve(core.resetApiBotToken, (args, session) => createOrRenewApiBot(session, args))
 
   table.serve(core.addExternalBot, async ({ communityId, name }, session) => {
     const { node } = session.community(communityId)
-    const { profile, ...keys } = await newProgram(node.copy.address, name)
+    const { profile, ...keys } = await newExternalBot(node.copy.address, name)
     const signer = await Signer.from(keys.signSecret)
     const consent = await signer.sign(joinPurpose, new TextEncoder().encode(communityId))
     const botId = await node.change(admitBot, { communityId, profile, consent })
@@ -124,7 +124,7 @@ export const serveBots = (table: OperationTable<Session>) => {
     const [place] = channelsInOrder(community).filter(([, { isVoice }]) => !isVoice)
     if (!place) throw new CoreError('the community has no text channel')
     const [channelId, { name: channelName }] = place
-    return tries(session).rehearsal.try(rules, attempt, {
+    return testMode(session).rehearsal.try(rules, attempt, {
       memberId: session.me,
       name: nameIn(community, session.me),
       roleIds: known?.roleIds ?? [],
@@ -135,6 +135,6 @@ export const serveBots = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.botTestReset, (_args, session) => {
-    tries(session).rehearsal = new Rehearsal()
+    testMode(session).rehearsal = new Rehearsal()
   })
 }

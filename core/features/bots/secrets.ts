@@ -9,11 +9,8 @@ import { type Bot, bot, botsScope } from './model'
 
 const digestOf = (secret: string) => createHash('sha256').update(secret).digest()
 
-/**
- * Whether an account may still act as a bot of this community, or receive its events. Always true for the oldest bots, which
- * have no holder stored.
- */
-export const mayHold = ({ communities }: HomeNode, communityId: string, accountId: string) => {
+/** Whether a bot's holder may still manage bots. True if no holder is stored, as with the oldest bots. */
+export const mayStillManage = ({ communities }: HomeNode, communityId: string, accountId: string) => {
   const community = communities.find(communityId)
   return accountId === '' || (community !== undefined && may(community, accountId, 'manageBots'))
 }
@@ -21,19 +18,19 @@ export const mayHold = ({ communities }: HomeNode, communityId: string, accountI
 /** Why a bot's secret or its events no longer work; empty if they do. */
 export const whyRevoked = (node: HomeNode, { kind, communityId, holderId, eventsAddress, listenerId }: Bot) => {
   const holders = [holderId, eventsAddress === '' ? '' : listenerId]
-  return kind === 'node' || holders.every((id) => mayHold(node, communityId, id)) ? '' : holderLostRight
+  return kind === 'node' || holders.every((id) => mayStillManage(node, communityId, id)) ? '' : holderLostRight
 }
 export const holderLostRight = "The person who connected it can't manage bots here any more."
 
 /** Returns the bot if the secret is right. */
-export const botOpenedBy = (node: HomeNode, kind: Bot['kind'], id: string, secret: string) => {
+export const botWithSecret = (node: HomeNode, kind: Bot['kind'], id: string, secret: string) => {
   const { rows, settings } = node
-  const known = settings.hasBots ? rows.read(botsScope, bot, id) : undefined
+  const stored = settings.hasBots ? rows.read(botsScope, bot, id) : undefined
   // compare even if there is no such bot, so that the time taken doesn't tell whether it exists
   const isRight = timingSafeEqual(
     digestOf(secret),
-    known?.secretDigest.length === 32 ? known.secretDigest : digestOf(''),
+    stored?.secretDigest.length === 32 ? stored.secretDigest : digestOf(''),
   )
-  if (known?.kind !== kind || !isRight || secret === '') return undefined
-  return mayHold(node, known.communityId, known.holderId) ? known : undefined
+  if (stored?.kind !== kind || !isRight || secret === '') return undefined
+  return mayStillManage(node, stored.communityId, stored.holderId) ? stored : undefined
 }

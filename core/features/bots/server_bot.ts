@@ -30,16 +30,16 @@ export class ServerBot {
   constructor(
     readonly node: HomeNode,
     readonly id: string,
-    readonly known: Bot,
+    readonly stored: Bot,
   ) {}
 
   get who(): SignedIn {
     // limits that hold for an address count all bots of a holder together
-    return { from: `bots of ${this.known.holderId}`, accountId: this.id, deviceId: this.known.deviceId }
+    return { from: `bots of ${this.stored.holderId}`, accountId: this.id, deviceId: this.stored.deviceId }
   }
 
   get community() {
-    return this.node.communities.find(this.known.communityId)
+    return this.node.communities.find(this.stored.communityId)
   }
 
   /** A member's name in the bot's community. */
@@ -84,6 +84,7 @@ export class ServerBot {
       const { community, ...about } = identity
       const writing = { ...about, ...sealed, communityId: community.id, edits: false, files: [] }
       if (await this.node.changes.make(() => writings(this.node).put(writing, this.who))) return
+      // the last key is the one of the channel's readers, who have changed
       refused.add(sealed.keys.at(-1) ?? '')
     }
     throw new CoreError('roster kept changing; gave up')
@@ -99,7 +100,7 @@ export class ServerBot {
   }
 
   async #open() {
-    const { signSecret, sealSecret } = this.known
+    const { signSecret, sealSecret } = this.stored
     const signer = await Signer.from(joined(signSecret))
     const receiver = await Receiver.from(joined(sealSecret))
     const { changes } = this.node

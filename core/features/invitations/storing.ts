@@ -7,7 +7,7 @@ import { leastKnownFirst } from '../../node/profiles'
 import { demand } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import type { leaveInvitation } from '../../protocol/node_operations'
-import { knownBots } from '../bots/keeping'
+import { storedBots } from '../bots/bot_rows'
 import { bot, botsScope } from '../bots/model'
 import { invitationsLastMs } from './model'
 
@@ -28,7 +28,7 @@ const inviterOf = (home: HomeNode, accountId: string, inviterId: string) => {
   if (!known) return { name: inviterId, ids: [inviterId] }
   const { communityId } = known
   demand(home.communities.find(communityId)?.get(member, accountId) !== undefined, 'not a member')
-  return { name: communityId, ids: knownBots(home).idsOf(communityId) }
+  return { name: communityId, ids: storedBots(home).idsOf(communityId) }
 }
 
 /** Call this within a change of the node. */

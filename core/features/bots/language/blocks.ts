@@ -6,8 +6,8 @@ import {
   channel,
   choice,
   emoji,
+  minutesText,
   type Notation,
-  namedMinutes,
   orNone,
   role,
   spanOf,
@@ -140,19 +140,19 @@ const blocks = {
     question: text(300),
     options: texts(2, 10, 100),
   }),
-  remind: sentence('remind {text} after {minutes}', { text: message, minutes: namedMinutes }),
+  remind: sentence('remind {text} after {minutes}', { text: message, minutes: minutesText }),
   wait: sentence('wait {seconds}', { seconds: spanOf('second', 1, 3600) }),
   stop: sentence('stop', {}),
 }
 
-export const block = oneOf('kind', blocks)
-export type Block = ValueOf<typeof block>
+export const blockNotation = oneOf('kind', blocks)
+export type Block = ValueOf<typeof blockNotation>
 export type BlockKind = Block['kind']
 export type BlockOf<K extends BlockKind> = Extract<Block, { readonly kind: K }>
 
 type Trigger = Extract<Block, { readonly kind: `when_${string}` }>
 
-export const isTrigger = (said: Block): said is Trigger => said.kind.startsWith('when_')
+export const isTrigger = (block: Block): block is Trigger => block.kind.startsWith('when_')
 
 /** An example of each sentence. `readRules` suggests the nearest one for a line that it can't read. */
 export const examples: readonly string[] = [

@@ -1,14 +1,14 @@
 /** Finds what is wrong with a bot's rules, and which permissions they need. */
-import { type Block, type BlockKind, block, isTrigger } from './blocks'
-import { deepest, type Flow, type FlowLine, lineOf, nameLine, type Problem } from './flow'
+import { type Block, type BlockKind, blockNotation, isTrigger } from './blocks'
+import { deepest, type Flow, type FlowLine, lineNumberOf, nameLine, type Problem } from './flow'
 import { problems } from './problems'
 
 const mostBlocks = 200
 const mostKeys = 50
 
-const canHaveNested = (said: Block) => isTrigger(said) || said.kind === 'if' || said.kind === 'else'
+const canHaveNested = (block: Block) => isTrigger(block) || block.kind === 'if' || block.kind === 'else'
 
-const withoutMessage: ReadonlySet<BlockKind> = new Set([
+const triggersWithoutMessage: ReadonlySet<BlockKind> = new Set([
   'when_join',
   'when_leave',
   'when_time',
@@ -16,32 +16,35 @@ const withoutMessage: ReadonlySet<BlockKind> = new Set([
   'when_event_starts',
 ])
 
-const placeProblem = (lines: readonly FlowLine[], index: number, { depth, block: said }: FlowLine) => {
-  if (isTrigger(said)) return depth === 0 ? undefined : problems.notAtTheEdge
+const nestingProblem = (lines: readonly FlowLine[], index: number, { depth, block }: FlowLine) => {
+  if (isTrigger(block)) return depth === 0 ? undefined : problems.notAtTheEdge
   const above = lines[index - 1]
   if (!above || depth === 0 || depth > deepest || depth > above.depth + (canHaveNested(above.block) ? 1 : 0)) {
     return problems.notUnderAnything
   }
-  if (said.kind !== 'else') return undefined
+  if (block.kind !== 'else') return undefined
   const beside = lines.slice(0, index).findLast((line) => line.depth <= depth)
   return beside?.depth === depth && beside.block.kind === 'if' ? undefined : problems.otherwiseAlone
 }
 
 /** At most one problem per line. `numberOf` gives the line number of a block. */
-export const problemsOf = ({ name, lines }: Flow, numberOf: (index: number) => number = lineOf): readonly Problem[] => {
+export const problemsOf = (
+  { name, lines }: Flow,
+  numberOf: (index: number) => number = lineNumberOf,
+): readonly Problem[] => {
   const keys = new Set<string>()
   let trigger: BlockKind | undefined
   const found = lines.map((line, index) => {
-    const { block: said } = line
-    if (isTrigger(said)) trigger = said.kind
-    if ('key' in said) keys.add(said.key)
-    const needsMessage = said.kind === 'react' || said.kind === 'delete_message'
+    const { block } = line
+    if (isTrigger(block)) trigger = block.kind
+    if ('key' in block) keys.add(block.key)
+    const needsMessage = block.kind === 'react' || block.kind === 'delete_message'
     return {
       line: numberOf(index),
       message:
-        placeProblem(lines, index, line) ??
-        block.problem?.(said) ??
-        (needsMessage && trigger && withoutMessage.has(trigger) ? problems.noMessage : undefined) ??
+        nestingProblem(lines, index, line) ??
+        blockNotation.problem?.(block) ??
+        (needsMessage && trigger && triggersWithoutMessage.has(trigger) ? problems.noMessage : undefined) ??
         (index >= mostBlocks ? problems.notSoMany(1, mostBlocks) : undefined) ??
         (keys.size > mostKeys ? problems.notSoMany(1, mostKeys) : undefined),
     }
@@ -51,7 +54,7 @@ export const problemsOf = ({ name, lines }: Flow, numberOf: (index: number) => n
   )
 }
 
-const needs: Partial<Record<BlockKind, string>> = {
+const neededPermission: Partial<Record<BlockKind, string>> = {
   send: 'send',
   reply: 'send',
   poll: 'send',
@@ -63,5 +66,5 @@ const needs: Partial<Record<BlockKind, string>> = {
 }
 
 export const neededPermissions = ({ lines }: Flow) => [
-  ...new Set(lines.flatMap((line) => needs[line.block.kind] ?? [])),
+  ...new Set(lines.flatMap((line) => neededPermission[line.block.kind] ?? [])),
 ]

@@ -2,9 +2,9 @@
 import type { BlockOf, Condition } from './blocks'
 import { asNumber, fill, filledValue } from './placeholders'
 import { isIn } from './triggers'
-import type { BotEvent, BotWorld, KeptValue } from './world'
+import type { BotEvent, BotValue, BotWorld } from './world'
 
-const compare = (own: KeptValue, op: string, other: KeptValue) => {
+const compare = (own: BotValue, op: string, other: BotValue) => {
   const [a, b] = [asNumber(own), asNumber(other)]
   const isSame = a === undefined || b === undefined ? String(own) === String(other) : a === b
   if (op === '==' || op === '!=') return isSame === (op === '==')
@@ -41,6 +41,7 @@ const holds = ({ not, test }: Condition, event: BotEvent, world: BotWorld): bool
         return matches(text, fill(test.pattern, event, world))
       case 'text_has_link':
         return /https?:\/\/\S|\bwww\.\S/i.test(text)
+      // a role is written as "@5"
       case 'has_role':
         return memberId !== '' && world.hasRole(memberId, Number(test.role.slice(1)))
       case 'joined_within':
@@ -56,7 +57,7 @@ const holds = ({ not, test }: Condition, event: BotEvent, world: BotWorld): bool
   return isSo() !== not
 }
 
-export const areTrue = ({ any, conds }: BlockOf<'if'>, event: BotEvent, world: BotWorld) => {
+export const conditionsHold = ({ any, conds }: BlockOf<'if'>, event: BotEvent, world: BotWorld) => {
   const isTrue = (condition: Condition) => holds(condition, event, world)
   return any ? conds.some(isTrue) : conds.every(isTrue)
 }

@@ -1,7 +1,7 @@
 /** Answers the bot editor: turns rules into blocks and back, and lists their problems. */
 import type { FlowCheck, FlowText } from '../../../../src/core_bridge/core'
 import { CoreError } from '../../../../src/core_bridge/native_core'
-import { block } from './blocks'
+import { blockNotation } from './blocks'
 import { neededPermissions, problemsOf } from './check'
 import { flowOf, printFlow, readRules } from './flow'
 import { problems } from './problems'
@@ -43,6 +43,6 @@ export const rulesFromBlocks = (json: string): FlowText => {
 
 /** A block as one line of rules. An unknown block stays JSON. */
 export const summaryOf = (json: string) => {
-  const said = parsed(json)
-  return block.is(said) ? block.print(said) : json
+  const block = parsed(json)
+  return blockNotation.is(block) ? blockNotation.print(block) : json
 }

@@ -2,7 +2,7 @@
  * Converts a bot's rules between text and the document that the editor shows as blocks. The text begins with two lines about
  * the bot. Each further line is a block, indented by two blanks per level.
  */
-import { type Block, block, examples } from './blocks'
+import { type Block, blockNotation, examples } from './blocks'
 import { LineReader } from './line_reader'
 import { type Notation, text } from './notations'
 import { problems } from './problems'
@@ -31,13 +31,13 @@ const aboutLine = sentence('about {about}', { about: text(1000) })
 export const deepest = 8
 
 /** The line number of a block in printed rules, which begin with two lines about the bot. */
-export const lineOf = (index: number) => index + 3
+export const lineNumberOf = (index: number) => index + 3
 
 export const printFlow = ({ name, about, lines }: Flow) =>
   [
     nameLine.print({ name }),
     aboutLine.print({ about }),
-    ...lines.map((line) => '  '.repeat(line.depth) + block.print(line.block)),
+    ...lines.map((line) => '  '.repeat(line.depth) + blockNotation.print(line.block)),
   ].join('\n')
 
 const isFlowLine = (value: unknown): value is FlowLine =>
@@ -46,7 +46,7 @@ const isFlowLine = (value: unknown): value is FlowLine =>
   Number.isInteger(value.depth) &&
   value.depth >= 0 &&
   value.depth <= deepest &&
-  block.is(value.block)
+  blockNotation.is(value.block)
 
 /** Undefined if this isn't a document of the editor. */
 export const flowOf = (document: unknown): Flow | undefined => {
@@ -65,12 +65,12 @@ const readAll = <T>(notation: Notation<T>, written: string) => {
 
 const wordsOf = (written: string) => new Set(written.toLowerCase().match(/\p{L}+/gu))
 
-const known = examples.map((example) => ({ example, words: wordsOf(example) }))
+const exampleWords = examples.map((example) => ({ example, words: wordsOf(example) }))
 
 /** The example that shares most words with a line that can't be read. */
 const nearestExample = (written: string) => {
   const own = wordsOf(written)
-  const rated = known.map(({ example, words }) => ({
+  const rated = exampleWords.map(({ example, words }) => ({
     example,
     likeness: [...words].filter((word) => own.has(word)).length / (words.size + own.size),
   }))
@@ -87,22 +87,22 @@ interface ReadRules {
 
 export const readRules = (rules: string): ReadRules => {
   const written = rules.split('\n').flatMap((row, index) => {
-    const said = row.trim()
+    const content = row.trim()
     const blanks = row.slice(0, row.length - row.trimStart().length).replaceAll('\t', '  ').length
-    return said === '' ? [] : [{ said, depth: Math.ceil(blanks / 2), line: index + 1 }]
+    return content === '' ? [] : [{ content, depth: Math.ceil(blanks / 2), line: index + 1 }]
   })
-  const heading = <T>(notation: Notation<T>) => {
-    const found = readAll(notation, written[0]?.said ?? '')
+  const takeHeading = <T>(notation: Notation<T>) => {
+    const found = readAll(notation, written[0]?.content ?? '')
     if (found) written.shift()
     return found
   }
-  const name = heading(nameLine)?.name ?? ''
-  const about = heading(aboutLine)?.about ?? ''
+  const name = takeHeading(nameLine)?.name ?? ''
+  const about = takeHeading(aboutLine)?.about ?? ''
   const unreadable: Problem[] = []
-  const lines = written.flatMap(({ said, depth, line }): FlowLine[] => {
-    const found = readAll(block, said)
+  const lines = written.flatMap(({ content, depth, line }): FlowLine[] => {
+    const found = readAll(blockNotation, content)
     if (found) return [{ depth, block: found }]
-    unreadable.push({ line, message: problems.unreadable(nearestExample(said)) })
+    unreadable.push({ line, message: problems.unreadable(nearestExample(content)) })
     return []
   })
   return {

@@ -11,7 +11,7 @@ export interface Notation<T> {
   read(line: LineReader): T | undefined
   /** How the value is written in examples. */
   readonly sample: string
-  /** The value if its optional part of a sentence is left out. */
+  /** The value when the optional part of a sentence that contains it is left out. */
   readonly none?: T
   /** Why rules with this value can't run. */
   problem?(value: T): string | undefined
@@ -115,7 +115,7 @@ export const amount: Notation<number | string> = {
 const digits = /\d+/y
 
 /** A number of minutes, or a placeholder that is filled when the rule runs. Therefore the value is a text. */
-export const namedMinutes = counted<string>(
+export const minutesText = counted<string>(
   {
     is: isText,
     print: (value) => (/^\d+$/.test(value) || isPlaceholder(value) ? value : inQuotes(value)),
@@ -127,7 +127,7 @@ export const namedMinutes = counted<string>(
 )
 
 /** Roles and channels are written with their ids, because names can change and rules are read without their community. */
-const chosen = (sign: '@' | '#'): Notation<string> => ({
+const idWithSign = (sign: '@' | '#'): Notation<string> => ({
   is: (value): value is string => isText(value) && value.length > 1 && value.startsWith(sign) && isBareWord(value),
   print: (value) => value,
   read: (line) => (line.text[line.at] === sign ? line.find(/[@#][^\s"“”„‟]+/y) : undefined),
@@ -135,8 +135,8 @@ const chosen = (sign: '@' | '#'): Notation<string> => ({
   problem: (value) => (value === `${sign}choose` ? problems.unchosen : undefined),
 })
 
-export const role = chosen('@')
-export const channel = chosen('#')
+export const role = idWithSign('@')
+export const channel = idWithSign('#')
 
 /** Several texts in quotes, with commas between them. */
 export const texts = (least: number, most: number, longest: number): Notation<readonly string[]> => {

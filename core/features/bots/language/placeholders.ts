@@ -1,6 +1,6 @@
 /** Fills the placeholders in a bot's texts, such as `{user}`. Braces within filled values aren't replaced again. */
 import { longestText } from '../../../model/rows'
-import type { BotEvent, BotWorld, KeptValue } from './world'
+import type { BotEvent, BotValue, BotWorld } from './world'
 
 /** The text after a command, or all of a message without one, with its words and their positions. */
 const givenIn = ({ text }: BotEvent) => {
@@ -47,10 +47,10 @@ export const fill = (text: string, event: BotEvent, world: BotWorld) => {
 }
 
 /** Undefined if the value isn't a whole number. */
-export const asNumber = (value: KeptValue) =>
+export const asNumber = (value: BotValue) =>
   typeof value === 'number' || /^-?\d{1,15}$/.test(value) ? Number(value) : undefined
 
-export const filledValue = (value: KeptValue, event: BotEvent, world: BotWorld): KeptValue => {
+export const filledValue = (value: BotValue, event: BotEvent, world: BotWorld): BotValue => {
   if (typeof value === 'number') return value
   const text = fill(value, event, world).trim().slice(0, 200)
   return asNumber(text) ?? text

@@ -4,11 +4,11 @@
  */
 import type { TestRunView } from '../../../../src/core_bridge/core'
 import { CoreError, messageOf } from '../../../../src/core_bridge/native_core'
-import { block, type Scope } from './blocks'
-import { type Flow, lineOf, readRules } from './flow'
+import { blockNotation, type Scope } from './blocks'
+import { type Flow, lineNumberOf, readRules } from './flow'
 import { run } from './run'
 import { triggersOf } from './triggers'
-import type { BotAction, BotEvent, BotWorld, KeptValue } from './world'
+import type { BotAction, BotEvent, BotValue, BotWorld } from './world'
 
 /** The person who tests the rules, and the channel in which the made-up events happen. */
 export interface Stage {
@@ -30,9 +30,9 @@ interface Attempt {
 const eventKinds = ['message', 'join', 'leave', 'reaction', 'button', 'time', 'every'] as const
 
 /** The index of the "every …" trigger that the selected line belongs to, else of the first one. */
-const timerAt = ({ lines }: Flow, line: number) => {
+const timerIndex = ({ lines }: Flow, selectedLine: number) => {
   const isTimer = (at: number) => lines[at]?.block.kind === 'when_every'
-  const index = lines.findLastIndex((_, at) => lineOf(at) <= line && lines[at]?.depth === 0)
+  const index = lines.findLastIndex((_, at) => lineNumberOf(at) <= selectedLine && lines[at]?.depth === 0)
   return isTimer(index) ? index : lines.findIndex((_, at) => isTimer(at))
 }
 
@@ -43,7 +43,7 @@ const timeOfDay = (text: string) => {
 }
 
 export class Rehearsal {
-  readonly #values = new Map<string, Map<string, KeptValue>>()
+  readonly #values = new Map<string, Map<string, BotValue>>()
 
   async try(rules: string, { eventKind, text, line }: Attempt, stage: Stage): Promise<TestRunView> {
     const { flow, unreadable } = readRules(rules)
@@ -57,20 +57,22 @@ export class Rehearsal {
       channelId: kind === 'message' || kind === 'reaction' || kind === 'button' ? stage.channelId : '',
       messageId: '',
       text: kind === 'time' ? timeOfDay(text) : text.trim(),
-      ...(kind === 'every' && { index: timerAt(flow, line) }),
+      ...(kind === 'every' && { index: timerIndex(flow, line) }),
     }
     const matched = new Set<number>()
     const actions: string[] = []
     const world = this.#worldOf(stage, actions)
-    const pass = (index: number) => matched.add(lineOf(index))
+    /** For triggers, and for each "if" or "otherwise" whose blocks run. */
+    const markMatched = (index: number) => matched.add(lineNumberOf(index))
     let note: string | undefined
     try {
       for (const trigger of triggersOf(flow, event)) {
-        pass(trigger)
-        let waiting = await run(flow, trigger + 1, event, world, pass)
+        markMatched(trigger)
+        // `run` returns at each "wait"; here nobody waits
+        let waiting = await run(flow, trigger + 1, event, world, markMatched)
         while (waiting) {
-          actions.push(block.print({ kind: 'wait', seconds: waiting.seconds }))
-          waiting = await run(flow, waiting.index, waiting.event, world, pass)
+          actions.push(blockNotation.print({ kind: 'wait', seconds: waiting.seconds }))
+          waiting = await run(flow, waiting.index, waiting.event, world, markMatched)
         }
       }
     } catch (error) {
@@ -82,9 +84,9 @@ export class Rehearsal {
   #worldOf(stage: Stage, actions: string[]): BotWorld {
     const valuesOf = (scope: Scope, key: string) => {
       const name = `${scope} ${key}`
-      const known = this.#values.get(name) ?? new Map<string, KeptValue>()
-      this.#values.set(name, known)
-      return known
+      const values = this.#values.get(name) ?? new Map<string, BotValue>()
+      this.#values.set(name, values)
+      return values
     }
     const owner = (scope: Scope, memberId: string) => (scope === 'member' ? memberId : '')
     return {
@@ -98,18 +100,18 @@ export class Rehearsal {
       value: (scope, memberId, key) => valuesOf(scope, key).get(owner(scope, memberId)) ?? 0,
       setValue: (scope, memberId, key, value) => {
         valuesOf(scope, key).set(owner(scope, memberId), value)
-        actions.push(block.print({ kind: 'set', scope, key, value: String(value) }))
+        actions.push(blockNotation.print({ kind: 'set', scope, key, value: String(value) }))
       },
       clear: (key) => {
         valuesOf('member', key).clear()
         valuesOf('community', key).clear()
       },
       holders: (key) => [...valuesOf('member', key)].flatMap(([memberId, value]) => (value === 0 ? [] : [memberId])),
-      act: async (deed: BotAction) => {
-        actions.push(block.print(deed))
+      act: async (action: BotAction) => {
+        actions.push(blockNotation.print(action))
       },
       remind: async (text, minutes) => {
-        actions.push(block.print({ kind: 'remind', text, minutes: String(minutes) }))
+        actions.push(blockNotation.print({ kind: 'remind', text, minutes: String(minutes) }))
       },
     }
   }

@@ -3,7 +3,7 @@
  */
 import { CoreError } from '../../../../src/core_bridge/native_core'
 import { type BlockKind, type BlockOf, isTrigger } from './blocks'
-import { areTrue } from './conditions'
+import { conditionsHold } from './conditions'
 import type { Flow, FlowLine } from './flow'
 import { asNumber, fill, filledValue } from './placeholders'
 import type { BotAction, BotEvent, BotWorld } from './world'
@@ -12,7 +12,7 @@ import type { BotAction, BotEvent, BotWorld } from './world'
 const mostSent = 5
 const sends: ReadonlySet<BlockKind> = new Set(['send', 'reply', 'dm', 'poll'])
 
-type Memory = BlockOf<'set' | 'add' | 'clear' | 'pick' | 'remind'>
+type QuietBlock = BlockOf<'set' | 'add' | 'clear' | 'pick' | 'remind'>
 
 export interface Waiting {
   readonly seconds: number
@@ -21,18 +21,18 @@ export interface Waiting {
   readonly event: BotEvent
 }
 
-const filledAction = (deed: BotAction, event: BotEvent, world: BotWorld): BotAction => {
+const filledAction = (action: BotAction, event: BotEvent, world: BotWorld): BotAction => {
   const set = (text: string) => fill(text, event, world)
-  switch (deed.kind) {
+  switch (action.kind) {
     case 'send':
     case 'reply':
-      return { ...deed, text: set(deed.text), buttons: deed.buttons.map(set) }
+      return { ...action, text: set(action.text), buttons: action.buttons.map(set) }
     case 'dm':
-      return { ...deed, text: set(deed.text) }
+      return { ...action, text: set(action.text) }
     case 'poll':
-      return { ...deed, question: set(deed.question), options: deed.options.map(set) }
+      return { ...action, question: set(action.question), options: action.options.map(set) }
     default:
-      return deed
+      return action
   }
 }
 
@@ -47,58 +47,58 @@ const lastInside = (lines: readonly FlowLine[], index: number) => {
  * Runs a block that has no effect on other people yet. Returns the event for the next blocks, since "pick" changes which member
  * they are about.
  */
-const remember = async (said: Memory, event: BotEvent, world: BotWorld): Promise<BotEvent> => {
+const runQuietly = async (block: QuietBlock, event: BotEvent, world: BotWorld): Promise<BotEvent> => {
   const { memberId } = event
-  switch (said.kind) {
+  switch (block.kind) {
     case 'set':
-      world.setValue(said.scope, memberId, said.key, filledValue(said.value, event, world))
+      world.setValue(block.scope, memberId, block.key, filledValue(block.value, event, world))
       return event
     case 'add': {
-      const before = asNumber(world.value(said.scope, memberId, said.key)) ?? 0
-      world.setValue(said.scope, memberId, said.key, before + said.amount)
+      const before = asNumber(world.value(block.scope, memberId, block.key)) ?? 0
+      world.setValue(block.scope, memberId, block.key, before + block.amount)
       return event
     }
     case 'clear':
-      world.clear(said.key)
+      world.clear(block.key)
       return event
     case 'pick': {
-      const holders = world.holders(said.key)
+      const holders = world.holders(block.key)
       return { ...event, memberId: holders[Math.floor(world.random() * holders.length)] ?? '' }
     }
     case 'remind': {
-      const minutes = asNumber(fill(said.minutes, event, world).trim()) ?? 0
-      if (minutes > 0) await world.remind(fill(said.text, event, world), minutes, event)
+      const minutes = asNumber(fill(block.minutes, event, world).trim()) ?? 0
+      if (minutes > 0) await world.remind(fill(block.text, event, world), minutes, event)
       return event
     }
   }
 }
 
 /**
- * Runs from a line to the end of its trigger, or to a "wait", which it returns. `passed` is called for each "if" and
+ * Runs from a line to the end of its trigger, or to a "wait", which it returns. `onMatched` is called for each "if" and
  * "otherwise" whose blocks run.
  */
 export const run = async (
   { lines }: Flow,
   start: number,
-  begun: BotEvent,
+  firstEvent: BotEvent,
   world: BotWorld,
-  passed: (index: number) => void = () => {},
+  onMatched: (index: number) => void = () => {},
 ): Promise<Waiting | undefined> => {
-  let event = begun
+  let event = firstEvent
   let sent = 0
   for (let index = start; index < lines.length; index++) {
     const line = lines[index]
     if (!line || isTrigger(line.block)) return undefined
-    const said = line.block
-    switch (said.kind) {
+    const block = line.block
+    switch (block.kind) {
       case 'if': {
-        if (areTrue(said, event, world)) {
-          passed(index)
+        if (conditionsHold(block, event, world)) {
+          onMatched(index)
           break
         }
         index = lastInside(lines, index)
         const next = lines[index + 1]
-        if (next?.block.kind === 'else' && next.depth === line.depth) passed(++index)
+        if (next?.block.kind === 'else' && next.depth === line.depth) onMatched(++index)
         break
       }
       case 'else':
@@ -108,17 +108,17 @@ export const run = async (
       case 'stop':
         return undefined
       case 'wait':
-        return { seconds: said.seconds, index: index + 1, event }
+        return { seconds: block.seconds, index: index + 1, event }
       case 'set':
       case 'add':
       case 'clear':
       case 'pick':
       case 'remind':
-        event = await remember(said, event, world)
+        event = await runQuietly(block, event, world)
         break
       default:
-        if (sends.has(said.kind) && ++sent > mostSent) throw new CoreError('the bot is sending too many messages')
-        await world.act(filledAction(said, event, world), event)
+        if (sends.has(block.kind) && ++sent > mostSent) throw new CoreError('the bot is sending too many messages')
+        await world.act(filledAction(block, event, world), event)
     }
   }
   return undefined

@@ -23,7 +23,7 @@ const stepsOf = (pattern: string): readonly Step[] =>
     optional: bracket !== undefined,
   }))
 
-const saysNothing = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
+const isEmpty = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
 
 /**
  * Makes a notation of a pattern such as "send {text}[ in {channel}]". The fields of its values are in the order of `notations`.
@@ -35,9 +35,9 @@ export const sentence = <const F extends Readonly<Record<string, Notation<unknow
   const steps = stepsOf(pattern)
 
   /** The steps that are written for these values: all but optional ones with an empty value. */
-  const said = (values: Values) =>
+  const writtenSteps = (values: Values) =>
     steps
-      .filter(({ field, optional }) => !optional || !saysNothing(values[field]))
+      .filter(({ field, optional }) => !optional || !isEmpty(values[field]))
       .map(({ words, field }) => ({ words, notation: notations[field], value: values[field] }))
 
   const is = (value: unknown): value is ValuesOf<F> =>
@@ -46,7 +46,7 @@ export const sentence = <const F extends Readonly<Record<string, Notation<unknow
   return {
     is,
     print: (values) =>
-      said(values)
+      writtenSteps(values)
         .map(({ words, notation, value }) => words + (notation?.print(value) ?? ''))
         .join(''),
     read: (line) => {
@@ -68,7 +68,7 @@ export const sentence = <const F extends Readonly<Record<string, Notation<unknow
       .map(({ words, field, optional }) => (optional ? '' : words + (notations[field]?.sample ?? '')))
       .join(''),
     problem: (values) =>
-      said(values)
+      writtenSteps(values)
         .map(({ notation, value }) => notation?.problem?.(value))
         .find(Boolean),
   }

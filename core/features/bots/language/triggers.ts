@@ -3,7 +3,7 @@ import { type Block, isTrigger } from './blocks'
 import type { Flow } from './flow'
 import type { BotEvent } from './world'
 
-const two = (value: number) => String(value).padStart(2, '0')
+const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 export const isIn = (channel: string | null, { channelId }: BotEvent) => channel === null || channel === `#${channelId}`
 
@@ -13,32 +13,32 @@ export const isCommand = (name: string, text: string) =>
 /** Ignores the variation selector, which some devices add to an emoji and others don't. */
 const isSameEmoji = (a: string, b: string) => a.replaceAll('\ufe0f', '') === b.replaceAll('\ufe0f', '')
 
-const fits = (said: Block, index: number, event: BotEvent) => {
+const isSetOff = (block: Block, index: number, event: BotEvent) => {
   const { kind, text } = event
-  switch (said.kind) {
+  switch (block.kind) {
     case 'when_message':
       // messages in conversations set off only commands
-      return kind === 'message' && event.conversationId === undefined && isIn(said.channel, event)
+      return kind === 'message' && event.conversationId === undefined && isIn(block.channel, event)
     case 'when_command':
-      return kind === 'message' && isCommand(said.name, text)
+      return kind === 'message' && isCommand(block.name, text)
     case 'when_reaction':
       return (
         kind === 'reaction' &&
-        said.removed === (event.removed ?? false) &&
-        (said.emoji === null || isSameEmoji(said.emoji, text)) &&
-        isIn(said.channel, event)
+        block.removed === (event.removed ?? false) &&
+        (block.emoji === null || isSameEmoji(block.emoji, text)) &&
+        isIn(block.channel, event)
       )
     case 'when_button':
-      return kind === 'button' && said.id === text
+      return kind === 'button' && block.id === text
     case 'when_time':
-      return kind === 'time' && `${two(said.hour)}:${two(said.minute)}` === text
+      return kind === 'time' && `${twoDigits(block.hour)}:${twoDigits(block.minute)}` === text
     case 'when_every':
       return kind === 'every' && event.index === index
     default:
-      return said.kind === `when_${kind}`
+      return block.kind === `when_${kind}`
   }
 }
 
 /** The indexes of the triggers that an event sets off, from top to bottom. */
 export const triggersOf = ({ lines }: Flow, event: BotEvent) =>
-  lines.flatMap(({ block: said }, index) => (isTrigger(said) && fits(said, index, event) ? [index] : []))
+  lines.flatMap(({ block }, index) => (isTrigger(block) && isSetOff(block, index, event) ? [index] : []))

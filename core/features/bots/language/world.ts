@@ -29,7 +29,7 @@ export type BotAction = BlockOf<
   'send' | 'reply' | 'react' | 'dm' | 'add_role' | 'remove_role' | 'timeout' | 'delete_message' | 'poll'
 >
 
-export type KeptValue = number | string
+export type BotValue = number | string
 
 export interface BotWorld {
   now(): number
@@ -41,12 +41,12 @@ export interface BotWorld {
   hasRole(memberId: string, roleId: number): boolean
   joinedAt(memberId: string): number
   /** 0 if none was set. */
-  value(scope: Scope, memberId: string, key: string): KeptValue
-  setValue(scope: Scope, memberId: string, key: string, value: KeptValue): void
+  value(scope: Scope, memberId: string, key: string): BotValue
+  setValue(scope: Scope, memberId: string, key: string, value: BotValue): void
   /** Deletes a value of all members, and the community's own. */
   clear(key: string): void
   /** The members whose value isn't 0. */
   holders(key: string): readonly string[]
-  act(deed: BotAction, event: BotEvent): Promise<void>
+  act(action: BotAction, event: BotEvent): Promise<void>
   remind(text: string, minutes: number, event: BotEvent): Promise<void>
 }

@@ -17,24 +17,24 @@ import { timersId } from './bot_memory'
 import { joinPurpose } from './bot_operations'
 import { checkRules } from './language/editing'
 import { type Flow, readRules } from './language/flow'
-import { Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostHeld, pending } from './model'
+import { Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostBotsOfAccount, pending } from './model'
 import { holderLostRight } from './secrets'
 
-/** Finds bots by their community or by their holder. */
-export const knownBots = part(({ rows }: HomeNode) =>
+/** Finds bots by their community or by `holderId`. */
+export const storedBots = part(({ rows }: HomeNode) =>
   rows.index(botsScope, bot, ({ communityId, holderId }) => [communityId, holderId]),
 )
 
 export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) => {
-  const known = rows.read(botsScope, bot, botId)
-  if (known?.communityId !== id) return refuse("the bot's account isn't on its node (was it removed?)")
-  return known
+  const stored = rows.read(botsScope, bot, botId)
+  if (stored?.communityId !== id) return refuse("the bot's account isn't on its node (was it removed?)")
+  return stored
 }
 
 /** Stores a bot, and shows its members and whoever talks with it whether it is switched off. */
-export const putBot = ({ rows }: HomeNode, botId: string, known: Bot) => {
-  rows.put(botsScope, bot, botId, known)
-  const isAsleep = known.kind === 'node' && (!known.isOn || known.error !== '')
+export const putBot = ({ rows }: HomeNode, botId: string, stored: Bot) => {
+  rows.put(botsScope, bot, botId, stored)
+  const isAsleep = stored.kind === 'node' && (!stored.isOn || stored.error !== '')
   for (const { id } of rows.stored(botId, membership)) {
     const row = rows.read(id, member, botId)
     if (row && row.isAsleep !== isAsleep) rows.put(id, member, botId, { ...row, isAsleep })
@@ -42,39 +42,39 @@ export const putBot = ({ rows }: HomeNode, botId: string, known: Bot) => {
 }
 
 export const changeBot = (node: HomeNode, community: Community, botId: string, changes: Partial<Bot>) => {
-  const known = findBot(node, community, botId)
-  putBot(node, botId, { ...known, ...changes })
+  const stored = findBot(node, community, botId)
+  putBot(node, botId, { ...stored, ...changes })
 }
 
 type NewBot = Partial<Bot> & Pick<Bot, 'holderId'>
 
-const join = (
+const register = (
   node: HomeNode,
   community: Community,
   kind: BotKind,
   account: { readonly id: string; readonly known: KnownProfile },
-  known: NewBot,
+  stored: NewBot,
 ) => {
   const { rows, accounts, people, settings } = node
-  const bots = knownBots(node)
+  const bots = storedBots(node)
   demand(settings.hasBots, "this community's node doesn't have bots yet.")
-  const isRoom = bots.of(community.id).length < mostBots && bots.of(known.holderId).length < mostHeld
-  demand(isRoom, "There can't be any more of these. Remove one first.")
+  const hasRoom = bots.of(community.id).length < mostBots && bots.of(stored.holderId).length < mostBotsOfAccount
+  demand(hasRoom, "There can't be any more of these. Remove one first.")
   accounts.put(account.id, account.known)
   rows.put(account.id, botAccount, '', { kind, isRevoked: false })
   people.join(community.id, account.id)
-  putBot(node, account.id, make(Bot, { ...known, communityId: community.id, kind }))
+  putBot(node, account.id, make(Bot, { ...stored, communityId: community.id, kind }))
   return account.id
 }
 
 /** Adds a bot whose keys the node makes and stores. */
-export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, known: NewBot) => {
+export const addBot = (node: HomeNode, community: Community, kind: BotKind, name: string, stored: NewBot) => {
   const account = newBotAccount(node.address, name)
-  return join(node, community, kind, account, { ...account.secrets, ...known })
+  return register(node, community, kind, account, { ...account.secrets, ...stored })
 }
 
 /** Adds an external bot, whose keys only its program has. */
-export const admitProgram = (
+export const addExternalBot = (
   node: HomeNode,
   community: Community,
   holderId: string,
@@ -87,7 +87,7 @@ export const admitProgram = (
   demand(device !== undefined && isSigned(device.signKey, joinPurpose, statement, consent), 'bad device key')
   demand(node.accounts.find(account.id) === undefined, 'bad id')
   checkedName(account.known.profile.name, longestName, `A name is 1 to ${longestName} characters.`)
-  return join(node, community, 'external', account, { holderId })
+  return register(node, community, 'external', account, { holderId })
 }
 
 /** Removes a bot's account from all communities and conversations. Its credential no longer works. */
@@ -108,31 +108,31 @@ const revoke = ({ rows, communities, people }: HomeNode, botId: string) => {
 }
 
 /** Deletes a bot with its secrets, its values, and all runs and messages that wait. */
-export const forgetBot = (node: HomeNode, botId: string) => {
+export const deleteBot = (node: HomeNode, botId: string) => {
   node.rows.remove(botsScope, bot, botId)
   node.rows.erase(memoryScope(botId))
   revoke(node, botId)
 }
 
-/** Removes an external bot that its holder may no longer have. It stays in the list of bots, with the reason. */
-export const sendAway = (node: HomeNode, botId: string) => {
-  const known = node.rows.read(botsScope, bot, botId)
-  if (!known || wasSentAway(known)) return
-  node.rows.put(botsScope, bot, botId, { ...known, error: holderLostRight })
+/** Removes an external bot whose holder may no longer manage bots. It stays in the list of bots, with the reason. */
+export const expelBot = (node: HomeNode, botId: string) => {
+  const stored = node.rows.read(botsScope, bot, botId)
+  if (!stored || wasExpelled(stored)) return
+  node.rows.put(botsScope, bot, botId, { ...stored, error: holderLostRight })
   revoke(node, botId)
 }
 
-export const wasSentAway = ({ kind, error }: Bot) => kind === 'external' && error !== ''
+export const wasExpelled = ({ kind, error }: Bot) => kind === 'external' && error !== ''
 
-const named = ({ lines }: Flow) =>
+const namedChannels = ({ lines }: Flow) =>
   lines.flatMap(({ block }) => ('channel' in block && block.channel !== null ? block.channel.slice(1) : []))
 
 /** Refuses to switch on rules that can't run. They can only be saved. */
-const checkRunning = (community: Community, botId: string, rules: string) => {
+const demandRunnable = (community: Community, botId: string, rules: string) => {
   const { problems } = checkRules(rules)
   demand(problems.length === 0, `its definition has problems: ${problems.map(({ message }) => message).join(' ')}`)
   const { flow } = readRules(rules)
-  for (const channelId of flow ? named(flow) : []) {
+  for (const channelId of flow ? namedChannels(flow) : []) {
     const row = community.get(channel, channelId) ?? refuse('That channel no longer exists.')
     const isReadable = !row.encrypted || row.serverReaders.includes(botId)
     demand(isReadable, 'Only the owner can let a bot on the server read an encrypted channel.')
@@ -141,12 +141,12 @@ const checkRunning = (community: Community, botId: string, rules: string) => {
 
 export const saveRules = (node: HomeNode, community: Community, botId: string, rules: string, isOn: boolean) => {
   const { rows, accounts } = node
-  const known = findBot(node, community, botId)
-  if (isOn) checkRunning(community, botId, rules)
+  const stored = findBot(node, community, botId)
+  if (isOn) demandRunnable(community, botId, rules)
   const name = readRules(rules).flow?.name.trim() ?? ''
   const account = accounts.find(botId)
   if (account && name !== '' && name !== account.profile.name) {
-    const next = renamed(account, known.accountSecret, name)
+    const next = renamed(account, stored.accountSecret, name)
     accounts.put(botId, next)
     for (const { id } of rows.stored(botId, membership)) rows.put(id, profile, botId, next)
   }
