@@ -15,15 +15,15 @@ import type { Session } from '../../page/session'
 import { put, remove, under } from '../../page/store'
 import { CleanedPictures, largestGame, pictureName } from './game_pictures'
 
-const KeptPicture = growing({ asset: field(1, text), digest: field(2, text) })
-export const KeptDoc = growing({
+const StoredPicture = growing({ asset: field(1, text), digest: field(2, text) })
+export const StoredDoc = growing({
   doc: field(1, text),
-  pictures: field(2, list(KeptPicture)),
+  pictures: field(2, list(StoredPicture)),
   mine: field(3, bool),
   sharedBy: field(4, text),
   size: field(5, u32),
 })
-export type KeptDoc = Value<typeof KeptDoc>
+export type StoredDoc = Value<typeof StoredDoc>
 
 /** The version of the package format, with which each file begins. */
 const packageVersion = 1
@@ -49,11 +49,11 @@ const pack = (doc: BuilderDoc) => {
   return packed
 }
 
-const digestsOf = ({ pictures }: Pick<KeptDoc, 'pictures'>) => pictures.map(({ digest }) => digest)
+const digestsOf = ({ pictures }: Pick<StoredDoc, 'pictures'>) => pictures.map(({ digest }) => digest)
 
 class GameShelf {
-  readonly #docs = new Map<string, KeptDoc>()
-  readonly #discreet = new CleanedPictures()
+  readonly #docs = new Map<string, StoredDoc>()
+  readonly #cleaner = new CleanedPictures()
   readonly loaded: Promise<void>
 
   constructor(private readonly session: Session) {
@@ -61,7 +61,7 @@ class GameShelf {
   }
 
   get infos(): readonly GameInfo[] {
-    return [...this.#docs].map(([id, kept]) => this.#infoOf(id, kept))
+    return [...this.#docs].map(([id, stored]) => this.#infoOf(id, stored))
   }
 
   /** A document with the names of its pictures; undefined if it isn't on this device. */
@@ -71,17 +71,17 @@ class GameShelf {
   }
 
   async open(id: string): Promise<GameDocFile> {
-    const kept = await this.find(id)
-    if (!kept) throw new CoreError("that game isn't on this device")
+    const stored = await this.find(id)
+    if (!stored) throw new CoreError("that game isn't on this device")
     const assets = await Promise.all(
-      kept.pictures.map(async ({ asset, digest }) => ({ name: asset, bytes: await this.picture(digest) })),
+      stored.pictures.map(async ({ asset, digest }) => ({ name: asset, bytes: await this.picture(digest) })),
     )
-    return { doc: kept.doc, assets: assets.flatMap(({ name, bytes }) => (bytes ? { name, bytes } : [])) }
+    return { doc: stored.doc, assets: assets.flatMap(({ name, bytes }) => (bytes ? { name, bytes } : [])) }
   }
 
   /** Returns the document as it is stored now. */
   async save(doc: string, assets: readonly GameAssetBytes[]) {
-    return (await this.#keep(await this.#check(doc, assets), true)).kept.doc
+    return (await this.#store(await this.#check(doc, assets), { mine: true })).stored.doc
   }
 
   async pack(doc: string, assets: readonly GameAssetBytes[]) {
@@ -89,20 +89,20 @@ class GameShelf {
     return pack({ ...read, author: read.author || this.session.account.view.name })
   }
 
-  async bringIn(packed: Uint8Array) {
+  async importPackage(packed: Uint8Array) {
     if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
     const { file } = this.#unpack(packed)
-    const { id, kept } = await this.#keep({ ...(await this.#check(file.doc, file.assets)), id: '' }, false)
-    return this.#infoOf(id, kept)
+    const { id, stored } = await this.#store({ ...(await this.#check(file.doc, file.assets)), id: '' }, { mine: false })
+    return this.#infoOf(id, stored)
   }
 
   /** Removes a game. Tables where it is being played continue, so the pictures in `shown` stay. */
   async remove(id: string, shown: readonly string[]) {
-    const kept = await this.find(id)
-    if (!kept) return
+    const stored = await this.find(id)
+    if (!stored) return
     this.#docs.delete(id)
     await this.session.store.write([remove(`${docsKey}${id}`)])
-    await this.dropPictures(digestsOf(kept), shown)
+    await this.dropPictures(digestsOf(stored), shown)
   }
 
   /** Deletes the pictures that no stored game has and no table shows. */
@@ -118,7 +118,7 @@ class GameShelf {
   }
 
   /** Stores pictures under their digests, and returns these. */
-  async keepPictures(pictures: readonly Uint8Array[]) {
+  async storePictures(pictures: readonly Uint8Array[]) {
     const names = await Promise.all(pictures.map(pictureName))
     for (const [at, name] of names.entries())
       await this.session.store.write([put(`${picturesKey}${name}`, bytes, pictures[at] ?? new Uint8Array())])
@@ -127,7 +127,7 @@ class GameShelf {
 
   /** Reads and checks a document and its pictures. */
   async #check(doc: string, assets: readonly GameAssetBytes[]) {
-    const pictures = await this.#discreet.of(assets.map((asset) => asset.bytes))
+    const pictures = await this.#cleaner.of(assets.map((asset) => asset.bytes))
     return readDoc(
       doc,
       assets.map(({ name, bytes }, at) => ({ name, bytes: pictures[at] ?? bytes })),
@@ -144,25 +144,25 @@ class GameShelf {
     throw new CoreError('bad file reference')
   }
 
-  async #keep(given: BuilderDoc, mine: boolean) {
+  async #store(content: BuilderDoc, { mine }: { readonly mine: boolean }) {
     await this.loaded
-    const id = given.id || randomId()
-    const doc = { ...given, id }
-    const stored = { ...doc, bytes: pack(doc).length }
-    const names = await this.keepPictures(stored.assets.map((asset) => asset.bytes))
-    const kept: KeptDoc = {
-      doc: docText(stored),
-      pictures: stored.assets.map((asset, at) => ({ asset: asset.id, digest: names[at] ?? '' })),
+    const id = content.id || randomId()
+    const doc = { ...content, id }
+    const sized = { ...doc, bytes: pack(doc).length }
+    const names = await this.storePictures(sized.assets.map((asset) => asset.bytes))
+    const stored: StoredDoc = {
+      doc: docText(sized),
+      pictures: sized.assets.map((asset, at) => ({ asset: asset.id, digest: names[at] ?? '' })),
       mine,
-      sharedBy: mine ? '' : given.author,
-      size: stored.bytes,
+      sharedBy: mine ? '' : content.author,
+      size: sized.bytes,
     }
-    await this.session.store.write([put(`${docsKey}${id}`, KeptDoc, kept)])
-    this.#docs.set(id, kept)
-    return { id, kept }
+    await this.session.store.write([put(`${docsKey}${id}`, StoredDoc, stored)])
+    this.#docs.set(id, stored)
+    return { id, stored }
   }
 
-  #infoOf(id: string, { doc, mine, sharedBy, size }: KeptDoc): GameInfo {
+  #infoOf(id: string, { doc, mine, sharedBy, size }: StoredDoc): GameInfo {
     const { name, minPlayers, maxPlayers } = readDoc(doc, [])
     return {
       id,
@@ -179,7 +179,7 @@ class GameShelf {
   }
 
   async #load() {
-    for (const { key, value } of await this.session.store.range(under(docsKey), KeptDoc))
+    for (const { key, value } of await this.session.store.range(under(docsKey), StoredDoc))
       this.#docs.set(key.slice(docsKey.length), value)
   }
 }

@@ -366,16 +366,16 @@ test('twelve people who all drag something see the same, and slow pages aren’t
   }
   await expect.poll(isThere).toBe(true)
   const scope = channelScope(ada.place.communityId, ada.place.channelId)
-  const told = sent.mock.calls.flatMap(([, kind, place, value], at) =>
+  const updates = sent.mock.calls.flatMap(([, kind, place, value], at) =>
     kind.number === fromTable.number && place === scope
       ? { size: encode(kind.codec, value).length, reached: sent.mock.results[at]?.value }
       : [],
   )
   sent.mockRestore()
-  expect(told.length).toBeGreaterThan(100)
-  expect(await Promise.all(told.map(({ reached }) => reached))).not.toContain(0)
+  expect(updates.length).toBeGreaterThan(100)
+  expect(await Promise.all(updates.map(({ reached }) => reached))).not.toContain(0)
   // everything that is sent to a page until it counts as away fits into its queue at the node
-  const usual = told.reduce((all, { size }) => all + size, 0) / told.length
+  const usual = updates.reduce((all, { size }) => all + size, 0) / updates.length
   expect((usual * longestSilenceMs) / sendEveryMs).toBeLessThan(mostSignalBytes)
 })
 
@@ -389,7 +389,7 @@ test('a manipulated page can’t deceive other pages or read hidden cards', asyn
     const found = await asker.links.call(node.address, findProfile, { accountId: person.id })
     return found && withContent(found).profile.devices[0]?.id
   }
-  const aLiar = async () => {
+  const createLiar = async () => {
     const liar = await Stranger.to(node.address)
     await liar.join(invite)
     await liar.resync()
@@ -397,7 +397,7 @@ test('a manipulated page can’t deceive other pages or read hidden cards', asyn
     return liar
   }
   const adasDevice = await deviceOf(ada)
-  const [eve, eva] = [await aLiar(), await aLiar()]
+  const [eve, eva] = [await createLiar(), await createLiar()]
   const lines = vi.spyOn(TableLine, 'to')
   const refused = vi.spyOn(console, 'error').mockImplementation(() => {})
   const table = await ada.start('holdem')

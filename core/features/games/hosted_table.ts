@@ -21,16 +21,16 @@ import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
 import { hint } from './hints'
 import { largestIntent, type TableBox, type TableNotice, type TableRequest } from './model'
-import { KeptGame, type TablePictures, tablePictures } from './table_pictures'
+import { StoredGame, type TablePictures, tablePictures } from './table_pictures'
 import { TableVisitors, wantsView } from './table_visitors'
 import { entriesOf } from './view_entries'
 
-export const KeptTable = growing({
+export const StoredTable = growing({
   scope: field(1, text),
   id: field(2, u32),
   kind: field(3, text),
   name: field(4, text),
-  game: field(5, KeptGame),
+  game: field(5, StoredGame),
   seats: field(6, u32),
   /** The accounts of all people who have been at the table, by slot. The starter is the first. */
   people: field(7, list(text)),
@@ -38,11 +38,11 @@ export const KeptTable = growing({
   /** The starter only tries the game: nobody else sees the table. */
   alone: field(9, bool),
 })
-export type KeptTable = Value<typeof KeptTable>
+export type StoredTable = Value<typeof StoredTable>
 
 export const tablesKey = 'games:table:'
 /** Begins with the time of the start, so that tables are loaded in the order in which others see them. */
-export const tableKey = ({ scope, id }: KeptTable, startedAt: number) => `${tablesKey}${scope}:${startedAt}:${id}`
+export const tableKey = ({ scope, id }: StoredTable, startedAt: number) => `${tablesKey}${scope}:${startedAt}:${id}`
 
 const mostPeople = 1000
 
@@ -55,20 +55,21 @@ export class HostedTable extends Owner {
   readonly #visitors: TableVisitors
   /** The number of changes since the page was opened. */
   changes = 0
-  #isKept = true
-  #isStep = false
+  #isStored = true
+  /** True while an object is still being dragged: such a move isn't worth storing. */
+  #isDragStep = false
   /** Called when the channel's list of tables may have changed. */
-  onListed = () => {}
+  onListChange = () => {}
 
   constructor(
     private readonly session: Session,
-    private readonly kept: KeptTable,
+    private readonly stored: StoredTable,
     private readonly storeKey: string,
   ) {
     super()
-    const { kind, name, people, seats, state } = kept
+    const { kind, name, people, seats, state } = stored
     this.#people = [...people]
-    this.#pictures = tablePictures(session, kept.game)
+    this.#pictures = tablePictures(session, stored.game)
     this.#visitors = new TableVisitors(session, this, this.#pictures)
     this.own(() => this.#visitors.dispose())
     const [starter = ''] = people
@@ -90,28 +91,28 @@ export class HostedTable extends Owner {
   }
 
   get scope() {
-    return this.kept.scope
+    return this.stored.scope
   }
 
   get id() {
-    return this.kept.id
+    return this.stored.id
   }
 
   get key(): TableKey {
-    const { communityId, channelId = '' } = parseScope(this.kept.scope)
-    return { id: this.kept.id, room: { community: communityId, channel: channelId } }
+    const { communityId, channelId = '' } = parseScope(this.stored.scope)
+    return { id: this.stored.id, room: { community: communityId, channel: channelId } }
   }
 
   get isAlone() {
-    return this.kept.alone
+    return this.stored.alone
   }
 
   get pictures() {
-    return this.kept.game.pictures.map(({ digest }) => digest)
+    return this.stored.game.pictures.map(({ digest }) => digest)
   }
 
   get notice(): TableNotice {
-    const { id, kind, name } = this.kept
+    const { id, kind, name } = this.stored
     const sitting = this.#table.playing.map(({ account }) => account)
     const watching = this.#table.watchers.map(({ account }) => account)
     return { id, run: this.run, kind, name, seats: this.#table.seats.length, sitting, watching, changes: this.changes }
@@ -124,7 +125,7 @@ export class HostedTable extends Owner {
   /** The table as the person at this device sees it. */
   get view() {
     return JSON.stringify(encodeTableView(this.#table.viewFor(this.#slotOf(this.session.me))), (_name, part) =>
-      typeof part === 'string' ? this.#pictures.named(part) : part,
+      typeof part === 'string' ? this.#pictures.withDigest(part) : part,
     )
   }
 
@@ -141,11 +142,11 @@ export class HostedTable extends Owner {
   act(accountId: string, intentText: string, seen: number) {
     if (intentText.length > largestIntent) throw new CoreError(`a game message can be at most ${largestIntent} bytes`)
     const intent = fromJson({ read: decodeIntent }, intentText)
-    this.#isStep = intent.t === 'move' && !intent.done
+    this.#isDragStep = intent.t === 'move' && !intent.done
     try {
       this.#table.act(this.#slotOf(accountId), intent, seen)
     } finally {
-      this.#isStep = false
+      this.#isDragStep = false
     }
   }
 
@@ -159,28 +160,28 @@ export class HostedTable extends Owner {
 
   /** The entries of the view that this person may see. */
   entriesFor(accountId: string) {
-    return entriesOf(this.#table.viewFor(this.#slotOf(accountId)), (reference) => this.#pictures.named(reference))
+    return entriesOf(this.#table.viewFor(this.#slotOf(accountId)), (reference) => this.#pictures.withDigest(reference))
   }
 
   /** Stores all changes so far. Only then may other people get them. */
   async settle() {
-    if (!this.#isKept) await this.keep()
+    if (!this.#isStored) await this.store()
     hint(this.session, 'table', this.scope, this.id)
-    this.onListed()
+    this.onListChange()
   }
 
   /** The table's state for a file, and the accounts that may open this file. */
   saveForFile() {
     const sitting = this.#table.seats.flatMap((player) => player?.account ?? [])
-    return { table: this.#keptWith(this.#table.saveForFile()), owners: new Set([this.session.me, ...sitting]) }
+    return { table: this.#withState(this.#table.saveForFile()), owners: new Set([this.session.me, ...sitting]) }
   }
 
   markAllGone() {
     this.#table.markAllGone()
   }
 
-  #keptWith(saved: unknown): KeptTable {
-    return { ...this.kept, people: this.#people, state: JSON.stringify(saved) }
+  #withState(saved: unknown): StoredTable {
+    return { ...this.stored, people: this.#people, state: JSON.stringify(saved) }
   }
 
   /** Removes people from the table who can no longer see the channel. */
@@ -194,7 +195,7 @@ export class HostedTable extends Owner {
 
   /** Sends a heartbeat to everybody, and marks people as missing from whom nothing has come for too long. */
   checkPresence() {
-    this.#visitors.sign()
+    this.#visitors.sendHeartbeat()
     for (const { slot, account } of [...this.#table.playing, ...this.#table.watchers])
       if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.markGone(slot)
   }
@@ -205,11 +206,11 @@ export class HostedTable extends Owner {
   }
 
   /** Stores the table, with the time that has passed on its clocks. */
-  async keep() {
+  async store() {
     // a closed table must not return when the page is opened again, and a trial ends with the page
     if (this.ended || this.isAlone) return
-    this.#isKept = true
-    await this.session.store.write([put(this.storeKey, KeptTable, this.#keptWith(this.#table.save()))])
+    this.#isStored = true
+    await this.session.store.write([put(this.storeKey, StoredTable, this.#withState(this.#table.save()))])
   }
 
   /** Handles what another device sends to the table. */
@@ -230,7 +231,7 @@ export class HostedTable extends Owner {
   }
 
   get #isEncrypted() {
-    return this.kept.game.encrypted
+    return this.stored.game.encrypted
   }
 
   #slotOf(accountId: string) {
@@ -241,13 +242,13 @@ export class HostedTable extends Owner {
   }
 
   #player(accountId: string) {
-    const { communityId } = parseScope(this.kept.scope)
+    const { communityId } = parseScope(this.stored.scope)
     return { slot: this.#slotOf(accountId), account: accountId, name: this.session.nameOf(communityId, accountId) }
   }
 
   #changed() {
     this.changes++
-    if (!this.#isStep) this.#isKept = false
-    this.#visitors.tellSoon()
+    if (!this.#isDragStep) this.#isStored = false
+    this.#visitors.sendSoon()
   }
 }

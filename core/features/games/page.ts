@@ -6,9 +6,9 @@ import { builtInGames, GameInfo } from '../../../src/games/model/games'
 import { flag, fromJson, mostItems, shape, whole } from '../../../src/games/model/json'
 import { channelScope } from '../../model/kind'
 import type { Session } from '../../page/session'
+import { allTablesIn } from './all_tables'
 import { gameShelfOf } from './game_shelf'
 import { hint } from './hints'
-import { tablesKnownIn } from './known_tables'
 import { tablesHere } from './model'
 import { packTable, unpackTable } from './saved_table'
 import { tableGuestOf } from './table_guest'
@@ -32,7 +32,7 @@ const guestAt = (session: Session, place: TableChannel & { readonly tableId: num
 
 const roomText = (session: Session, place: TableChannel) => {
   // screens refuse a list with more tables than this
-  const known = tablesKnownIn(session, scopeOf(place)).slice(0, mostItems)
+  const known = allTablesIn(session, scopeOf(place)).slice(0, mostItems)
   const tables = known.map(({ id, kind, name, seats, sitting, watching, starter }) => ({
     id,
     name,
@@ -64,31 +64,31 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameStart, async ({ gameId, options, ...place }, session) => {
     const builtIn = builtInGames.find(({ id }) => id === gameId)
     const shelf = gameShelfOf(session)
-    const kept = builtIn ? undefined : await shelf.find(gameId)
+    const storedGame = builtIn ? undefined : await shelf.find(gameId)
     const game = builtIn ?? shelf.infos.find(({ id }) => id === gameId)
     if (!game) throw new CoreError("that game isn't on this device")
-    return tableHostOf(session).start(scopeOf(place), game, kept, fromJson(StartOptions, options).alone)
+    return tableHostOf(session).start(scopeOf(place), game, storedGame, fromJson(StartOptions, options).alone)
   })
   table.serve(core.gameSeat, async ({ watching, ...place }, session) => {
-    const own = hostedAt(session, place)
-    if (own) return own.join(session.me, watching)
+    const hosted = hostedAt(session, place)
+    if (hosted) return hosted.join(session.me, watching)
     await guestAt(session, place).ask(watching ? 'watch' : 'sit')
   })
   table.serve(core.gameLeave, async (place, session) => {
-    const own = hostedAt(session, place)
-    if (own) return tableHostOf(session).leave(own)
+    const hosted = hostedAt(session, place)
+    if (hosted) return tableHostOf(session).leave(hosted)
     // if the table has closed, there is nothing to leave
     const table = tableGuestOf(session).find(scopeOf(place), place.tableId)
     if (table) await tableGuestOf(session).leave(table)
   })
   table.serve(core.gameTable, (place, session) => {
-    const own = hostedAt(session, place)
-    return own ? own.view : tableGuestOf(session).find(scopeOf(place), place.tableId)?.view
+    const hosted = hostedAt(session, place)
+    return hosted ? hosted.view : tableGuestOf(session).find(scopeOf(place), place.tableId)?.view
   })
   table.serve(core.gameAct, ({ intent, ...place }, session) => {
     const { seen } = fromJson(Seen, intent)
-    const own = hostedAt(session, place)
-    if (own) return own.act(session.me, intent, seen)
+    const hosted = hostedAt(session, place)
+    if (hosted) return hosted.act(session.me, intent, seen)
     const table = guestAt(session, place)
     if (table.isAway) throw new CoreError('the game connection is closed')
     table
@@ -96,22 +96,22 @@ const serveTables = (table: OperationTable<Session>) => {
       .catch((error) => hint(session, 'notice', scopeOf(place), place.tableId, error.message))
   })
   table.serve(core.gameSave, async (place, session) => {
-    const own = hostedAt(session, place)
-    if (!own) throw new CoreError('Not in that game room.')
-    return packTable(session, own.saveForFile())
+    const hosted = hostedAt(session, place)
+    if (!hosted) throw new CoreError('Not in that game room.')
+    return packTable(session, hosted.saveForFile())
   })
   table.serve(core.gameResume, async ({ saveBytes, ...place }, session) =>
     tableHostOf(session).resume(scopeOf(place), await unpackTable(session, saveBytes)),
   )
 }
 
-const written = (info: GameInfo) => GameInfo.write(info)
+const toPlain = (info: GameInfo) => GameInfo.write(info)
 
 const serveShelf = (table: OperationTable<Session>) => {
-  table.serve(core.gameCatalog, () => JSON.stringify(builtInGames.map(written)))
-  table.serve(core.gameLibrary, (_args, session) => JSON.stringify(gameShelfOf(session).infos.map(written)))
+  table.serve(core.gameCatalog, () => JSON.stringify(builtInGames.map(toPlain)))
+  table.serve(core.gameLibrary, (_args, session) => JSON.stringify(gameShelfOf(session).infos.map(toPlain)))
   table.serve(core.gameImport, async ({ bytes }, session) =>
-    JSON.stringify(written(await gameShelfOf(session).bringIn(bytes))),
+    JSON.stringify(toPlain(await gameShelfOf(session).importPackage(bytes))),
   )
   table.serve(core.gameDoc, ({ docId }, session) => gameShelfOf(session).open(docId))
   table.serve(core.gameDocSave, ({ doc, assets }, session) => gameShelfOf(session).save(doc, assets))

@@ -7,17 +7,18 @@ import { joined } from '../../model/keys'
 import type { Session } from '../../page/session'
 import type { TableUpdate } from './model'
 
-const atOnce = 4
+const fetchedAtOnce = 4
 /** Without an answer after this time, a part is requested again. */
-const partMs = 10_000
-const mostSilences = 3
+const answerMs = 10_000
+const mostUnanswered = 3
 const mostBytes = 40 * 1024 ** 2
 
 export class PictureFetches extends Owner {
-  readonly #lanes: Promise<unknown>[] = Array.from({ length: atOnce }, () => Promise.resolve())
+  /** The last fetch of each lane. The next one in that lane begins when it has ended. */
+  readonly #lanes: Promise<unknown>[] = Array.from({ length: fetchedAtOnce }, () => Promise.resolve())
   #count = 0
-  readonly #asked = new Map<string, Promise<Uint8Array | undefined>>()
-  readonly #taking = new Map<string, (update: TableUpdate) => void>()
+  readonly #fetching = new Map<string, Promise<Uint8Array | undefined>>()
+  readonly #receivers = new Map<string, (update: TableUpdate) => void>()
 
   constructor(
     private readonly session: Session,
@@ -28,19 +29,19 @@ export class PictureFetches extends Owner {
 
   /** Undefined if the starter's page doesn't have the picture, or is away. */
   fetch(picture: string) {
-    const asked = this.#asked.get(picture)
-    if (asked) return asked
-    const lane = this.#count++ % atOnce
+    const earlier = this.#fetching.get(picture)
+    if (earlier) return earlier
+    const lane = this.#count++ % fetchedAtOnce
     const fetching = (this.#lanes[lane] ?? Promise.resolve())
       .then(() => this.#fetch(picture))
-      .finally(() => this.#asked.delete(picture))
+      .finally(() => this.#fetching.delete(picture))
     this.#lanes[lane] = fetching
-    this.#asked.set(picture, fetching)
+    this.#fetching.set(picture, fetching)
     return fetching
   }
 
   handle(update: TableUpdate) {
-    this.#taking.get(update.picture)?.(update)
+    this.#receivers.get(update.picture)?.(update)
   }
 
   #fetch(picture: string): Promise<Uint8Array | undefined> {
@@ -48,22 +49,22 @@ export class PictureFetches extends Owner {
       if (this.ended) return resolve(undefined)
       const parts: Uint8Array[] = []
       let size = 0
-      let silences = 0
+      let unanswered = 0
       let found: Uint8Array | undefined
       let stop = () => {}
       const end = this.own(() => {
         stop()
-        this.#taking.delete(picture)
+        this.#receivers.delete(picture)
         resolve(found)
       })
       const askForNext = () => {
-        stop = this.session.after(partMs, () => (++silences < mostSilences ? askForNext() : end()))
+        stop = this.session.after(answerMs, () => (++unanswered < mostUnanswered ? askForNext() : end()))
         this.ask(picture, parts.length)
       }
-      this.#taking.set(picture, ({ part, parts: all, bytes }) => {
+      this.#receivers.set(picture, ({ part, parts: all, bytes }) => {
         if (part !== parts.length) return
         stop()
-        silences = 0
+        unanswered = 0
         parts.push(bytes)
         size += bytes.length
         if (parts.length === all) found = joined(...parts)

@@ -12,10 +12,10 @@ test('a manipulated page that asks for many pictures can’t block moves or the 
   while (performance.now() < 180_000) {
     for (let number = 0; number < 20; number++) turns.ask('liar', { visitor: `liar ${number}`, picture: 'a', part: 0 })
     turns.ask('ben', { visitor: 'ben', picture: 'a', part: sent.length })
-    if (turns.wait === 0) {
+    if (turns.waitMs === 0) {
       sent.push({ to: turns.next().visitor, at: performance.now() })
       share.spend(part)
-    } else vi.advanceTimersByTime(Math.ceil(turns.wait))
+    } else vi.advanceTimersByTime(Math.ceil(turns.waitMs))
   }
   vi.useRealTimers()
   const within = sent.map(({ at }, first) => sent.findIndex((other) => other.at > at + 60_000) - first)

@@ -13,22 +13,22 @@ const fullShare = 96 * 1024 ** 2
 const bytesAMillisecond = fullShare / 60_000
 
 export class SendingShare {
-  #left = fullShare
-  #at = performance.now()
+  #available = fullShare
+  #countedAt = performance.now()
 
   /** Has to be called for everything that a table sends, not only for pictures. */
   spend(bytes: number) {
-    this.#left = this.#now - bytes
-    this.#at = performance.now()
+    this.#available = this.#availableNow - bytes
+    this.#countedAt = performance.now()
   }
 
   /** Milliseconds until the next picture may be sent. */
-  get wait() {
-    return Math.max(0, -this.#now / bytesAMillisecond)
+  get waitMs() {
+    return Math.max(0, -this.#availableNow / bytesAMillisecond)
   }
 
-  get #now() {
-    return Math.min(fullShare, this.#left + (performance.now() - this.#at) * bytesAMillisecond)
+  get #availableNow() {
+    return Math.min(fullShare, this.#available + (performance.now() - this.#countedAt) * bytesAMillisecond)
   }
 }
 
@@ -55,15 +55,15 @@ export class PictureTurns<V> {
 
   ask(accountId: string, wanted: Wanted<V>) {
     const before = this.#wanted.get(accountId) ?? []
-    const isKnown = before.some(
+    const isWaiting = before.some(
       ({ visitor, picture, part }) => visitor === wanted.visitor && picture === wanted.picture && part === wanted.part,
     )
-    if (!isKnown && before.length < mostWanted) this.#wanted.set(accountId, [...before, wanted])
+    if (!isWaiting && before.length < mostWanted) this.#wanted.set(accountId, [...before, wanted])
   }
 
   /** Milliseconds until the next part may be sent; infinite if no part is wanted or too many are on their way. */
-  get wait() {
-    return this.#wanted.size === 0 || this.onTheWay >= mostOnTheWay ? Number.POSITIVE_INFINITY : this.share.wait
+  get waitMs() {
+    return this.#wanted.size === 0 || this.onTheWay >= mostOnTheWay ? Number.POSITIVE_INFINITY : this.share.waitMs
   }
 
   next() {

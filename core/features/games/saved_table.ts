@@ -15,14 +15,14 @@ import { openSealedTo, SealedTo, sealTo } from '../../model/sealed_to'
 import type { Session } from '../../page/session'
 import { CleanedPictures, largestGame } from './game_pictures'
 import { gameShelfOf } from './game_shelf'
-import { type HostedTable, KeptTable } from './hosted_table'
+import { type HostedTable, StoredTable } from './hosted_table'
 
 /** In version 1 the state wasn't encrypted. */
 const saveVersion = 2
 export const SavedTable = growing({
   version: field(1, u32),
   /** With an empty state: that is encrypted below. */
-  table: field(2, KeptTable),
+  table: field(2, StoredTable),
   pictures: field(3, list(bytes)),
   state: field(4, bytes),
   stateKey: field(5, SealedTo),
@@ -50,16 +50,16 @@ export const packTable = async (session: Session, { table, owners }: ReturnType<
 }
 
 /** Whether screens can show the table. After loading it is stored, so a broken one would fail at each start. */
-const isSound = ({ version, table, pictures }: SavedTable) =>
+const isValid = ({ version, table, pictures }: SavedTable) =>
   version <= saveVersion &&
   table.seats <= mostSeats &&
   table.name.length <= longestText &&
   pictures.length === table.game.pictures.length
 
 /** Throws if the file is incomplete, or isn't a saved table. */
-const read = async ({ account }: Session, saved: Uint8Array) => {
+const openFile = async ({ account }: Session, saved: Uint8Array) => {
   const content = decode(SavedTable, saved)
-  if (!isSound(content)) throw new CoreError('bad file reference')
+  if (!isValid(content)) throw new CoreError('bad file reference')
   const { version, table, state, stateKey, pictures } = content
   if (version < saveVersion) return { table, pictures }
   const { deviceId, receiver } = account.device
@@ -69,12 +69,12 @@ const read = async ({ account }: Session, saved: Uint8Array) => {
 }
 
 /** Reads a file, and stores its pictures under their true digests, whatever the file says. */
-export const unpackTable = async (session: Session, saved: Uint8Array): Promise<KeptTable> => {
+export const unpackTable = async (session: Session, saved: Uint8Array): Promise<StoredTable> => {
   if (saved.length > largestGame) throw new CoreError('too large')
-  const { table, pictures } = await read(session, saved).catch((error) => {
+  const { table, pictures } = await openFile(session, saved).catch((error) => {
     throw error instanceof CoreError ? error : new CoreError('bad file reference')
   })
-  const names = await gameShelfOf(session).keepPictures(await new CleanedPictures().of(pictures))
+  const names = await gameShelfOf(session).storePictures(await new CleanedPictures().of(pictures))
   const named = table.game.pictures.map(({ asset }, at) => ({ asset, digest: names[at] ?? '' }))
   return { ...table, game: { ...table.game, pictures: named } }
 }

@@ -26,17 +26,17 @@ import {
 import { PictureFetches } from './picture_fetches'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
-import { HeardEntries, paused, viewOf } from './view_entries'
+import { paused, ReceivedEntries, viewOf } from './view_entries'
 
 const answerMs = 10_000
 /** Changes that are on their way arrive within this time. Later they count as lost. */
 const catchUpMs = 1000
-/** After making a view, the page waits so many times as long as that took before it makes the next one. */
-const restsLonger = 4
+/** The pause after making a view, as a multiple of the time that this took. So slow pages have time for other things. */
+const pauseFactor = 4
 /** Longer names of games are cut, since the list of tables has one line for each. */
 const longestName = 200
 
-const inList = (notice: TableNotice) => ({ ...notice, name: inLine(notice.name).slice(0, longestName) })
+const withShortName = (notice: TableNotice) => ({ ...notice, name: inLine(notice.name).slice(0, longestName) })
 
 /**
  * The refusals that a table may send. Others are replaced, so that a manipulated page can't put its own texts on other people's
@@ -52,10 +52,10 @@ const refusals: readonly Refusal[] = [
   'this table has no initiative tracker',
 ]
 
-const closed = () => new CoreError('the game connection is closed')
+const closedError = () => new CoreError('the game connection is closed')
 
 /** Identifies a table, also among those that other devices run under the same id. */
-const nameOf = ({ scope, account, device, notice }: GuestTable) => [scope, account, device, notice.id].join()
+const keyOf = ({ scope, account, device, notice }: GuestTable) => [scope, account, device, notice.id].join()
 
 interface Waiting {
   answer(): void
@@ -64,21 +64,21 @@ interface Waiting {
 
 /** A table that another device runs. */
 class GuestTable {
-  heardAt = performance.now()
+  lastHeardAt = performance.now()
   #line: TableLine | undefined
   #visit = ''
   #next = 1
-  readonly #entries = new HeardEntries()
+  readonly #entries = new ReceivedEntries()
   /** True while nothing was lost since the whole view came. */
   #isComplete = false
   #changes = 0
-  #behindMs = 0
+  #clockDifferenceMs = 0
   #awaySince: number | undefined
   /** The view as JSON, as it was last made. */
   #view: string | undefined
   #hasChanged = false
-  /** Until then the screen isn't told of changes. */
-  #restsUntil = 0
+  /** Before this time the screen isn't told of changes. */
+  #nextHintAt = 0
   #isHintDue = false
   readonly #waiting = new Map<number, Waiting>()
   #pictures: PictureFetches
@@ -122,14 +122,14 @@ class GuestTable {
   }
 
   /** Handles a heartbeat from the starter's page. */
-  hear(notice: TableNotice) {
-    const isTakenUp = notice.run !== this.notice.run
+  handleNotice(notice: TableNotice) {
+    const wasRestarted = notice.run !== this.notice.run
     this.notice = notice
-    this.heardAt = performance.now()
-    const wasHere = this.#line !== undefined
-    if (isTakenUp) this.#hangUp()
-    if (wasHere && isTakenUp) this.ask('look').catch(() => {})
-    else if (wasHere && notice.changes > this.#changes) this.session.after(catchUpMs, () => this.#catchUp(notice))
+    this.lastHeardAt = performance.now()
+    const wasConnected = this.#line !== undefined
+    if (wasRestarted) this.#closeLine()
+    if (wasConnected && wasRestarted) this.ask('look').catch(() => {})
+    else if (wasConnected && notice.changes > this.#changes) this.session.after(catchUpMs, () => this.#catchUp(notice))
     this.showAway(false)
   }
 
@@ -156,7 +156,7 @@ class GuestTable {
       const stop = this.session.after(answerMs, () => {
         this.#waiting.delete(number)
         this.showAway(true)
-        fail(closed())
+        fail(closedError())
       })
       this.#waiting.set(number, {
         answer() {
@@ -168,7 +168,7 @@ class GuestTable {
           fail(error)
         },
       })
-      this.#say({ what, number, intent: '', seen: 0, picture: '', part: 0, ...more })
+      this.#sendRequest({ what, number, intent: '', seen: 0, picture: '', part: 0, ...more })
     })
   }
 
@@ -184,7 +184,7 @@ class GuestTable {
 
   /** The person has left, or the table has closed. */
   end() {
-    this.#hangUp()
+    this.#closeLine()
     this.#entries.clear()
     this.#hasChanged = false
     this.#view = undefined
@@ -192,16 +192,16 @@ class GuestTable {
 
   #newPictures() {
     return new PictureFetches(this.session, (picture, part) =>
-      this.#say({ what: 'picture', number: 0, intent: '', seen: 0, picture, part }),
+      this.#sendRequest({ what: 'picture', number: 0, intent: '', seen: 0, picture, part }),
     )
   }
 
-  #hangUp() {
+  #closeLine() {
     this.#line = undefined
     this.#changes = 0
     this.#pictures.dispose()
     this.#pictures = this.#newPictures()
-    for (const { fail } of [...this.#waiting.values()]) fail(closed())
+    for (const { fail } of [...this.#waiting.values()]) fail(closedError())
   }
 
   #catchUp({ run, changes }: TableNotice) {
@@ -217,8 +217,8 @@ class GuestTable {
       if (value === undefined) this.#entries.delete(name)
       else this.#entries.set(name, value)
     }
-    this.heardAt = performance.now()
-    this.#behindMs = Date.now() - now
+    this.lastHeardAt = performance.now()
+    this.#clockDifferenceMs = Date.now() - now
     if (isFull) this.#isComplete = true
     else if (missed) {
       this.#isComplete = false
@@ -241,14 +241,14 @@ class GuestTable {
     if (this.#entries.size === 0) return
     this.#hasChanged = true
     if (this.#isHintDue) return
-    const rest = this.#restsUntil - performance.now()
-    const tell = () => {
+    const pauseMs = this.#nextHintAt - performance.now()
+    const sendHint = () => {
       this.#isHintDue = false
       hint(this.session, 'table', this.scope, this.id)
     }
-    if (rest <= 0) return tell()
+    if (pauseMs <= 0) return sendHint()
     this.#isHintDue = true
-    this.session.after(rest, tell)
+    this.session.after(pauseMs, sendHint)
   }
 
   /** Makes the view if something has changed. Not called for each change, since these come twenty times a second. */
@@ -258,7 +258,7 @@ class GuestTable {
     const from = performance.now()
     const { communityId, channelId = '' } = parseScope(this.scope)
     try {
-      const latest = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#behindMs)
+      const latest = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#clockDifferenceMs)
       const view = this.#awaySince === undefined ? latest : paused(latest, this.#awaySince)
       const key = { ...view.key, id: this.id }
       this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.isAway }))
@@ -267,10 +267,10 @@ class GuestTable {
       console.error(error)
     }
     const now = performance.now()
-    this.#restsUntil = now + (now - from) * restsLonger
+    this.#nextHintAt = now + (now - from) * pauseFactor
   }
 
-  async #say(asked: TableRequest) {
+  async #sendRequest(request: TableRequest) {
     const { session, scope, account, device } = this
     const { communityId } = parseScope(scope)
     const place = session.community(communityId)
@@ -285,11 +285,11 @@ class GuestTable {
         atTable: false,
       })
     }
-    const box = await this.#line?.seal(TableRequest, asked)
+    const box = await this.#line?.seal(TableRequest, request)
     const reached = box ? await session.signals.send(place.node, toTable, scope, box, device) : 0
     if (reached > 0) return
     this.showAway(true)
-    this.#waiting.get(asked.number)?.fail(closed())
+    this.#waiting.get(request.number)?.fail(closedError())
   }
 }
 
@@ -300,20 +300,20 @@ class GuestTable {
 class TableGuest {
   readonly #tables = new Map<string, GuestTable>()
   /** Tables that the person left while their starter was away. */
-  readonly #left = new Set<string>()
+  readonly #unsentLeaves = new Set<string>()
 
   constructor(private readonly session: Session) {
     session.signals.on(fromTable, (received) => {
-      this.#runBy(received, received.value.id)?.handle(received)
+      this.#tableRunBy(received, received.value.id)?.handle(received)
     })
     session.signals.on(tablesHere, (received) => {
       if (received.value.asks) return
       // wait until this device's own tables are loaded, since they keep their ids
       tableHostOf(session).loaded.then(() =>
-        this.#hear(received, received.value.tables.slice(0, mostTables).map(inList)),
+        this.#handleList(received, received.value.tables.slice(0, mostTables).map(withShortName)),
       )
     })
-    session.every(heartbeatMs / 2, () => this.#watchSilence())
+    session.every(heartbeatMs / 2, () => this.#checkSilence())
     // they may have become invisible, and still run their tables
     session.presence.onGone = (userId) => {
       for (const table of this.#tables.values()) if (table.account === userId) table.check()
@@ -346,13 +346,13 @@ class TableGuest {
   async leave(table: GuestTable) {
     await table.ask('leave').catch(() => {
       // the starter is away: leave now, and tell them when they are back
-      this.#left.add(nameOf(table))
+      this.#unsentLeaves.add(keyOf(table))
       this.#forget(table)
     })
     table.end()
   }
 
-  #runBy(starter: Received<unknown>, id: number) {
+  #tableRunBy(starter: Received<unknown>, id: number) {
     return this.in(starter.scope).find((table) => table.notice.id === id && table.isRunBy(starter))
   }
 
@@ -363,16 +363,17 @@ class TableGuest {
   }
 
   /** Handles a device's list of its tables. Those that are no longer in it have closed. */
-  #hear(starter: Received<unknown>, notices: readonly TableNotice[]) {
+  #handleList(starter: Received<unknown>, notices: readonly TableNotice[]) {
     const { scope, from, device } = starter
     const listed = () => JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
     const before = listed()
-    const known = new Set(notices.map(({ id }) => id))
-    for (const table of this.in(scope)) if (table.isRunBy(starter) && !known.has(table.notice.id)) this.#close(table)
+    const listedIds = new Set(notices.map(({ id }) => id))
+    for (const table of this.in(scope))
+      if (table.isRunBy(starter) && !listedIds.has(table.notice.id)) this.#close(table)
     for (const notice of notices) {
-      const table = this.#runBy(starter, notice.id)
+      const table = this.#tableRunBy(starter, notice.id)
       const id = table?.id ?? this.#freeId(scope, notice.id)
-      if (table) table.hear(notice)
+      if (table) table.handleNotice(notice)
       else this.#add(new GuestTable(this.session, scope, id, from, device, notice))
     }
     if (listed() !== before) hint(this.session, 'room', scope)
@@ -380,19 +381,19 @@ class TableGuest {
 
   #add(table: GuestTable) {
     this.#tables.set(`${table.scope}:${table.id}`, table)
-    if (this.#left.delete(nameOf(table)) && table.isJoined) this.leave(table)
+    if (this.#unsentLeaves.delete(keyOf(table)) && table.isJoined) this.leave(table)
   }
 
   #close(table: GuestTable) {
     const { scope, id } = table
     this.#tables.delete(`${scope}:${id}`)
-    if (table.isJoined) hint(this.session, 'notice', scope, id, closed().message)
+    if (table.isJoined) hint(this.session, 'notice', scope, id, closedError().message)
     table.end()
   }
 
-  #watchSilence() {
+  #checkSilence() {
     for (const table of this.#tables.values()) {
-      if (performance.now() - table.heardAt <= longestSilenceMs) continue
+      if (performance.now() - table.lastHeardAt <= longestSilenceMs) continue
       if (table.isJoined) table.showAway(true)
       else this.#forget(table)
     }

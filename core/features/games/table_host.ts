@@ -8,9 +8,9 @@ import type { Session } from '../../page/session'
 import { under } from '../../page/store'
 import { Throttle } from '../../page/throttle'
 import { voiceRoom } from '../voice/model'
-import { gameShelfOf, type KeptDoc } from './game_shelf'
+import { gameShelfOf, type StoredDoc } from './game_shelf'
 import { hint } from './hints'
-import { HostedTable, KeptTable, tableKey, tablesKey } from './hosted_table'
+import { HostedTable, StoredTable, tableKey, tablesKey } from './hosted_table'
 import { heartbeatMs, mostTables, newTableId, tablesHere, toTable } from './model'
 
 const listPauseMs = 300
@@ -22,7 +22,7 @@ class TableHost {
   readonly #sentLists = new Map<string, string>()
   readonly #throttle: Throttle
   /** Channels in which the person has used a table of this device since the page was opened. */
-  readonly #used = new Set<string>()
+  readonly #usedScopes = new Set<string>()
   #lastStart = 0
 
   constructor(private readonly session: Session) {
@@ -50,7 +50,7 @@ class TableHost {
   /** Finds a table for the person at this device, who can be seen there from now on, whatever their status is. */
   use(scope: string, id: number) {
     const table = this.find(scope, id)
-    if (table && !table.isAlone) this.#show(scope)
+    if (table && !table.isAlone) this.#becomeVisible(scope)
     return table
   }
 
@@ -63,8 +63,8 @@ class TableHost {
     return [...this.#tables.values()].flatMap((table) => table.pictures)
   }
 
-  async start(scope: string, { kind, name, maxPlayers }: GameInfo, kept: KeptDoc | undefined, alone: boolean) {
-    const { doc = '', pictures = [] } = kept ?? {}
+  async start(scope: string, { kind, name, maxPlayers }: GameInfo, stored: StoredDoc | undefined, alone: boolean) {
+    const { doc = '', pictures = [] } = stored ?? {}
     return this.#open({
       scope,
       id: newTableId(),
@@ -79,7 +79,7 @@ class TableHost {
   }
 
   /** Continues a saved table as a new one. People who sat there have their seats again, if they can see this channel. */
-  async resume(scope: string, saved: KeptTable) {
+  async resume(scope: string, saved: StoredTable) {
     const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
     const id = await this.#open({ ...saved, scope, id: newTableId(), game, alone: false })
     const table = this.find(scope, id)
@@ -95,34 +95,34 @@ class TableHost {
     await this.#closeDeserted(table)
   }
 
-  #show(scope: string) {
+  #becomeVisible(scope: string) {
     const wasHidden = this.#isHidden(scope)
-    this.#used.add(scope)
+    this.#usedScopes.add(scope)
     if (wasHidden) this.#sendListSoon(scope)
   }
 
   /** The tables of somebody invisible wait until they use one, as if this device were offline. */
   #isHidden(scope: string) {
-    return this.session.signals.isHiddenIn(scope) && !this.#used.has(scope)
+    return this.session.signals.isHiddenIn(scope) && !this.#usedScopes.has(scope)
   }
 
-  async #open(kept: KeptTable) {
+  async #open(stored: StoredTable) {
     await this.loaded
-    if (this.in(kept.scope).length >= mostTables)
+    if (this.in(stored.scope).length >= mostTables)
       throw new CoreError("You've already started too many tables in this channel.")
     // two tables may be started in the same millisecond
     this.#lastStart = Math.max(Date.now(), this.#lastStart + 1)
-    const table = this.#add(kept, tableKey(kept, this.#lastStart))
-    await table.keep()
-    if (!kept.alone) this.#show(kept.scope)
-    this.#sendList(kept.scope)
-    return kept.id
+    const table = this.#add(stored, tableKey(stored, this.#lastStart))
+    await table.store()
+    if (!stored.alone) this.#becomeVisible(stored.scope)
+    this.#sendList(stored.scope)
+    return stored.id
   }
 
-  #add(kept: KeptTable, storeKey: string) {
-    const table = new HostedTable(this.session, kept, storeKey)
-    this.#tables.set(`${kept.scope}:${kept.id}`, table)
-    table.onListed = () => this.#updateList(kept.scope)
+  #add(stored: StoredTable, storeKey: string) {
+    const table = new HostedTable(this.session, stored, storeKey)
+    this.#tables.set(`${stored.scope}:${stored.id}`, table)
+    table.onListChange = () => this.#updateList(stored.scope)
     return table
   }
 
@@ -130,7 +130,7 @@ class TableHost {
     // tables name their players as the communities do
     await this.session.loaded
     await gameShelfOf(this.session).loaded
-    for (const { key, value } of await this.session.store.range(under(tablesKey), KeptTable)) {
+    for (const { key, value } of await this.session.store.range(under(tablesKey), StoredTable)) {
       if (this.session.ended) return
       try {
         this.#add(value, key)
@@ -186,7 +186,7 @@ class TableHost {
       if (this.#isHidden(table.scope)) table.pause()
       else table.checkPresence()
       // stores the clocks, which continue from there when the page is opened again
-      table.keep().catch(console.error)
+      table.store().catch(console.error)
     }
   }
 

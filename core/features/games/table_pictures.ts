@@ -7,12 +7,12 @@ import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
 
 /** The game of a table. For built-in games `doc` is empty. */
-export const KeptGame = growing({
+export const StoredGame = growing({
   encrypted: field(1, bool),
   doc: field(2, text),
   pictures: field(3, list(growing({ asset: field(1, text), digest: field(2, text) }))),
 })
-export type KeptGame = Value<typeof KeptGame>
+export type StoredGame = Value<typeof StoredGame>
 
 /** Small enough that moves wait only shortly for a few of these parts, also on slow connections. */
 const partBytes = 64 * 1024
@@ -22,35 +22,35 @@ export interface TablePictures {
   /**
    * Replaces a reference to a piece by the digest of its picture and the cell in it. So a sheet with many cells is sent once.
    */
-  named(reference: string): string
+  withDigest(reference: string): string
   part(picture: string, part: number): Promise<{ picture: string; part: number; parts: number; bytes: Uint8Array }>
 }
 
-export const tablePictures = (session: Session, { doc: kept, pictures }: KeptGame): TablePictures => {
+export const tablePictures = (session: Session, { doc: stored, pictures }: StoredGame): TablePictures => {
   // in place of its content, each picture has its digest here
   const names = new Map(pictures.map(({ asset, digest }) => [asset, encode(text, digest)]))
-  const doc = kept ? fromJson({ read: (sent) => decodeDoc(sent, names) }, kept) : undefined
+  const doc = stored ? fromJson({ read: (sent) => decodeDoc(sent, names) }, stored) : undefined
   const references = new Map<string, string>()
-  const name = (reference: string) => {
+  const digestReference = (reference: string) => {
     const found = doc && pieceImage(doc, reference)
     if (!found) return reference
     const { bytes, cols, rows, index } = found
     return `asset:${decode(text, bytes)}/${cols}/${rows}/${index}`
   }
-  const known = new Map<string, Uint8Array>()
+  const loaded = new Map<string, Uint8Array>()
   return {
     doc,
-    named(reference) {
+    withDigest(reference) {
       if (!doc || !reference.startsWith('piece:')) return reference
-      const named = references.get(reference) ?? name(reference)
+      const named = references.get(reference) ?? digestReference(reference)
       references.set(reference, named)
       return named
     },
     async part(picture, part) {
       const isOurs = pictures.some(({ digest }) => digest === picture)
-      const content = known.get(picture) ?? (isOurs && (await gameShelfOf(session).picture(picture)))
+      const content = loaded.get(picture) ?? (isOurs && (await gameShelfOf(session).picture(picture)))
       if (!content) return { picture, part, parts: 0, bytes: new Uint8Array() }
-      known.set(picture, content)
+      loaded.set(picture, content)
       const from = part * partBytes
       return {
         picture,

@@ -32,7 +32,7 @@ const betweenViewsMs = 1000
 /** Visits that each person may have. Each reload of their page is a new one. */
 const mostVisits = 1000
 /** Pages use much shorter ids for their visits. The limit exists because each id is stored. */
-const longestVisit = 100
+const longestVisitId = 100
 
 interface VisitedTable {
   readonly scope: string
@@ -40,7 +40,7 @@ interface VisitedTable {
   readonly run: string
   /** The number of changes so far. */
   readonly changes: number
-  do(accountId: string, asked: TableRequest): void
+  do(accountId: string, request: TableRequest): void
   settle(): Promise<void>
   entriesFor(accountId: string): Entries
 }
@@ -55,10 +55,10 @@ interface Visitor {
   /** True if signals don't reach the page, or it has left the table. */
   isAway: boolean
   /** True while the page is at the table: it has come, and has neither left nor been opened again. */
-  isGuest: boolean
+  isAtTable: boolean
   isNew: boolean
   /** True while the page waits for its whole view. */
-  waits: boolean
+  waitsForView: boolean
 }
 
 interface Moment {
@@ -87,14 +87,14 @@ export class TableVisitors extends Owner {
   /** The number of visits by account. */
   readonly #visits = new Map<string, number>()
   /** When each account was last sent a whole view. */
-  readonly #begun = new Map<string, number>()
+  readonly #viewSentAt = new Map<string, number>()
   /** When something last came from each account, or reached it. */
-  readonly #thereAt = new Map<string, number>()
+  readonly #lastContactAt = new Map<string, number>()
   /** Since when this page has been connected without a break. */
   #connectedSince = performance.now()
   #heartbeatAt = performance.now()
-  readonly #turns: PictureTurns<Visitor>
-  #isDue = false
+  readonly #pictureTurns: PictureTurns<Visitor>
+  #areChangesDue = false
   #isHeartbeatDue = false
   /** Before this time no changes are sent. */
   #nextSendAt = 0
@@ -107,12 +107,12 @@ export class TableVisitors extends Owner {
     private readonly pictures: TablePictures,
   ) {
     super()
-    this.#turns = new PictureTurns(sendingShareOf(session))
+    this.#pictureTurns = new PictureTurns(sendingShareOf(session))
   }
 
   handle({ from, device, value }: Received<TableBox>) {
     const visitor = this.#visitor(from, device, value.visit)
-    visitor?.line.open(value, TableRequest, (asked) => this.#answer(visitor, asked))
+    visitor?.line.open(value, TableRequest, (request) => this.#handleRequest(visitor, request))
   }
 
   /** Sends nothing more to people who can no longer see the channel. */
@@ -125,22 +125,22 @@ export class TableVisitors extends Owner {
    * come back.
    */
   isThere(accountId: string) {
-    const since = Math.max(this.#connectedSince, this.#thereAt.get(accountId) ?? 0)
+    const since = Math.max(this.#connectedSince, this.#lastContactAt.get(accountId) ?? 0)
     return performance.now() - since <= longestSilenceMs
   }
 
-  sign() {
+  sendHeartbeat() {
     const now = performance.now()
     if (!this.#node?.sync.isCurrent || now - this.#heartbeatAt > 2 * heartbeatMs) this.#connectedSince = now
     this.#heartbeatAt = now
     // people who are away return with a "look"
     for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#stopSending(visitor)
     this.#isHeartbeatDue = true
-    this.tellSoon()
+    this.sendSoon()
   }
 
-  tellSoon() {
-    this.#isDue = true
+  sendSoon() {
+    this.#areChangesDue = true
     this.#sendInTurn()
   }
 
@@ -149,77 +149,77 @@ export class TableVisitors extends Owner {
     const known = this.#visitors.get(name)
     if (known) return known
     const visits = this.#visits.get(accountId) ?? 0
-    if (visits >= mostVisits || visit.length > longestVisit) return undefined
+    if (visits >= mostVisits || visit.length > longestVisitId) return undefined
     const { scope, id, run } = this.table
     const place = this.session.community(parseScope(scope).communityId)
     const ends = { scope, id, run, visit, atTable: true }
     const line = TableLine.to(this.session.account, place, accountId, deviceId, ends)
     if (!line) return undefined
-    const state = { isAway: true, isGuest: false, isNew: true, waits: false }
+    const state = { isAway: true, isAtTable: false, isNew: true, waitsForView: false }
     const visitor = { accountId, deviceId, line, sent: new Map(), answers: [], ...state }
     this.#visitors.set(name, visitor)
     this.#visits.set(accountId, visits + 1)
     return visitor
   }
 
-  #answer(visitor: Visitor, asked: TableRequest) {
+  #handleRequest(visitor: Visitor, request: TableRequest) {
     if (this.ended) return
-    const { what, number, picture, part } = asked
-    this.#thereAt.set(visitor.accountId, performance.now())
-    if (wantsView(what)) this.#beginInTurn(visitor)
+    const { what, number, picture, part } = request
+    this.#lastContactAt.set(visitor.accountId, performance.now())
+    if (wantsView(what)) this.#startVisitInTurn(visitor)
     if (what === 'leave') this.#stopSending(visitor)
     if (what === 'picture') {
-      this.#turns.ask(visitor.accountId, { visitor, picture, part })
+      this.#pictureTurns.ask(visitor.accountId, { visitor, picture, part })
       this.#sendInTurn()
     }
     let refusal = ''
     try {
-      this.table.do(visitor.accountId, asked)
+      this.table.do(visitor.accountId, request)
     } catch (error) {
       refusal = refusalOf(error)
     }
     if (number === 0) return
     visitor.answers.push({ number, refusal })
-    this.tellSoon()
+    this.sendSoon()
   }
 
   #stopSending(visitor: Visitor) {
     visitor.isAway = true
-    visitor.isGuest = false
-    visitor.waits = false
+    visitor.isAtTable = false
+    visitor.waitsForView = false
   }
 
   /**
    * Sends a visitor the whole view, after a pause if the same person has just had one. Otherwise one person could use up all
    * that this device may send.
    */
-  #beginInTurn(visitor: Visitor) {
+  #startVisitInTurn(visitor: Visitor) {
     const now = performance.now()
-    const rest = (this.#begun.get(visitor.accountId) ?? Number.NEGATIVE_INFINITY) + betweenViewsMs - now
-    if (rest <= 0) {
-      this.#begun.set(visitor.accountId, now)
-      return this.#begin(visitor)
+    const remainingMs = (this.#viewSentAt.get(visitor.accountId) ?? Number.NEGATIVE_INFINITY) + betweenViewsMs - now
+    if (remainingMs <= 0) {
+      this.#viewSentAt.set(visitor.accountId, now)
+      return this.#startVisit(visitor)
     }
-    if (visitor.waits) return
-    visitor.waits = true
-    this.after(rest, () => {
-      if (!visitor.waits) return
-      visitor.waits = false
-      this.#beginInTurn(visitor)
-      this.tellSoon()
+    if (visitor.waitsForView) return
+    visitor.waitsForView = true
+    this.after(remainingMs, () => {
+      if (!visitor.waitsForView) return
+      visitor.waitsForView = false
+      this.#startVisitInTurn(visitor)
+      this.sendSoon()
     })
   }
 
   /** Begins a visit. Earlier visits of the same device end, since its page was opened again. */
-  #begin(visitor: Visitor) {
+  #startVisit(visitor: Visitor) {
     const { accountId, deviceId } = visitor
     for (const earlier of this.#visitors.values()) {
       if (earlier.accountId !== accountId || earlier.deviceId !== deviceId) continue
       earlier.isAway = true
-      earlier.isGuest = false
+      earlier.isAtTable = false
       earlier.sent.clear()
     }
-    visitor.isGuest = true
+    visitor.isAtTable = true
     visitor.isNew = true
     visitor.isAway = false
   }
@@ -229,8 +229,8 @@ export class TableVisitors extends Owner {
     if (this.#isSending) return this.#wake()
     this.#isSending = true
     while (!this.ended) {
-      const untilUpdate = this.#isDue ? this.#nextSendAt - performance.now() : Number.POSITIVE_INFINITY
-      const wait = Math.min(untilUpdate, this.#turns.wait)
+      const untilUpdate = this.#areChangesDue ? this.#nextSendAt - performance.now() : Number.POSITIVE_INFINITY
+      const wait = Math.min(untilUpdate, this.#pictureTurns.waitMs)
       if (wait === Number.POSITIVE_INFINITY) break
       try {
         if (wait > 0) await this.#pause(wait)
@@ -256,13 +256,13 @@ export class TableVisitors extends Owner {
 
   /** Sends everybody their view of the same moment, after that was stored. Later changes follow in the next round. */
   async #sendUpdates() {
-    this.#isDue = false
+    this.#areChangesDue = false
     const from = performance.now()
     this.#nextSendAt = from + sendEveryMs
     const isHeartbeat = this.#isHeartbeatDue
     this.#isHeartbeatDue = false
     const waiting = [...this.#visitors.values()].filter(
-      ({ isAway, isGuest, answers }) => !isAway || answers.length > 0 || (isHeartbeat && isGuest),
+      ({ isAway, isAtTable, answers }) => !isAway || answers.length > 0 || (isHeartbeat && isAtTable),
     )
     this.#nextSendAt = from + Math.max(sendEveryMs, waiting.length * pauseForEachMs)
     const views = new Map<string, Entries>()
@@ -290,20 +290,20 @@ export class TableVisitors extends Owner {
     const answers = visitor.answers.splice(0, answered.get(visitor))
     const view = views.get(accountId) ?? new Map()
     const { changed, unfinished } = isAway ? nothing : changesOf(sent, view, mostBytes)
-    if (unfinished) this.#isDue = true
+    if (unfinished) this.#areChangesDue = true
     if (changed.length === 0 && answers.length === 0 && !isHeartbeat) return undefined
     visitor.isNew = false
     return { answers, changed, unfinished, isFull: isNew, changes, now: Date.now(), ...noPicture }
   }
 
   async #sendPicture() {
-    const { visitor, picture, part } = this.#turns.next()
+    const { visitor, picture, part } = this.#pictureTurns.next()
     const found = await this.pictures.part(picture, part)
     const update = { ...nothing, changes: this.table.changes, now: Date.now(), ...found }
     const box = await visitor.line.seal(TableUpdate, update)
-    this.#turns.onTheWay++
+    this.#pictureTurns.onTheWay++
     this.#send(visitor, box).finally(() => {
-      this.#turns.onTheWay--
+      this.#pictureTurns.onTheWay--
       this.#sendInTurn()
     })
   }
@@ -318,6 +318,6 @@ export class TableVisitors extends Owner {
     sendingShareOf(this.session).spend(box.box.length)
     const reached = await this.session.signals.send(node, fromTable, this.table.scope, box, visitor.deviceId)
     if (reached === 0) visitor.isAway = true
-    else this.#thereAt.set(visitor.accountId, performance.now())
+    else this.#lastContactAt.set(visitor.accountId, performance.now())
   }
 }

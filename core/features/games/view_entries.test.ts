@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { HeardEntries } from './view_entries'
+import { ReceivedEntries } from './view_entries'
 
 test('the entries of a table are limited in size, and deleted ones make room', () => {
-  const heard = new HeardEntries()
+  const heard = new ReceivedEntries()
   const large = 'x'.repeat(100_000)
   const fill = () => {
     for (let at = 0; at < 100; at++) heard.set(`object ${at}`, large)

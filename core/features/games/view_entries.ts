@@ -14,7 +14,7 @@ const objectName = 'object '
 /**
  * The JSON of objects, which are replaced when they change. The cache serves all views, since each object belongs to one table.
  */
-const written = new WeakMap<Obj, string>()
+const objectJson = new WeakMap<Obj, string>()
 
 /** `replaced` turns references to pictures into a form that other devices understand. */
 export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference: string) => string): Entries => {
@@ -26,8 +26,8 @@ export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference:
   const entries = new Map<string, string>()
   for (const [name, value] of Object.entries(members)) if (name !== 'objects') entries.set(name, write(value))
   for (const [id, object] of objects) {
-    const known = written.get(object) ?? write(Obj.write(object))
-    written.set(object, known)
+    const known = objectJson.get(object) ?? write(Obj.write(object))
+    objectJson.set(object, known)
     entries.set(`${objectName}${id}`, known)
   }
   return entries
@@ -41,7 +41,7 @@ const largestView = 2 * 1024 ** 2
  * The entries of a view that another device sends. What exceeds the limits is left out, so that a manipulated page can't fill
  * this one's memory.
  */
-export class HeardEntries extends Map<string, string> {
+export class ReceivedEntries extends Map<string, string> {
   #size = 0
 
   override set(name: string, value: string) {
@@ -90,12 +90,12 @@ export const changesOf = (sent: Map<string, string>, now: Entries, mostBytes: nu
 export const paused = ({ chess, ...view }: TableView, now: number): TableView => {
   if (!chess?.runningSince) return { ...view, chess }
   const { whiteToMove, runningSince, whiteMs, blackMs } = chess
-  const left = Math.max(0, (whiteToMove ? whiteMs : blackMs) - (now - runningSince))
-  return { ...view, chess: { ...chess, runningSince: undefined, [whiteToMove ? 'whiteMs' : 'blackMs']: left } }
+  const leftMs = Math.max(0, (whiteToMove ? whiteMs : blackMs) - (now - runningSince))
+  return { ...view, chess: { ...chess, runningSince: undefined, [whiteToMove ? 'whiteMs' : 'blackMs']: leftMs } }
 }
 
-/** Makes a view of its entries, or throws if they aren't valid. Times are converted to this page's clock. */
-export const viewOf = (room: RoomKey, entries: Entries, behindMs: number): TableView => {
+/** Makes a view of its entries, or throws if they aren't valid. Times are converted from the starter's clock to this page's. */
+export const viewOf = (room: RoomKey, entries: Entries, clockDifferenceMs: number): TableView => {
   const members: string[] = []
   const objects: string[] = []
   for (const [name, value] of entries) {
@@ -104,10 +104,10 @@ export const viewOf = (room: RoomKey, entries: Entries, behindMs: number): Table
   }
   const view = decodeTableView(room, `{${members.join()},"objects":[${objects.join()}]}`, '')
   const { chess, poker } = view
-  const moved = (time: number | undefined) => time && time + behindMs
+  const toOwnClock = (time: number | undefined) => time && time + clockDifferenceMs
   return {
     ...view,
-    chess: chess && { ...chess, runningSince: moved(chess.runningSince) },
-    poker: poker && { ...poker, turnEndsAt: moved(poker.turnEndsAt) },
+    chess: chess && { ...chess, runningSince: toOwnClock(chess.runningSince) },
+    poker: poker && { ...poker, turnEndsAt: toOwnClock(poker.turnEndsAt) },
   }
 }

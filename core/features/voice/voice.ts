@@ -12,7 +12,7 @@ import type { NodeClient } from '../../page/node_client'
 import type { ChannelPlace, Session } from '../../page/session'
 import type { Stream } from '../../protocol/media'
 import { communityMoved } from '../../protocol/moving_operations'
-import { tablesOf } from '../games/known_tables'
+import { tableCountOf } from '../games/all_tables'
 import type { SharedStream } from '../streams/model'
 import { streamListOf } from '../streams/stream_list'
 import { equipmentOf } from './equipment'
@@ -221,7 +221,7 @@ class VoiceState {
     const { connection } = this
     const volume = equipmentOf(this.session).settings.volumeOf(participant.userId)
     const speaking = connection?.scope === scope && connection.levelOf(participant) > 0
-    const games = tablesOf(this.session, scope, participant.userId)
+    const games = tableCountOf(this.session, scope, participant.userId)
     return { volume, speaking, games, ...streamListOf(this.session).marksOf(scope, participant.device) }
   }
 

@@ -3,7 +3,7 @@ import type { Session } from '../../page/session'
 import { tableGuestOf } from './table_guest'
 import { tableHostOf } from './table_host'
 
-export const tablesKnownIn = (session: Session, scope: string) => [
+export const allTablesIn = (session: Session, scope: string) => [
   ...tableHostOf(session)
     .in(scope)
     .map(({ notice }) => ({ ...notice, starter: session.me })),
@@ -13,5 +13,5 @@ export const tablesKnownIn = (session: Session, scope: string) => [
 ]
 
 /** The number of tables at which somebody sits or watches. */
-export const tablesOf = (session: Session, scope: string, accountId: string) =>
-  tablesKnownIn(session, scope).filter(({ sitting, watching }) => [...sitting, ...watching].includes(accountId)).length
+export const tableCountOf = (session: Session, scope: string, accountId: string) =>
+  allTablesIn(session, scope).filter(({ sitting, watching }) => [...sitting, ...watching].includes(accountId)).length
