@@ -18,7 +18,7 @@ import type { BotEvent, BotWorld } from './language/world'
 import { memoryScope, mostReminders, type Pending, pending } from './model'
 import type { ServerBot } from './server_bot'
 
-/** Events that may wait for this bot. Further ones are dropped. */
+/** How many events may wait for this bot. Further ones are dropped. */
 const mostQueued = 200
 /** Longer waits are split into several timers, since one can wait for 24 days at most. */
 const longestTimer = dayMs
@@ -174,19 +174,19 @@ export class BlocksBot extends Owner {
   #world(): BotWorld {
     const { bot } = this
     const memory = this.#memory
-    const known = (memberId: string) => bot.community?.get(member, memberId)
+    const memberOf = (memberId: string) => bot.community?.get(member, memberId)
     return {
       now: () => Date.now(),
       random: () => Math.random(),
       mention: (memberId) => `<@${memberId}>`,
       nameOf: (memberId) => bot.nameOf(memberId),
       channelName: (channelId) => `#${bot.community?.get(channel, channelId)?.name ?? ''}`,
-      hasRole: (memberId, roleId) => known(memberId)?.roleIds.includes(roleId) ?? false,
-      joinedAt: (memberId) => known(memberId)?.joinedAt ?? 0,
+      hasRole: (memberId, roleId) => memberOf(memberId)?.roleIds.includes(roleId) ?? false,
+      joinedAt: (memberId) => memberOf(memberId)?.joinedAt ?? 0,
       value: (scope, memberId, key) => memory.value(scope, memberId, key),
       setValue: (scope, memberId, key, value) => memory.set(scope, memberId, key, value),
       clear: (key) => memory.clear(key),
-      holders: (key) => memory.holders(key).filter((memberId) => known(memberId) !== undefined),
+      holders: (key) => memory.holders(key).filter((memberId) => memberOf(memberId) !== undefined),
       act: async (action, event) => {
         // store the values before anybody sees their effect
         await memory.save()

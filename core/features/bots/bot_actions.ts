@@ -50,7 +50,7 @@ export class StandsAboveBot extends CoreError {
   }
 }
 
-const noSending = "You can't send messages in this channel."
+const mayNotSend = "You can't send messages in this channel."
 
 /** Makes a text safe that may contain what other people wrote: it can't mention everyone, and isn't too long. */
 export const safeText = (text: string) => text.replaceAll('<@everyone>', '@everyone').slice(0, longestText)
@@ -99,13 +99,14 @@ const channelFor = (bot: ServerBot, community: Community, named: string | null, 
   )
   const channelId = event.channelId || open?.[0]
   if (channelId === undefined) throw new CoreError('the community has no text channel')
-  if (!has(channelId, ChannelRight.send)) throw new CoreError(noSending)
+  if (!has(channelId, ChannelRight.send)) throw new CoreError(mayNotSend)
   return channelId
 }
 
 interface HowToPost {
-  readonly named?: string | null
-  readonly answers?: boolean
+  /** The channel that the rule names, if it names one. */
+  readonly channel?: string | null
+  readonly isReply?: boolean
   /** A message that is sent again with the same id is there only once. */
   readonly id?: string | undefined
 }
@@ -117,18 +118,18 @@ const post = async (
   bot: ServerBot,
   event: BotEvent,
   content: Content,
-  { named = null, answers = false, id }: HowToPost = {},
+  { channel = null, isReply = false, id }: HowToPost = {},
 ) => {
   const { node } = bot
   const community = communityOf(bot, event)
-  const channelId = channelFor(bot, community, named, event)
+  const channelId = channelFor(bot, community, channel, event)
   countSent(bot)
-  const asked = named === null ? findMessage(node, channelScope(community.id, channelId), event.messageId) : undefined
+  const cause = channel === null ? findMessage(node, channelScope(community.id, channelId), event.messageId) : undefined
   const answer =
-    answers && asked && !asked.content.withdrawn
-      ? { replyTo: event.messageId, replyBorn: asked.born, replyAuthorId: asked.content.authorId }
+    isReply && cause && !cause.content.withdrawn
+      ? { replyTo: event.messageId, replyBorn: cause.born, replyAuthorId: cause.content.authorId }
       : {}
-  const threadId = asked && threadWith({ community, channelId }, { ...asked.content, id: event.messageId })
+  const threadId = cause && threadWith({ community, channelId }, { ...cause.content, id: event.messageId })
   await bot.say(community, channelId, { ...content, ...answer }, { threadId, id })
 }
 
@@ -143,7 +144,7 @@ export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent
       if (text.trim() === '') return
       const named = action.kind === 'send' ? action.channel : null
       const content = { ...textContent(text), buttons: buttonsOf(action.buttons) }
-      return post(bot, event, content, { named, answers: action.kind === 'reply', id })
+      return post(bot, event, content, { channel: named, isReply: action.kind === 'reply', id })
     }
     case 'poll': {
       const [question, ...options] = [action.question, ...action.options].map((text) => text.trim().slice(0, 300))

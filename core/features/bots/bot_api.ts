@@ -59,8 +59,8 @@ const actionKinds: ReadonlySet<string> = new Set<BotAction['kind']>([
 const isAction = (value: unknown): value is BotAction => blockNotation.is(value) && actionKinds.has(value.kind)
 
 /** Makes an action of a request. Missing fields get the values of `usual`. Undefined if it isn't an action. */
-const actionIn = (asked: Readonly<Record<string, unknown>>) => {
-  const { channel, role: named, ...others } = asked
+const actionIn = (request: Readonly<Record<string, unknown>>) => {
+  const { channel, role: named, ...others } = request
   const action: unknown = {
     ...defaults,
     ...others,
@@ -105,24 +105,24 @@ export const botPaths: readonly HttpPath[] = [
     method: 'POST',
     path: '/bot/do',
     answer: withCaller(async ({ bot }, { body }) => {
-      let asked: unknown
+      let request: unknown
       try {
-        asked = JSON.parse(await body(largestBody))
+        request = JSON.parse(await body(largestBody))
       } catch (error) {
         if (!(error instanceof SyntaxError)) throw error
       }
-      const action = isRecord(asked) ? actionIn(asked) : undefined
-      if (!isRecord(asked) || !action) return json({ error: "the blocks can't be read" }, 400)
+      const action = isRecord(request) ? actionIn(request) : undefined
+      if (!isRecord(request) || !action) return json({ error: "the blocks can't be read" }, 400)
       const event = {
         kind: 'message' as const,
-        memberId: idIn(asked.member),
-        channelId: idIn(asked.channel),
-        messageId: idIn(asked.message),
+        memberId: idIn(request.member),
+        channelId: idIn(request.channel),
+        messageId: idIn(request.message),
         text: '',
-        ...(idIn(asked.conversation) && { conversationId: idIn(asked.conversation) }),
+        ...(idIn(request.conversation) && { conversationId: idIn(request.conversation) }),
       }
       // if a program repeats a request with the same id, the message is there only once
-      const id = typeof asked.id === 'string' ? digestId(`${bot.id} ${asked.id}`) : undefined
+      const id = typeof request.id === 'string' ? digestId(`${bot.id} ${request.id}`) : undefined
       await perform(bot, action, event, id)
       return { status: 204 }
     }),

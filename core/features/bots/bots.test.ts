@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => node.end())
 
 /** Adds a bot to the room's community and switches it on. */
-const employ = async (owner: Person, { communityId }: Room, rules: string) => {
+const addRunningBot = async (owner: Person, { communityId }: Room, rules: string) => {
   const whole = `name "Robo"\nabout ""\n${rules}`
   const botId = await owner.ask(core.createNodeBot, { communityId, rules: whole })
   await owner.ask(core.saveBot, { communityId, botId, rules: whole, running: true })
@@ -30,7 +30,7 @@ const meet = async (encrypted = false) => {
 
 test('a bot answers commands and buttons, stores values, and ignores other bots', async () => {
   const { anna, ben, room } = await meet()
-  await employ(
+  await addRunningBot(
     anna,
     room,
     `when a message is posted
@@ -64,7 +64,7 @@ when the button "Again" is pressed
 
 test('in a forum a bot answers a post in its thread', async () => {
   const { anna, ben, room } = await meet()
-  await employ(anna, room, 'when a message is posted\n  reply "Thanks"')
+  await addRunningBot(anna, room, 'when a message is posted\n  reply "Thanks"')
   await anna.ask(core.setChannelKind, { ...room, kind: 'forum' })
   await ben.ask(core.postForumThread, { ...room, title: 'An idea', text: 'Two doors', tagIds: [] })
   const posts = () => ben.ask(core.forumPosts, { ...room, tagId: undefined, query: '' })
@@ -102,7 +102,7 @@ test('a reminder is sent, even if it became due while the node was off', async (
 test('in an encrypted channel a bot on the server reads only messages sent while the owner allows it, and members see this', async () => {
   const { anna, ben, room } = await meet(true)
   const { communityId, channelId } = room
-  const botId = await employ(anna, room, 'when a message is posted\n  reply "{args}"')
+  const botId = await addRunningBot(anna, room, 'when a message is posted\n  reply "{args}"')
   const allow = (allowed: boolean, who = anna) =>
     who.ask(core.setBotChannelAccess, { communityId, botId, channelId, allowed })
   const serverCanRead = async () => (await room.channel(ben))?.serverCanRead
@@ -136,7 +136,7 @@ test('a bot changes members as its role allows, and pauses when its owner has to
     })
   const staff = await makeRole('Staff', { manageRoles: true })
   const guest = await makeRole('Guest', {})
-  const botId = await employ(
+  const botId = await addRunningBot(
     anna,
     room,
     `when someone reacts with 👍
@@ -184,8 +184,8 @@ when someone takes a reaction back
   await anna.ask(core.react, { ...room, messageId, emoji: '👍', added: false })
   await expect.poll(() => room.texts(anna)).toContain("You stand above me, so I can't change your roles.")
   await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: staff, given: false })
-  const low = await makeRole('Helpers', { manageRoles: true })
-  await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: low, given: true })
+  const helpers = await makeRole('Helpers', { manageRoles: true })
+  await anna.ask(core.setMemberRole, { communityId, userId: botId, roleId: helpers, given: true })
   await react(true)
   await expect.poll(bot).toMatchObject({ error: 'The role "Guest" stands above the bot\'s own.' })
 
@@ -197,7 +197,7 @@ when someone takes a reaction back
 test('a stranger who writes to a bot can’t pause it in its community', async () => {
   const { anna, room } = await meet()
   const eve = await Person.create('Eve', node)
-  const botId = await employ(anna, room, `when /hello is used\n  send "Hello" in #${room.channelId}`)
+  const botId = await addRunningBot(anna, room, `when /hello is used\n  send "Hello" in #${room.channelId}`)
   const { conversationId } = await eve.ask(core.messagePeer, { userId: `${botId}::${node.address}` })
   await expect.poll(async () => (await eve.community(conversationId))?.userIds).toContain(botId)
   const channels = (await eve.community(conversationId))?.channels ?? []
@@ -230,7 +230,7 @@ test('the number of bots is limited, for a community and for an account', async 
 test('a bot can no longer read an encrypted channel after somebody other than the owner has changed it', async () => {
   const { anna, ben, room } = await meet(true)
   const { communityId, channelId } = room
-  const botId = await employ(anna, room, 'when a message is posted\n  reply "Hello"')
+  const botId = await addRunningBot(anna, room, 'when a message is posted\n  reply "Hello"')
   await anna.ask(core.setBotChannelAccess, { communityId, botId, channelId, allowed: true })
   const perms = make(core.PermsView, { manageBots: true, send: true })
   const roleId = await anna.ask(core.saveRole, { communityId, name: 'Engineers', perms })
@@ -268,7 +268,7 @@ test('when a community moves, its bots made of blocks are created again, switche
   const other = await node.other()
   const { anna, ben, room } = await meet()
   const { communityId } = room
-  const userId = await employ(anna, room, 'when someone joins\n  send "Hi"')
+  const userId = await addRunningBot(anna, room, 'when someone joins\n  send "Hi"')
   const roleId = await anna.ask(core.saveRole, {
     communityId,
     name: 'Staff',

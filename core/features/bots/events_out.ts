@@ -13,7 +13,7 @@ import { mayStillManage } from './secrets'
 import type { ServerBot } from './server_bot'
 
 const lifetimeMs = 24 * 3600_000
-const mostKept = 1000
+const mostWaiting = 1000
 const timeoutMs = 10_000
 /** Pauses between attempts to send an event. The last one is used for all further attempts. */
 const pauses = [5000, 30_000, 120_000, 600_000]
@@ -80,8 +80,8 @@ export class EventsOut extends Owner {
     const { removed = false, conversationId: conversation = '' } = received
     const name = this.bot.nameOf(member)
     const event = { number: ++this.#lastNumber, kind, conversation, channel, message, member, name, text, removed }
-    const old = Date.now() - lifetimeMs
-    this.#waiting = [...this.#waiting, { event, at: Date.now() }].filter(({ at }) => at > old).slice(-mostKept)
+    const oldestAt = Date.now() - lifetimeMs
+    this.#waiting = [...this.#waiting, { event, at: Date.now() }].filter(({ at }) => at > oldestAt).slice(-mostWaiting)
     // a character takes two bytes
     this.#memory.resize(this.#waiting.reduce((all, waiting) => all + 2 * waiting.event.text.length, 0))
     for (const wake of this.#wakeWaiting.splice(0)) wake()
@@ -92,11 +92,11 @@ export class EventsOut extends Owner {
    * The events after `number`; earlier ones count as delivered. If there are none yet, waits for the next one, up to `waitMs`.
    */
   async next(number: number, waitMs: number, gone: AbortSignal) {
-    const rest = () => {
+    const undelivered = () => {
       this.#waiting = this.#waiting.filter(({ event }) => event.number > number)
       return this.#waiting.map(({ event }) => event)
     }
-    if (rest().length > 0) return rest()
+    if (undelivered().length > 0) return undelivered()
     // a program has one request open at a time: answer the earlier one
     for (const wake of this.#wakeWaiting.splice(0)) wake()
     await new Promise<void>((resolve) => {
@@ -106,7 +106,7 @@ export class EventsOut extends Owner {
     })
     // the holder of the token may have lost the right to it while this waited
     const { communityId, holderId } = this.bot.stored
-    return mayStillManage(this.bot.node, communityId, holderId) ? rest() : []
+    return mayStillManage(this.bot.node, communityId, holderId) ? undelivered() : []
   }
 
   async #send() {

@@ -46,6 +46,7 @@ type Fields = Readonly<Record<string, unknown>>
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** The first of these fields that contains a text or number. */
 const firstOf = (fields: Fields, names: readonly string[]) => {
   for (const name of names) {
     const value = fields[name]

@@ -83,11 +83,11 @@ test('the program of an API bot gets events, and answers with actions named like
 
 test('events are sent to an address, signed and in order, also after a failure', async () => {
   const { anna, ben, room } = await meet()
-  const got: { headers: IncomingHttpHeaders; body: string }[] = []
+  const received: { headers: IncomingHttpHeaders; body: string }[] = []
   const receiver = createServer(async (request, response) => {
     let body = ''
     for await (const piece of request) body += piece
-    got.push({ headers: request.headers, body })
+    received.push({ headers: request.headers, body })
     response.writeHead(200).end()
   })
   await new Promise<void>((resolve) => receiver.listen(0, '127.0.0.1', resolve))
@@ -96,8 +96,8 @@ test('events are sent to an address, signed and in order, also after a failure',
   await anna.ask(core.setApiBotEventsUrl, { ...room, botId, address: `http://127.0.0.1:${port}/` })
   await room.say(ben, 'one')
   await room.say(ben, 'two')
-  await expect.poll(() => got.map(({ body }) => JSON.parse(body).text)).toEqual(['one', 'two'])
-  const [{ headers, body } = { headers: {}, body: '' }] = got
+  await expect.poll(() => received.map(({ body }) => JSON.parse(body).text)).toEqual(['one', 'two'])
+  const [{ headers, body } = { headers: {}, body: '' }] = received
   const signed = `${headers['velwyn-timestamp']}.${body}`
   expect(headers['velwyn-signature']).toBe(createHmac('sha256', signingSecret).update(signed).digest('hex'))
   receiver.close()
@@ -133,10 +133,10 @@ test('an external bot reads and answers in an encrypted channel, until it is rem
   const posts = () => ben.ask(core.forumPosts, { ...room, tagId: undefined, query: 'And now?' })
   await expect.poll(posts).toMatchObject([{ title: 'The time', replies: 1 }])
 
-  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
   await anna.ask(core.removeBot, { ...room, botId })
-  await expect.poll(() => told.mock.calls).toEqual([[expect.stringContaining('This bot was removed')]])
-  told.mockRestore()
+  await expect.poll(() => errors.mock.calls).toEqual([[expect.stringContaining('This bot was removed')]])
+  errors.mockRestore()
   await room.say(ben, 'Still there?')
   await expect(Bot.connect(credential)).rejects.toThrow('revoked')
   expect((await room.texts(anna)).at(-1)).toBe('Still there?')
@@ -163,9 +163,9 @@ test('a member who loses the right to manage bots loses their secrets too, and i
   const { credential } = await ben.ask(core.addExternalBot, { ...room, name: 'Clock' })
   const bot = await Bot.connect(credential)
   const post = async (to = url) => (await fetch(to, { method: 'POST', body: 'hello' })).status
-  const listen = async () => (await fetch(address, { headers: { Authorization: `Bearer ${token}` } })).status
+  const callApi = async () => (await fetch(address, { headers: { Authorization: `Bearer ${token}` } })).status
   const people = async () => (await anna.community(communityId))?.memberCount
-  expect([await post(), await listen(), await people()]).toEqual([204, 200, 6])
+  expect([await post(), await callApi(), await people()]).toEqual([204, 200, 6])
 
   const timeout = { communityId, userId: ben.id, reason: '' }
   await anna.ask(core.setTimeout, { ...timeout, seconds: 60 })
@@ -175,7 +175,7 @@ test('a member who loses the right to manage bots loses their secrets too, and i
   await expect.poll(() => post()).toBe(204)
 
   await give(false)
-  expect([await post(), await listen()]).toEqual([404, 401])
+  expect([await post(), await callApi()]).toEqual([404, 401])
   await expect.poll(people).toBe(5)
   await expect(Bot.connect(credential)).rejects.toThrow('revoked')
   const error = "The person who connected it can't manage bots here any more."

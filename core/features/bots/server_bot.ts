@@ -54,8 +54,8 @@ export class ServerBot {
     if (!mayInChannel(community, channelId, this.id, ChannelRight.view)) return undefined
     if (!community.get(channel, channelId)?.encrypted) return sealed.box
     const sealing = await this.#ready()
-    const isHeld = (keyId: string) => this.#keys.get(sealedKey, keyId) !== undefined
-    sealing.addKeys(sealed.keys.flatMap((id) => this.node.groupedKeys.find(community.id, id, isHeld) ?? []))
+    const hasKey = (keyId: string) => this.#keys.get(sealedKey, keyId) !== undefined
+    sealing.addKeys(sealed.keys.flatMap((id) => this.node.groupedKeys.find(community.id, id, hasKey) ?? []))
     const content = await sealing.open({ ...identity, edition }, authorId, device, sealed)
     return content === locked ? undefined : content
   }
@@ -104,13 +104,13 @@ export class ServerBot {
     const signer = await Signer.from(joined(signSecret))
     const receiver = await Receiver.from(joined(sealSecret))
     const { changes } = this.node
-    const written = writings(this.node)
-    const seen = (communityId: string, channelId: string) =>
+    const messages = writings(this.node)
+    const channelOf = (communityId: string, channelId: string) =>
       whoSeesChannel(this.node, { communityId, channelId }, this.who)
     const office: KeyOffice = {
-      find: async (communityId, channelId) => written.findKeys(seen(communityId, channelId), this.who),
+      find: async (communityId, channelId) => messages.findKeys(channelOf(communityId, channelId), this.who),
       offer: (communityId, channelId, key) =>
-        changes.make(() => written.offerKey(seen(communityId, channelId), key, this.who)),
+        changes.make(() => messages.offerKey(channelOf(communityId, channelId), key, this.who)),
     }
     return new Sealing({ ...this.who, signer, receiver }, this.#keys, office)
   }

@@ -69,10 +69,10 @@ const exampleWords = examples.map((example) => ({ example, words: wordsOf(exampl
 
 /** The example that shares most words with a line that can't be read. */
 const nearestExample = (written: string) => {
-  const own = wordsOf(written)
+  const lineWords = wordsOf(written)
   const rated = exampleWords.map(({ example, words }) => ({
     example,
-    likeness: [...words].filter((word) => own.has(word)).length / (words.size + own.size),
+    likeness: [...words].filter((word) => lineWords.has(word)).length / (words.size + lineWords.size),
   }))
   return rated.reduce((best, next) => (next.likeness > best.likeness ? next : best)).example
 }

@@ -5,7 +5,7 @@ import { Rehearsal } from './rehearsal'
 import { templates } from './templates'
 
 /** Random numbers that are the same in each run, so that a failure can be repeated. */
-const random = (seed: number) => () => {
+const seededRandom = (seed: number) => () => {
   seed = (Math.imul(seed, 1_103_515_245) + 12_345) & 0x7fffffff
   return seed / 0x80000000
 }
@@ -30,34 +30,35 @@ const kinds =
   )
 
 test('every document comes back from its text unchanged', () => {
-  const chance = random(7)
-  const one = <T>(choices: readonly T[]) => choices[Math.floor(chance() * choices.length)] as T
-  const some = <T>(make: () => T, least = 0) => Array.from({ length: least + Math.floor(chance() * 3) }, make)
-  const anyText = () => one(awkwardTexts)
+  const random = seededRandom(7)
+  const pick = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)] as T
+  const several = <T>(make: () => T, least = 0) => Array.from({ length: least + Math.floor(random() * 3) }, make)
+  const anyText = () => pick(awkwardTexts)
 
   /** A random value that the editor could set in a block. */
-  const another = (name: string, value: unknown): unknown => {
-    if (name === 'channel') return one(['#choose', `#${'a1'.repeat(13)}`, value])
-    if (name === 'role') return one(['@choose', '@5'])
-    if (name === 'scope') return one(['member', 'community'])
-    if (name === 'op') return one(['==', '!=', '<', '<=', '>', '>='])
-    if (name === 'emoji') return one(['👍', ':) "x"', value])
-    if (name === 'value') return one([-3, 0, 12, anyText()])
-    if (name === 'conds') return some(() => ({ not: chance() < 0.5, test: changed(newTest(one(conditionKinds))) }), 1)
-    if (typeof value === 'number') return Math.floor(chance() * 2000) - 9
-    if (typeof value === 'boolean') return chance() < 0.5
-    return Array.isArray(value) ? some(anyText) : anyText()
+  const randomValue = (name: string, value: unknown): unknown => {
+    if (name === 'channel') return pick(['#choose', `#${'a1'.repeat(13)}`, value])
+    if (name === 'role') return pick(['@choose', '@5'])
+    if (name === 'scope') return pick(['member', 'community'])
+    if (name === 'op') return pick(['==', '!=', '<', '<=', '>', '>='])
+    if (name === 'emoji') return pick(['👍', ':) "x"', value])
+    if (name === 'value') return pick([-3, 0, 12, anyText()])
+    if (name === 'conds')
+      return several(() => ({ not: random() < 0.5, test: withRandomValues(newTest(pick(conditionKinds))) }), 1)
+    if (typeof value === 'number') return Math.floor(random() * 2000) - 9
+    if (typeof value === 'boolean') return random() < 0.5
+    return Array.isArray(value) ? several(anyText) : anyText()
   }
-  const changed = (fields: object) =>
+  const withRandomValues = (fields: object) =>
     Object.fromEntries(
       Object.entries(fields).map(([name, value]) => [
         name,
-        name === 'kind' || name === 'test' ? value : another(name, value),
+        name === 'kind' || name === 'test' ? value : randomValue(name, value),
       ]),
     )
 
   for (let round = 0; round < 2000; round++) {
-    const lines = some(() => ({ depth: Math.floor(chance() * 9), block: changed(newBlock(one(kinds))) }))
+    const lines = several(() => ({ depth: Math.floor(random() * 9), block: withRandomValues(newBlock(pick(kinds))) }))
     const document = JSON.stringify({ name: anyText(), about: anyText(), lines })
     const { text, problems } = rulesFromBlocks(document)
     expect(checkRules(text), text).toMatchObject({ blocks: document, problems })
