@@ -52,7 +52,7 @@ export class Guest {
     return this.start(id)
   }
 
-  async sit(tableId: number, watching = false) {
+  async sit(tableId: number, { watching = false } = {}) {
     while (!(await this.tables()).some(({ key }) => key.id === tableId)) await wait(5)
     await this.person.ask(core.gameSeat, { ...this.place, tableId, watching })
   }

@@ -31,7 +31,7 @@ const play = async (count: number) => {
   const guests = await Guest.gather(starter, ...others)
   const table = (await guests[0]?.lay(300)) ?? 0
   // the eleventh and the twelfth only watch
-  for (const [at, guest] of guests.entries()) if (at > 0) await guest.sit(table, at >= 10)
+  for (const [at, guest] of guests.entries()) if (at > 0) await guest.sit(table, { watching: at >= 10 })
   const viewOf = ({ person, place }: Guest) => person.ask(core.gameTable, { ...place, tableId: table })
   const move = ({ person, place }: Guest, at: number, x: number) => {
     const intent = JSON.stringify({ t: 'move', id: at + 1, x, y: 9, done: false, seen: 0 })

@@ -110,6 +110,7 @@ export class BlocksBot extends Owner {
     const now = Date.now()
     const due = dueTimers(this.#flow, this.#timersCheckedAt, now, this.#latestTime)
     this.#timersCheckedAt = now
+    // a clock that is a day behind was wrong before, and is right now
     if (now > this.#latestTime || this.#latestTime - now >= dayMs) this.#latestTime = now
     if (due.length === 0) return
     this.#memory.timersCheckedAt = now
@@ -127,6 +128,7 @@ export class BlocksBot extends Owner {
   }
 
   #schedule(id: string, later: Pending) {
+    // sent when its receiver joins the conversation
     if (later.at === 0) return
     const remainingMs = later.at - Date.now()
     if (remainingMs > longestTimer) this.after(longestTimer, () => this.#schedule(id, later))

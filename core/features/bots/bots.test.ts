@@ -21,7 +21,7 @@ const addRunningBot = async (owner: Person, { communityId }: Room, rules: string
 
 const templateNamed = (id: string) => ({ ...templates.find((template) => template.id === id) })
 
-const meet = async (encrypted = false) => {
+const meet = async ({ encrypted } = { encrypted: false }) => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted })
   await room.addMembers(anna, ben)
@@ -100,7 +100,7 @@ test('a reminder is sent, even if it became due while the node was off', async (
 })
 
 test('in an encrypted channel a bot on the server reads only messages sent while the owner allows it, and members see this', async () => {
-  const { anna, ben, room } = await meet(true)
+  const { anna, ben, room } = await meet({ encrypted: true })
   const { communityId, channelId } = room
   const botId = await addRunningBot(anna, room, 'when a message is posted\n  reply "{args}"')
   const allow = (allowed: boolean, who = anna) =>
@@ -228,7 +228,7 @@ test('the number of bots is limited, for a community and for an account', async 
 })
 
 test('a bot can no longer read an encrypted channel after somebody other than the owner has changed it', async () => {
-  const { anna, ben, room } = await meet(true)
+  const { anna, ben, room } = await meet({ encrypted: true })
   const { communityId, channelId } = room
   const botId = await addRunningBot(anna, room, 'when a message is posted\n  reply "Hello"')
   await anna.ask(core.setBotChannelAccess, { communityId, botId, channelId, allowed: true })
@@ -251,7 +251,7 @@ test('a bot can no longer read an encrypted channel after somebody other than th
 })
 
 test('only rules that can run are switched on, and only by those who manage bots', async () => {
-  const { anna, ben, room } = await meet(true)
+  const { anna, ben, room } = await meet({ encrypted: true })
   const { communityId, channelId } = room
   const rules = `name "Robo"\nabout ""\nwhen someone joins\n  send "Hi" in #${channelId}`
   const botId = await anna.ask(core.createNodeBot, { communityId, rules })

@@ -37,6 +37,7 @@ export class EventsOut extends Owner {
   error = ''
   #waiting: { readonly event: SentEvent; readonly at: number }[] = []
   #lastNumber = Date.now() * 1000
+  /** Ends the wait of requests that came when there were no events. */
   #wakeWaiting: (() => void)[] = []
   #isSending = false
   #lastRead: Promise<unknown> = Promise.resolve()
@@ -47,8 +48,8 @@ export class EventsOut extends Owner {
   constructor(
     readonly bot: ServerBot,
     /**
-     * The same bot before it was changed. This one takes over its waiting events, unless the token is new: that means another
-     * program.
+     * The same bot before it was changed. This one takes over its waiting events, unless the token is new: then another program
+     * would get them.
      */
     before?: EventsOut,
   ) {

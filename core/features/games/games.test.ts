@@ -40,7 +40,7 @@ test('two people play chess while a third one watches', async () => {
   const [ada, ben, eve] = await gather()
   const table = await ada.start('chess')
   await ben.sit(table)
-  await eve.sit(table, true)
+  await eve.sit(table, { watching: true })
   await expect.poll(() => ben.tables()).toMatchObject([{ kind: 'chess', players: 2, hostName: 'Ada', joined: true }])
   const names = (await eve.view(table))?.seats.map((player) => player?.name)
   expect(names).toEqual(['Ada', 'Ben'])
@@ -171,7 +171,7 @@ test('others can take the seat of a player who has closed the program, and a tab
   const [chess, poker] = [await ada.start('chess'), await ada.start('holdem')]
   await ben.sit(chess)
   await ben.sit(poker)
-  await eve.sit(chess, true)
+  await eve.sit(chess, { watching: true })
   await ada.person.ask(core.gameLeave, { ...ada.place, tableId: poker })
   ben.person.close()
   const tables = async () => (await eve.tables()).map(({ key, players }) => [key.id, players])
@@ -348,7 +348,7 @@ test('twelve people who all drag something see the same, and slow pages aren’t
   if (!ada) throw new Error('nobody came')
   const table = await ada.lay(300)
   // ten have a seat, the others watch
-  await Promise.all(others.map((guest, at) => guest.sit(table, at >= 9)))
+  await Promise.all(others.map((guest, at) => guest.sit(table, { watching: at >= 9 })))
   const seen = async (guest: Guest) => JSON.stringify([...((await guest.view(table))?.objects.values() ?? [])])
   const views = async () => new Set(await Promise.all(guests.map(seen)))
   await expect.poll(async () => (await views()).size).toBe(1)

@@ -129,7 +129,7 @@ export class HostedTable extends Owner {
     )
   }
 
-  join(accountId: string, watch: boolean) {
+  join(accountId: string, { watch }: { readonly watch: boolean }) {
     const player = this.#player(accountId)
     if (watch && this.#table.watchers.some(({ slot }) => slot === player.slot)) return
     this.#table.join(player, { watching: watch })
@@ -155,7 +155,7 @@ export class HostedTable extends Owner {
     if (what === 'act') this.act(accountId, intent, seen)
     else if (what === 'leave') this.leave(accountId)
     // when the starter's page was opened again, watchers return with a "look"
-    else if (wantsView(what)) this.join(accountId, what !== 'sit')
+    else if (wantsView(what)) this.join(accountId, { watch: what !== 'sit' })
   }
 
   /** The entries of the view that this person may see. */
@@ -164,7 +164,7 @@ export class HostedTable extends Owner {
   }
 
   /** Stores all changes so far. Only then may other people get them. */
-  async settle() {
+  async storeChanges() {
     if (!this.#isStored) await this.store()
     hint(this.session, 'table', this.scope, this.id)
     this.onListChange()

@@ -47,6 +47,7 @@ export const TableRequest = growing({
   what: field(1, text),
   /** The answer will have this number; 0 if none is wanted. */
   number: field(2, u32),
+  /** What the person does, as JSON, and the `seq` of the view that they saw then. */
   intent: field(3, text),
   seen: field(4, u32),
   /** The digest of the wanted picture. `part` is the number of the part. */

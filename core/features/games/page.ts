@@ -32,8 +32,8 @@ const guestAt = (session: Session, place: TableChannel & { readonly tableId: num
 
 const roomText = (session: Session, place: TableChannel) => {
   // screens refuse a list with more tables than this
-  const known = allTablesIn(session, scopeOf(place)).slice(0, mostItems)
-  const tables = known.map(({ id, kind, name, seats, sitting, watching, starter }) => ({
+  const shown = allTablesIn(session, scopeOf(place)).slice(0, mostItems)
+  const tables = shown.map(({ id, kind, name, seats, sitting, watching, starter }) => ({
     id,
     name,
     kind,
@@ -71,7 +71,7 @@ const serveTables = (table: OperationTable<Session>) => {
   })
   table.serve(core.gameSeat, async ({ watching, ...place }, session) => {
     const hosted = hostedAt(session, place)
-    if (hosted) return hosted.join(session.me, watching)
+    if (hosted) return hosted.join(session.me, { watch: watching })
     await guestAt(session, place).ask(watching ? 'watch' : 'sit')
   })
   table.serve(core.gameLeave, async (place, session) => {

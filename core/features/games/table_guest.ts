@@ -117,7 +117,7 @@ class GuestTable {
     return this.#view
   }
 
-  mentions(picture: string) {
+  shows(picture: string) {
     return [...this.#entries.values()].some((entry) => entry.includes(`asset:${picture}/`))
   }
 
@@ -142,13 +142,13 @@ class GuestTable {
   showAway(isAway: boolean) {
     if (isAway === this.isAway) return
     this.#awaySince = isAway ? Date.now() : undefined
-    this.#change()
+    this.#showChange()
   }
 
   /** Sends a request to the table. Resolves when the table has answered; the view is up to date then. */
   ask(what: string, more: { intent?: string; seen?: number } = {}) {
     const number = this.#next++
-    return new Promise<void>((answer, fail) => {
+    return new Promise<void>((resolve, reject) => {
       const finish = () => {
         stop()
         this.#waiting.delete(number)
@@ -156,16 +156,16 @@ class GuestTable {
       const stop = this.session.after(answerMs, () => {
         this.#waiting.delete(number)
         this.showAway(true)
-        fail(closedError())
+        reject(closedError())
       })
       this.#waiting.set(number, {
         answer() {
           finish()
-          answer()
+          resolve()
         },
         fail(error) {
           finish()
-          fail(error)
+          reject(error)
         },
       })
       this.#sendRequest({ what, number, intent: '', seen: 0, picture: '', part: 0, ...more })
@@ -227,7 +227,7 @@ class GuestTable {
     // if the answer is lost too, the next heartbeat shows that changes are missing
     if (this.#isComplete && changed.length > 0 && !unfinished) {
       this.#changes = changes
-      this.#change()
+      this.#showChange()
     }
     for (const { number, refusal } of answers) {
       const waiting = this.#waiting.get(number)
@@ -237,7 +237,7 @@ class GuestTable {
     this.#pictures.handle(update)
   }
 
-  #change() {
+  #showChange() {
     if (this.#entries.size === 0) return
     this.#hasChanged = true
     if (this.#isHintDue) return
@@ -333,7 +333,7 @@ class TableGuest {
    * picture.
    */
   picture(digest: string) {
-    const tables = [...this.#tables.values()].filter((table) => table.mentions(digest))
+    const tables = [...this.#tables.values()].filter((table) => table.shows(digest))
     const found = tables.map(async (table) => {
       const picture = await table.fetch(digest)
       if (!picture || (await pictureName(picture)) !== digest) throw new CoreError('no such picture')

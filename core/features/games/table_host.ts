@@ -86,7 +86,7 @@ class TableHost {
     table?.markAllGone()
     table?.removeNonReaders()
     // if this person had no seat, they only watch
-    table?.join(this.session.me, true)
+    table?.join(this.session.me, { watch: true })
     return id
   }
 

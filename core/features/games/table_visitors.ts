@@ -41,7 +41,7 @@ interface VisitedTable {
   /** The number of changes so far. */
   readonly changes: number
   do(accountId: string, request: TableRequest): void
-  settle(): Promise<void>
+  storeChanges(): Promise<void>
   entriesFor(accountId: string): Entries
 }
 
@@ -99,6 +99,7 @@ export class TableVisitors extends Owner {
   /** Before this time no changes are sent. */
   #nextSendAt = 0
   #isSending = false
+  /** Ends the pause between two messages. */
   #wake = () => {}
 
   constructor(
@@ -270,7 +271,7 @@ export class TableVisitors extends Owner {
       if (!views.has(accountId)) views.set(accountId, this.table.entriesFor(accountId))
     const answered = new Map(waiting.map((visitor) => [visitor, visitor.answers.length]))
     const moment = { views, answered, changes: this.table.changes, isHeartbeat }
-    await this.table.settle()
+    await this.table.storeChanges()
     for (let at = 0; at < waiting.length; at += sentAtOnce)
       await this.#sendSome(waiting.slice(at, at + sentAtOnce), moment)
   }

@@ -16,19 +16,22 @@ const objectName = 'object '
  */
 const objectJson = new WeakMap<Obj, string>()
 
-/** `replaced` turns references to pictures into a form that other devices understand. */
-export const entriesOf = ({ objects, ...view }: TableView, replaced: (reference: string) => string): Entries => {
+/** `replaceReference` turns references to pictures into a form that other devices understand. */
+export const entriesOf = (
+  { objects, ...view }: TableView,
+  replaceReference: (reference: string) => string,
+): Entries => {
   const write = (value: unknown) =>
     JSON.stringify(value, (_name, part) =>
-      typeof part === 'string' && part.startsWith('piece:') ? replaced(part) : part,
+      typeof part === 'string' && part.startsWith('piece:') ? replaceReference(part) : part,
     )
-  const members: Readonly<Record<string, unknown>> = Object(encodeTableView({ ...view, objects: new Map() }))
+  const fields: Readonly<Record<string, unknown>> = Object(encodeTableView({ ...view, objects: new Map() }))
   const entries = new Map<string, string>()
-  for (const [name, value] of Object.entries(members)) if (name !== 'objects') entries.set(name, write(value))
+  for (const [name, value] of Object.entries(fields)) if (name !== 'objects') entries.set(name, write(value))
   for (const [id, object] of objects) {
-    const known = objectJson.get(object) ?? write(Obj.write(object))
-    objectJson.set(object, known)
-    entries.set(`${objectName}${id}`, known)
+    const json = objectJson.get(object) ?? write(Obj.write(object))
+    objectJson.set(object, json)
+    entries.set(`${objectName}${id}`, json)
   }
   return entries
 }
@@ -96,13 +99,13 @@ export const paused = ({ chess, ...view }: TableView, now: number): TableView =>
 
 /** Makes a view of its entries, or throws if they aren't valid. Times are converted from the starter's clock to this page's. */
 export const viewOf = (room: RoomKey, entries: Entries, clockDifferenceMs: number): TableView => {
-  const members: string[] = []
+  const fields: string[] = []
   const objects: string[] = []
   for (const [name, value] of entries) {
     if (name.startsWith(objectName)) objects.push(value)
-    else members.push(`${JSON.stringify(name)}:${value}`)
+    else fields.push(`${JSON.stringify(name)}:${value}`)
   }
-  const view = decodeTableView(room, `{${members.join()},"objects":[${objects.join()}]}`, '')
+  const view = decodeTableView(room, `{${fields.join()},"objects":[${objects.join()}]}`, '')
   const { chess, poker } = view
   const toOwnClock = (time: number | undefined) => time && time + clockDifferenceMs
   return {

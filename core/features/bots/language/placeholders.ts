@@ -22,10 +22,10 @@ const fillOne = (name: string, event: BotEvent, given: Given, world: BotWorld) =
   if (name === 'channel') return event.channelId && world.channelName(event.channelId)
   const [, scope, key = ''] = valueNamed.exec(name) ?? []
   if (scope === 'member' || scope === 'community') return String(world.value(scope, event.memberId, key))
-  const [, kind, place] = argumentNamed.exec(name) ?? []
+  const [, kind, position] = argumentNamed.exec(name) ?? []
   if (kind) {
-    if (place === '') return kind === 'args' ? given.whole : undefined
-    return kind === 'args' ? restFrom(given, Number(place)) : (given.words[Number(place) - 1]?.[0] ?? '')
+    if (position === '') return kind === 'args' ? given.whole : undefined
+    return kind === 'args' ? restFrom(given, Number(position)) : (given.words[Number(position) - 1]?.[0] ?? '')
   }
   const choices = name.split('|')
   return choices.length > 1 ? choices[Math.floor(world.random() * choices.length)] : undefined
