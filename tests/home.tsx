@@ -9,8 +9,8 @@ import type { HomeScreenProps } from '../src/ui/home/home_screen_state'
 import { connectQuietCore } from './quiet_core'
 import { draw } from './views'
 
-export const channel = (name: string, known: Partial<core.ChannelView> = {}) =>
-  make(core.ChannelView, { channelId: name, name, canView: true, encrypted: true, hasKeys: true, ...known })
+export const channel = (name: string, given: Partial<core.ChannelView> = {}) =>
+  make(core.ChannelView, { channelId: name, name, canView: true, encrypted: true, hasKeys: true, ...given })
 
 export const garden = make(core.CommunityView, {
   communityId: 'garden',

@@ -112,10 +112,10 @@ export class Stranger {
     this.copy.resync()
     let start: Copied | undefined = this.copy.copied
     for (let complete = false; !complete; start = undefined) {
-      const told = await this.links.call(this.node, news, { start })
-      this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, told).length)
-      await this.copy.apply(told)
-      complete = told.complete
+      const answer = await this.links.call(this.node, news, { start })
+      this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, answer).length)
+      await this.copy.apply(answer)
+      complete = answer.complete
     }
   }
 
@@ -123,7 +123,7 @@ export class Stranger {
   async seal({ communityId, channelId }: Place, content: Uint8Array, about: About = {}): Promise<Writing> {
     const { id = randomId(), belongsTo = '', kind = message.number, edition = 0 } = about
     const community = this.copy.communities.get(communityId)
-    if (!community) throw new Error('look first')
+    if (!community) throw new Error('call `resync` first')
     const sealed = await this.copy.sealing.seal(
       { community, channelId, kind, id, belongsTo, edition },
       content,
@@ -165,10 +165,10 @@ export class Stranger {
   /** Collects all signals in `heard` until the node ends, and answers those that ask whether this page is there. */
   async listen() {
     for (;;) {
-      const told = await this.links.call(this.node, news, { start: undefined })
-      this.heard.push(...told.signals)
-      await this.copy.apply(told)
-      for (const { number, scope, device, content } of told.signals) {
+      const answer = await this.links.call(this.node, news, { start: undefined })
+      this.heard.push(...answer.signals)
+      await this.copy.apply(answer)
+      for (const { number, scope, device, content } of answer.signals) {
         const { communityId, channelId = '' } = parseScope(scope)
         if (number === areYouThere.number) await this.signal({ communityId, channelId }, hereIAm, content, device)
       }

@@ -140,9 +140,9 @@ test('a stream continues when the shared window is closed, and when the camera i
       window.addEventListener('end capture', () => track?.dispatchEvent(new Event('ended')))
       return media
     }
-    const films = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
-    navigator.mediaDevices.getUserMedia = async (wish) => {
-      const media = await films(wish)
+    const openCamera = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async (constraints) => {
+      const media = await openCamera(constraints)
       window.addEventListener('pull out', () => media.getVideoTracks()[0]?.dispatchEvent(new Event('ended')))
       return media
     }
