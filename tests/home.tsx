@@ -34,7 +34,7 @@ interface World {
   readonly answers?: Answers
 }
 
-export const startHome = ({ communities = [garden], members = [], answers, ...own }: World = {}) => {
+export const startHome = ({ communities = [garden], members = [], answers, ...account }: World = {}) => {
   const { fake, settings } = connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities } : { token }),
     membersUpdate: { token: '1', members },
@@ -42,7 +42,7 @@ export const startHome = ({ communities = [garden], members = [], answers, ...ow
     ...answers,
   })
   lifeCycle.state = 'resumed'
-  draw(<HomeScreen {...homeProps} account={{ ...homeProps.account, ...own }} />)
+  draw(<HomeScreen {...homeProps} account={{ ...homeProps.account, ...account }} />)
   return { fake, settings }
 }
 

@@ -24,7 +24,7 @@ const timeoutMs = 60_000
 
 const program = join(import.meta.dirname, '../dist/host/main.js')
 
-export interface Look {
+export interface WindowOptions {
   readonly width?: number
   readonly height?: number
   readonly theme?: 'dark' | 'light'
@@ -73,7 +73,7 @@ export class WindowPerson {
   ) {}
 
   /** Starts the program and opens its page. `runFirst` runs in the page before its own code. */
-  async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: Look = {}, runFirst = () => {}) {
+  async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: WindowOptions = {}, runFirst = () => {}) {
     const { host, address } = await start({
       ...this.environment,
       VELWYN_DATA_DIR: this.folder,

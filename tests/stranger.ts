@@ -90,12 +90,13 @@ export class Stranger {
     const listed = { ...changed, id: changes.id ?? (await deviceIdOf(changed)) }
     const links = await connectionsOf(owner, address, 1, [listed], { ...device, listed })
     const id = await accountIdOf(owner.publicKey)
-    const known = { accountId: id, deviceId: listed.id, ...device }
+    const ownDevice = { accountId: id, deviceId: listed.id, ...device }
     const noStore = new Store(async () => [] as never)
     const office = keyOffice(links, address)
     const offer: KeyOffice['offer'] = (communityId, channelId, key) =>
       office.offer(communityId, channelId, stranger.alterKey(key))
-    const stranger = new Stranger(id, links, known, new NodeCopy(address, known, noStore, { ...office, offer }), owner)
+    const copy = new NodeCopy(address, ownDevice, noStore, { ...office, offer })
+    const stranger = new Stranger(id, links, ownDevice, copy, owner)
     return stranger
   }
 
@@ -151,10 +152,10 @@ export class Stranger {
     to = '',
   ) {
     const scope = channelScope(communityId, channelId)
-    const known = this.copy.communities.get(communityId)?.get(channel, channelId)
+    const row = this.copy.communities.get(communityId)?.get(channel, channelId)
     const pass = (passed: Uint8Array) =>
       this.links.call(this.node, passSignals, { signals: [{ number, scope, to, content: passed }] })
-    if (!sealed || !known?.encrypted) return pass(content)
+    if (!sealed || !row?.encrypted) return pass(content)
     const moment = this.#moments.next()
     const about = { id: moment.page, edition: moment.at, kind: firstSignalKind + number }
     const { newKey, ...box } = await this.seal({ communityId, channelId }, content, about)

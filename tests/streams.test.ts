@@ -60,7 +60,7 @@ const seesBlue = ({ page }: Pick<WindowPerson, 'page'>) =>
     return blue > 180 && red < 90
   })
 
-test('four people watch a screen with sound beside two cameras, one of them comes late', async () => {
+test('three people watch a shared screen with sound beside two cameras; one of them joins late', async () => {
   const heard = await listenForTones(ben)
   await joinVoice(ada)
   await joinVoice(ben)
@@ -125,11 +125,11 @@ test('cameras and screens are visible again after a restart of the node', async 
   await joinVoice(ada)
   await joinVoice(ben)
   await ada.key('camera-button').click()
-  const seen = () => ben.page.locator('[data-key^=camera-texture]').count()
-  await expect.poll(seen).toBe(1)
+  const visibleCameras = () => ben.page.locator('[data-key^=camera-texture]').count()
+  await expect.poll(visibleCameras).toBe(1)
   people.stopNode('SIGKILL')
-  await expect.poll(seen).toBe(0)
-  await expect.poll(seen).toBe(1)
+  await expect.poll(visibleCameras).toBe(0)
+  await expect.poll(visibleCameras).toBe(1)
 
   await goLive('off')
   await watch(ben)

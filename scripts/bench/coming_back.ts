@@ -63,10 +63,10 @@ const awayDuring = async (count: number) => {
   const joinAddress = await anna.ask(core.createInvite, { communityId, validDays: 1 })
   anna.close()
   await node.alter((rows) => {
-    const known = rows.read(channelScope(communityId, room.channelId), channel, room.channelId)
-    for (let position = 1; known && position < channels; position++) {
+    const general = rows.read(channelScope(communityId, room.channelId), channel, room.channelId)
+    for (let position = 1; general && position < channels; position++) {
       const id = openChannelId()
-      rows.put(channelScope(communityId, id), channel, id, { ...known, name: `channel ${position}`, position })
+      rows.put(channelScope(communityId, id), channel, id, { ...general, name: `channel ${position}`, position })
     }
   })
   const ben = people.person(`Ben ${count}`, { VELWYN_NODE_DIR: node.folder })

@@ -46,8 +46,8 @@ const gather = async (people: number, channels: number) => {
   const places = Array.from({ length: channels }, randomId)
   const [ownerId = ''] = ids
   await node.changes.make(() => {
-    const known = { ...emptyOf(about.codec), kind: 'community' as const, name: 'Garden', ownerId }
-    node.rows.put(communityId, about, communityId, known)
+    const garden = { ...emptyOf(about.codec), kind: 'community' as const, name: 'Garden', ownerId }
+    node.rows.put(communityId, about, communityId, garden)
     const everyone = { ...emptyOf(role.codec), name: 'everyone', permissions: permissionBits({ send: true }) }
     node.rows.put(communityId, role, '0', everyone)
     for (const id of ids) {

@@ -13,7 +13,7 @@ await close()
 await measure(
   'of 60 pictures a second, 1080 lines high, come out with a camera in them',
   atLeast(90, '%'),
-  () => withCamera.kept * 100,
+  () => withCamera.keptShare * 100,
 )
 await measure("the page's longest pause, against that without the studio", atMost(3), () => [
   withCamera.pause / without.pause,

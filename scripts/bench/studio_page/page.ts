@@ -69,14 +69,14 @@ const compose = async (withStudio: boolean, ms: number) => {
   await wait(1000)
   const before = { in: screen.count, out: out?.count ?? 0 }
   const pause = await longestPause(ms)
-  const kept = ((out?.count ?? 0) - before.out) / (screen.count - before.in)
+  const keptShare = ((out?.count ?? 0) - before.out) / (screen.count - before.in)
   composer?.dispose()
   screen.end()
   camera.end()
-  return { kept, pause }
+  return { keptShare, pause }
 }
 
 declare global {
-  var composeFor: (withStudio: boolean, ms: number) => Promise<{ readonly kept: number; readonly pause: number }>
+  var composeFor: (withStudio: boolean, ms: number) => Promise<{ readonly keptShare: number; readonly pause: number }>
 }
 globalThis.composeFor = compose
