@@ -1,4 +1,4 @@
-/** The page, and with `--mode programs` the host and the home node. */
+/** Builds the page, or with `--mode programs` the host, the home node and the bot library. */
 import { readFileSync } from 'node:fs'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
@@ -39,7 +39,7 @@ export default defineConfig(({ mode }) =>
           target: 'chrome120',
           assetsInlineLimit: 0,
           chunkSizeWarningLimit: 2000,
-          // what the start needs in one file: dozens of small ones take a browser longer
+          // puts all that the start needs into one file, which a browser loads faster than dozens of small ones
           rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
         },
       },

@@ -1,7 +1,6 @@
 /**
- * Four kinds of tests: logic in Node.js, views in a real Chromium, the whole program with several people, and the same
- * where they hear and see each other. One kind follows the other: together they would be too much for a machine that has
- * other work too.
+ * Four kinds of tests: logic in Node.js, views in a real Chromium, the whole program with several people, and the program
+ * with people who hear and see each other. They run one kind after the other, because together they would overload the machine.
  */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,17 +9,17 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser, windowSwitches } from './host/browser'
 
-// a busy machine takes its time: what must come true is waited for, not timed
+/** How long `expect.poll` waits. It is long, because the machine may be busy. */
 const patience = { poll: { timeout: 60_000 } }
-/** Ends a test that hangs. */
+/** A test that takes longer counts as hanging. */
 const longestMs = 180_000
 
-/** Who talks or shows something needs the machine for themselves: what comes too late is left out, and the test fails. */
-const talks = ['tests/{voice,voice_borrowed,voice_line,streams,studio,own_window,program_sound}.test.ts']
+/** Tests with live sound or pictures. They run alone: on a busy machine packets come too late and are dropped. */
+const liveTests = ['tests/{voice,voice_borrowed,voice_line,streams,studio,own_window,program_sound}.test.ts']
 
 /**
- * Vite prepares the libraries of views once and keeps them. One that is imported since would be found while tests run, and
- * the page reloaded under them: a name that changes with the imports has it prepare them anew before.
+ * Vite bundles the libraries of the views once, and caches the result. If it found a newly imported library during the tests, it
+ * would reload their page. This plugin's name changes with the imports, so that Vite bundles them again before the tests.
  */
 const importedLibraries = () => {
   const files = ['src', 'core', 'tests'].flatMap((folder) =>
@@ -33,7 +32,7 @@ const importedLibraries = () => {
 
 export default defineConfig({
   test: {
-    // beside most tests runs a node or a browser that needs as much
+    // most tests start a node or a browser, which needs about as much as the test itself
     maxWorkers: '50%',
     browser: { connectTimeout: longestMs },
     projects: [
@@ -50,7 +49,7 @@ export default defineConfig({
       },
       {
         plugins: [react(), importedLibraries()],
-        // found before the tests run: a library found later would reload the page under them
+        // where Vite looks for imported libraries before the tests
         optimizeDeps: { entries: ['{src,core}/**/*.tsx', 'tests/views.tsx'] },
         test: {
           name: 'views',
@@ -62,7 +61,6 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            // a view's keys name its controls
             locators: { testIdAttribute: 'data-key' },
             screenshotFailures: false,
             provider: playwright({ launchOptions: { executablePath: findBrowser(), args: windowSwitches } }),
@@ -75,7 +73,7 @@ export default defineConfig({
           name: 'program',
           sequence: { groupOrder: 2 },
           include: ['tests/**/*.test.ts'],
-          exclude: talks,
+          exclude: liveTests,
           setupFiles: ['tests/end_programs.ts'],
           testTimeout: longestMs,
           hookTimeout: longestMs,
@@ -86,7 +84,7 @@ export default defineConfig({
         test: {
           name: 'talks',
           sequence: { groupOrder: 3 },
-          include: talks,
+          include: liveTests,
           setupFiles: ['tests/end_programs.ts'],
           maxWorkers: 1,
           testTimeout: longestMs,

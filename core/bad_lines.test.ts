@@ -81,12 +81,12 @@ test('a page that reconnects over a slow line gets everything that was written i
 
 test('a connection that dies while the page signs in is given up, and the next one serves', async () => {
   const { anna, ben, room } = await meeting()
-  line.isDead = true
+  line.passesOnlyFirst = true
   line.cut()
   await room.queue(anna, 'hello?')
   await expect.poll(() => line.isUsed).toBe(true)
   expect(await anna.ask(core.outbox)).toMatchObject([{ error: '' }])
-  line.isDead = false
+  line.passesOnlyFirst = false
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['hello?'])
 })
 

@@ -1,6 +1,6 @@
 /** Large communities: a new member can read and write immediately, while the list of members is still loading. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { bring, crowdOf } from '../scripts/bench/shared/crowd'
+import { addMembers, crowdOf } from '../scripts/bench/shared/crowd'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 
@@ -17,7 +17,7 @@ beforeAll(async () => {
   const plaza = { ...room, name: 'plaza', encrypted: false, isPrivate: false, roleIds: [] }
   open = new Room(room.communityId, await anna.ask(core.createChannel, plaza))
   anna.close()
-  await bring(await crowdOf(many, node), room.communityId, node)
+  await addMembers(await crowdOf(many, node), room.communityId, node)
   await anna.open()
 })
 afterAll(() => node.end())

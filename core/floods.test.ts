@@ -6,8 +6,8 @@ import { Link } from '../src/core_bridge/link'
 import { encode, make } from '../src/core_bridge/wire'
 import { TestNode } from '../tests/core_people'
 import {
-  areOpen,
   askWithoutReading,
+  countOpen,
   largeMessage,
   newAccount,
   openIdleConnections,
@@ -62,7 +62,7 @@ test.each([
   const flood = await openIdleConnections(node.address, 3000, begins)
   expect(await isServed(await pageFrom(node.address, home))).toBe(true)
   expect(await isServed(there)).toBe(true)
-  await expect.poll(() => areOpen(flood)).toBeLessThanOrEqual(1000)
+  await expect.poll(() => countOpen(flood)).toBeLessThanOrEqual(1000)
   for (const line of flood) line.destroy()
 })
 

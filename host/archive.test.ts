@@ -6,7 +6,7 @@ import { Archive } from './archive'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
 
-test('an archive replaces that of the same day when it is complete; if its page closes or writing fails, nothing of it is left', () => {
+test('an archive replaces only an older archive, and only when it is complete; if its page closes, it is deleted', () => {
   const folder = join(mkdtempSync(join(tmpdir(), 'velwyn-archive-')), 'not there yet')
   const path = join(folder, 'velwyn-export-2026-12-31.zip')
   const archive = new Archive()

@@ -36,14 +36,14 @@ export class Archive {
 
   append(content: Uint8Array) {
     this.#write(() => {
-      const { file } = this.#begun()
+      const { file } = this.#current()
       for (let at = 0; at < content.length; ) at += writeSync(file, content, at)
     })
   }
 
   finish() {
     this.#write(() => {
-      const { file, partial, path } = this.#begun()
+      const { file, partial, path } = this.#current()
       fsyncSync(file)
       this.#unfinished = undefined
       process.off('exit', this.#end)
@@ -58,15 +58,15 @@ export class Archive {
   }
 
   discard() {
-    const growing = this.#unfinished
+    const unfinished = this.#unfinished
     this.#unfinished = undefined
     process.off('exit', this.#end)
-    if (!growing) return
-    closeSync(growing.file)
-    rmSync(growing.partial, { force: true })
+    if (!unfinished) return
+    closeSync(unfinished.file)
+    rmSync(unfinished.partial, { force: true })
   }
 
-  #begun() {
+  #current() {
     if (!this.#unfinished) throw new Error('no archive was begun')
     return this.#unfinished
   }

@@ -7,7 +7,7 @@ import { ownWindowMark } from './playing_programs'
 import { Reserve } from './system/reserve'
 import { forgetSession, grantPermissions, windowProfile, writeStartPage } from './window_profile'
 
-const names = [
+const programNames = [
   'chromium',
   'chromium-browser',
   'google-chrome',
@@ -45,9 +45,12 @@ const runnable = (path: string) => {
 export const findBrowser = () => {
   if (process.env.CHROME_PATH) return runnable(process.env.CHROME_PATH) ? process.env.CHROME_PATH : undefined
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
-  const onPath = names.flatMap((name) => folders.map((folder) => join(folder, name)))
+  const onPath = programNames.flatMap((name) => folders.map((folder) => join(folder, name)))
   return [...onPath, ...(usualPlaces[process.platform] ?? [])].find(runnable)
 }
+
+/** Nobody closes a window sooner: its browser has then failed, or handed the address to one that was already running. */
+const shortestMs = 5000
 
 const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
@@ -102,7 +105,7 @@ export const showWindow = (address: string, dataDirectory: string, pageIsGone?: 
     window.on('error', () => resolve('failed'))
     window.on('exit', (code) => {
       forgetSession(profile)
-      if (Date.now() - started > 5000) resolve('closed')
+      if (Date.now() - started > shortestMs) resolve('closed')
       else resolve(code === 0 ? 'taken over' : 'failed')
     })
   })

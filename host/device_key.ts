@@ -21,6 +21,7 @@ const storeTimeoutMs = 3000
 /** The key's name in the keychain: a hash, which doesn't help to find the key. */
 const nameOf = (key: Uint8Array) => createHash('sha256').update(key).digest('hex')
 
+/** Resolves with undefined if the answer takes longer. */
 const within = <T>(ms: number, answer: Promise<T>) => Promise.race([answer, wait(ms, undefined, { ref: false })])
 
 const keyFile = 'device.key'
@@ -41,14 +42,14 @@ export class DeviceKey {
   readonly #copyPath: string
   #key: Uint8Array | undefined
   #search: Promise<Uint8Array> | undefined
-  #place: 'keychain' | 'file' = 'file'
+  #storage: 'keychain' | 'file' = 'file'
   #erased = false
 
   constructor(
     dataDirectory: string,
     private readonly keychain: Keychain,
-    /** Whether the store has content, which a new key couldn't open. */
-    private readonly isNeeded: () => boolean,
+    /** A new key couldn't open this content. */
+    private readonly storeHasContent: () => boolean,
   ) {
     this.#path = join(dataDirectory, keyFile)
     this.#copyPath = join(dataDirectory, lockedFile)
@@ -66,23 +67,23 @@ export class DeviceKey {
   }
 
   /** Whether the keychain or the file has the key. */
-  async place() {
+  async storage() {
     await this.get()
-    return this.#place
+    return this.#storage
   }
 
   async keepLockedCopy(secret: Uint8Array) {
     const key = await this.get()
     const copy = this.#copy
-    const isThere = copy && openCopy(copy, secret)?.equals(key)
-    if (!isThere) replaceFile(this.#copyPath, seal(secret, 'device.key', key))
+    const isCurrent = copy && openCopy(copy, secret)?.equals(key)
+    if (!isCurrent) replaceFile(this.#copyPath, seal(secret, 'device.key', key))
   }
 
   async unlock(secret: Uint8Array) {
     if (!this.#copy) throw new CoreError('there is no locked key copy')
     const key = openCopy(this.#copy, secret)
     if (!key) throw new CoreError("These words don't unlock the account on this computer.")
-    await this.#keep(key)
+    await this.#store(key)
     this.#key = key
   }
 
@@ -106,40 +107,40 @@ export class DeviceKey {
   async #find() {
     if (!existsSync(this.#path)) {
       // a store with content never gets a new key: without the old one it waits to be unlocked
-      if (this.isNeeded()) throw new CoreError('KEY_UNAVAILABLE: no keys')
+      if (this.storeHasContent()) throw new CoreError('KEY_UNAVAILABLE: no keys')
       const key = randomBytes(keyLength)
-      await this.#keep(key)
+      await this.#store(key)
       return key
     }
-    const kept = readFileSync(this.#path)
-    if (kept.length === keyLength) {
-      // the system may have got a keychain since
-      this.#keep(kept).catch(() => {})
-      return kept
+    const content = readFileSync(this.#path)
+    if (content.length === keyLength) {
+      // the system may have a keychain now, which is safer
+      this.#store(content).catch(() => {})
+      return content
     }
     const name = this.#nameInKeychain()
     if (!name) throw new CoreError('KEY_UNAVAILABLE: bad device key')
     const key = await this.keychain({ does: 'read', name })
     if (!key || nameOf(key) !== name) throw new CoreError('KEY_UNAVAILABLE: no keys')
-    this.#place = 'keychain'
+    this.#storage = 'keychain'
     return key
   }
 
   /** Stores the key in the keychain. Until the keychain has confirmed that, the file has the key. */
-  async #keep(secret: Uint8Array) {
-    const name = nameOf(secret)
-    this.#place = 'file'
-    const handOver = async () => {
-      const held = await this.keychain({ does: 'keep', name, secret })
-      if (!held || nameOf(held) !== name) return
+  async #store(key: Uint8Array) {
+    const name = nameOf(key)
+    this.#storage = 'file'
+    const moveToKeychain = async () => {
+      const stored = await this.keychain({ does: 'keep', name, secret: key })
+      if (!stored || nameOf(stored) !== name) return
       if (this.#erased) {
         await this.keychain({ does: 'forget', name })
         return
       }
       replaceFile(this.#path, `keychain:${name}`)
-      this.#place = 'keychain'
+      this.#storage = 'keychain'
     }
-    await within(storeTimeoutMs, handOver())
-    if (this.#place === 'file') replaceFile(this.#path, secret)
+    await within(storeTimeoutMs, moveToKeychain())
+    if (this.#storage === 'file') replaceFile(this.#path, key)
   }
 }

@@ -41,7 +41,7 @@ const reopen = (keychain?: Keychain) => {
   store = new DeviceStore(folder, keychain)
 }
 
-const everyByte = () => readdirSync(folder).map((file) => readFileSync(join(folder, file)).toString('latin1'))
+const fileContents = () => readdirSync(folder).map((file) => readFileSync(join(folder, file)).toString('latin1'))
 
 test('values come back in the order of their keys, and no file holds any of them', async () => {
   await store.write(
@@ -49,12 +49,13 @@ test('values come back in the order of their keys, and no file holds any of them
     [],
   )
   reopen()
+  // "0" is the character after "/", so this range has all keys that begin with "m/"
   const found = await store.range({ from: 'm/', to: 'm0', limit: 2, backwards: true })
   expect(found.map(({ key, value }) => [key, text(value)])).toEqual([
     ['m/3', 'third secret'],
     ['m/2', 'second secret'],
   ])
-  expect(everyByte().join()).not.toContain('secret')
+  expect(fileContents().join()).not.toContain('secret')
 })
 
 test('a write that fails in the middle changes nothing', async () => {
@@ -89,13 +90,13 @@ test('the keychain gets the key as soon as there is one; a copy of the folder th
   const keychain = new TestKeychain()
   await store.write([put('account', 'Ada')], [])
   await store.key.keepLockedCopy(secret)
-  expect(await store.key.place()).toBe('file')
+  expect(await store.key.storage()).toBe('file')
 
   reopen(keychain.ask)
   await store.read(['account'])
-  await expect.poll(() => store.key.place()).toBe('keychain')
+  await expect.poll(() => store.key.storage()).toBe('keychain')
   const [key = bytes('none')] = keychain.secrets.values()
-  for (const content of everyByte()) expect(content).not.toContain(Buffer.from(key).toString('latin1'))
+  for (const content of fileContents()) expect(content).not.toContain(Buffer.from(key).toString('latin1'))
 
   keychain.open = false
   reopen(keychain.ask)
@@ -109,7 +110,7 @@ test('the keychain gets the key as soon as there is one; a copy of the folder th
   expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
 
   reopen(keychain.ask)
-  await expect.poll(() => store.key.place()).toBe('keychain')
+  await expect.poll(() => store.key.storage()).toBe('keychain')
   store.erase()
   expect(keychain.secrets.size).toBe(0)
 })
@@ -125,9 +126,9 @@ test('an open prompt of the keychain doesn’t delay a new account, and can be a
     return keychain.ask(request)
   })
   await store.write([put('account', 'Ada')], [])
-  expect(await store.key.place()).toBe('file')
+  expect(await store.key.storage()).toBe('file')
   answer()
-  await expect.poll(() => store.key.place()).toBe('keychain')
+  await expect.poll(() => store.key.storage()).toBe('keychain')
   expect((await store.read(['account'])).map(text)).toEqual(['Ada'])
 })
 
@@ -138,14 +139,13 @@ test('the former content of the account’s entry is erased from all files', asy
     database.close()
     return value.toString('latin1')
   }
-  const files = () => readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'))
   await store.write([put('account', 'words'.repeat(1000))], [])
   store.close()
   const before = sealed()
   store = new DeviceStore(folder)
-  expect(files().join()).toContain(before.slice(0, 50))
+  expect(fileContents().join()).toContain(before.slice(0, 50))
   await store.write([put('account', 'sealed')], [])
-  expect(files().filter((file) => file.includes(before.slice(0, 50)))).toEqual([])
+  expect(fileContents().filter((content) => content.includes(before.slice(0, 50)))).toEqual([])
 })
 
 test('data of an older format is moved to another folder, and the start prints which', async () => {

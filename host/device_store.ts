@@ -20,7 +20,8 @@ const schemaVersion = 3
  * release has to read existing stores.
  */
 const firstReadable = 3
-const emptyPagesKept = 5000
+/** The file is only made smaller if more pages than this are empty, since that takes a while. */
+const mostEmptyPages = 5000
 /** How many pages are freed in one step: that needs less room than the reserve has. */
 const pagesPerStep = 500
 
@@ -138,12 +139,12 @@ export class DeviceStore {
   size() {
     const read = (name: string) => this.#database.pragma(name, { simple: true }) as number
     const empty = read('freelist_count')
-    if (empty > emptyPagesKept && empty * 2 > read('page_count')) this.#shrink(empty)
+    if (empty > mostEmptyPages && empty * 2 > read('page_count')) this.#shrink(empty)
     return (read('page_count') - read('freelist_count')) * read('page_size')
   }
 
   #shrink(pages: number) {
-    for (let left = pages; left > 0; left -= pagesPerStep) {
+    for (let remaining = pages; remaining > 0; remaining -= pagesPerStep) {
       this.#reserve.runAlsoWhenFull(() => this.#database.exec(`PRAGMA incremental_vacuum(${pagesPerStep})`))
       this.#database.pragma('wal_checkpoint(TRUNCATE)')
     }

@@ -12,7 +12,7 @@ export interface KeyPress {
 }
 
 const mostWaiting = 100
-/** If the display doesn't answer, the library either ends its process or hangs. */
+/** How long the process may take to start. If the display doesn't answer, the library ends its process or hangs. */
 const timeoutMs = 10_000
 
 /** On Linux only X11 lets a program listen to the keys of other programs. */
@@ -40,14 +40,14 @@ export class GlobalKeys {
     const stop = () => listener.kill()
     pageGone.addEventListener('abort', stop)
     return new Promise<boolean>((resolve) => {
-      const patience = setTimeout(stop, timeoutMs)
-      listener.on('message', (said: KeyPress | 'listening') => {
-        clearTimeout(patience)
-        if (said === 'listening') resolve(true)
-        else if (this.#listener === listener) this.#tell(said)
+      const timeout = setTimeout(stop, timeoutMs)
+      listener.on('message', (message: KeyPress | 'listening') => {
+        clearTimeout(timeout)
+        if (message === 'listening') resolve(true)
+        else if (this.#listener === listener) this.#report(message)
       })
       const end = () => {
-        clearTimeout(patience)
+        clearTimeout(timeout)
         pageGone.removeEventListener('abort', stop)
         if (this.#listener === listener) this.#stop()
         resolve(false)
@@ -61,7 +61,7 @@ export class GlobalKeys {
     return this.#presses.take(pageGone)
   }
 
-  #tell(press: KeyPress) {
+  #report(press: KeyPress) {
     if (press.pressed) this.#held.add(press.key)
     else this.#held.delete(press.key)
     this.#presses.put(press)
@@ -71,6 +71,6 @@ export class GlobalKeys {
   #stop() {
     this.#listener?.kill()
     this.#listener = undefined
-    for (const key of this.#held) this.#tell({ key, pressed: false })
+    for (const key of this.#held) this.#report({ key, pressed: false })
   }
 }

@@ -32,9 +32,9 @@ const held = new Set<string>()
 
 const send = (press: KeyPress) => process.send?.(press)
 
-const tell = (key: string | undefined, pressed: boolean) => {
+const report = (key: string | undefined, pressed: boolean) => {
   if (!key || !wanted.has(key)) {
-    // without its name, which would show what the person types
+    // the key's own name would show what the person types
     if (pressed && held.size > 0) for (const pressed of [true, false]) send({ key: 'other', pressed })
     return
   }
@@ -45,10 +45,10 @@ const tell = (key: string | undefined, pressed: boolean) => {
   send({ key, pressed })
 }
 
-uIOhook.on('keydown', ({ keycode }) => tell(keys.get(keycode), true))
-uIOhook.on('keyup', ({ keycode }) => tell(keys.get(keycode), false))
-uIOhook.on('mousedown', ({ button }) => tell(buttons.get(button), true))
-uIOhook.on('mouseup', ({ button }) => tell(buttons.get(button), false))
+uIOhook.on('keydown', ({ keycode }) => report(keys.get(keycode), true))
+uIOhook.on('keyup', ({ keycode }) => report(keys.get(keycode), false))
+uIOhook.on('mousedown', ({ button }) => report(buttons.get(button), true))
+uIOhook.on('mouseup', ({ button }) => report(buttons.get(button), false))
 uIOhook.start()
 process.send?.('listening')
 process.on('disconnect', () => process.exit())

@@ -92,10 +92,11 @@ export const hostOperations = ({
   table.serve(host.storeWrite, ({ changes, erased }) => store.write(changes, erased))
   table.serve(host.storeLockCopy, ({ secret }) => store.key.keepLockedCopy(secret))
   table.serve(host.storeUnlock, ({ secret }) => store.key.unlock(secret))
-  table.serve(host.storeKeyPlace, () => store.key.place())
+  table.serve(host.storeKeyPlace, () => store.key.storage())
   table.serve(host.storeSize, () => store.size())
   table.serve(host.storeMeasure, (range) => store.measure(range))
   table.serve(host.storeErase, () => store.erase())
+  // another program could only take the node's port while the node isn't running
   table.serve(
     host.isImpostor,
     ({ address }) =>

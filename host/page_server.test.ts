@@ -38,22 +38,22 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-const ask = (address: URL | string, headers: Record<string, string> = {}) =>
-  new Promise<{ status: number | undefined; told: IncomingHttpHeaders; body: string }>((resolve, reject) => {
-    const asked = request(address, { headers }, async (response) => {
+const ask = (address: URL | string, sent: Record<string, string> = {}) =>
+  new Promise<{ status: number | undefined; headers: IncomingHttpHeaders; body: string }>((resolve, reject) => {
+    const call = request(address, { headers: sent }, async (response) => {
       let body = ''
       for await (const chunk of response) body += chunk
-      resolve({ status: response.statusCode, told: response.headers, body })
+      resolve({ status: response.statusCode, headers: response.headers, body })
     })
-    asked.on('error', reject)
-    asked.end()
+    call.on('error', reject)
+    call.end()
   })
 
 /** Opens the entrance as a browser does. Returns the page's address, and the headers with the cookie that it needs. */
 const enter = async () => {
-  const { told } = await ask(server.address)
-  const [ticket = ''] = told['set-cookie']?.[0]?.split(';') ?? []
-  return { page: new URL(told.location ?? '', server.address).href, headers: { Cookie: ticket } }
+  const { headers } = await ask(server.address)
+  const [ticket = ''] = headers['set-cookie']?.[0]?.split(';') ?? []
+  return { page: new URL(headers.location ?? '', server.address).href, headers: { Cookie: ticket } }
 }
 
 const get = async (path: string, changed: Record<string, string> = {}) => {
@@ -67,9 +67,9 @@ const openPage = async (origin?: string) => {
 }
 
 test('no value in the start data can end its script element', async () => {
-  const { status, told, body } = await get('')
+  const { status, headers, body } = await get('')
   expect(status).toBe(200)
-  expect(told['content-security-policy']).toContain("default-src 'none'; script-src 'self'")
+  expect(headers['content-security-policy']).toContain("default-src 'none'; script-src 'self'")
   expect(body.match(/<script/g)).toHaveLength(1)
   const data = /id="start-data">(.*)<\/script>/.exec(body)?.[1] ?? ''
   expect(JSON.parse(data)).toMatchObject(started)
@@ -85,11 +85,11 @@ test.each([
   expect((await get(path, headers)).status).toBe(403)
 })
 
-test('a window that is reloaded while an update is being built looks again until it is there', async () => {
+test('a window that is reloaded while an update is being built reloads itself until the page is built', async () => {
   renameSync(join(folder, 'index.html'), join(folder, 'before.html'))
-  const { status, told } = await get('')
+  const { status, headers } = await get('')
   renameSync(join(folder, 'before.html'), join(folder, 'index.html'))
-  expect([status, told['refresh']]).toEqual([503, '1'])
+  expect([status, headers['refresh']]).toEqual([503, '1'])
   expect((await get('')).status).toBe(200)
 })
 

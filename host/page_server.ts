@@ -58,9 +58,9 @@ const newSecret = () => randomBytes(16).toString('hex')
 
 export class PageServer {
   /** The address that the browser opens first. It sets the cookie and redirects to the page. */
-  readonly #entrance = `/${newSecret()}/`
-  readonly #folder = `/${newSecret()}/`
-  readonly #ticket = `velwyn=${newSecret()}`
+  readonly #entrancePath = `/${newSecret()}/`
+  readonly #pagePath = `/${newSecret()}/`
+  readonly #cookie = `velwyn=${newSecret()}`
   readonly #server = createServer((request, response) => {
     // the browser has closed the connection during the request
     this.#serve(request, response).catch(() => response.destroy())
@@ -80,7 +80,7 @@ export class PageServer {
   }
 
   get address() {
-    return `http://${this.#host}${this.#entrance}`
+    return `http://${this.#host}${this.#entrancePath}`
   }
 
   async start() {
@@ -96,7 +96,7 @@ export class PageServer {
       this.#server.listen(port, '127.0.0.1', resolve)
     })
     this.#server.on('upgrade', (request, socket, head) => {
-      if (!this.#allowed(request) || !this.#hasTicket(request) || request.url !== `${this.#folder}host`) {
+      if (!this.#allowed(request) || !this.#hasCookie(request) || request.url !== `${this.#pagePath}host`) {
         socket.destroy()
         return
       }
@@ -144,8 +144,8 @@ export class PageServer {
     return host === this.#host && (origin === undefined || origin === `http://${this.#host}`)
   }
 
-  #hasTicket({ headers }: IncomingMessage) {
-    return (headers.cookie ?? '').split('; ').includes(this.#ticket)
+  #hasCookie({ headers }: IncomingMessage) {
+    return (headers.cookie ?? '').split('; ').includes(this.#cookie)
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse) {
@@ -154,25 +154,27 @@ export class PageServer {
     response.setHeader('Referrer-Policy', 'no-referrer')
     // not parsed as a URL: a request line may contain anything, and the parser would throw
     const [path = ''] = (request.url ?? '').split('?')
-    const asked = this.#allowed(request) ? `${request.method} ${path}` : ''
-    if (asked === `POST ${this.#entrance}link`) return this.#takeLink(request, response)
-    if (asked === `GET ${this.#entrance}`) {
-      const ticket = `${this.#ticket}; Path=${this.#folder}; HttpOnly; SameSite=Lax`
-      response.writeHead(302, { Location: this.#folder, 'Set-Cookie': ticket }).end()
+    const wanted = this.#allowed(request) ? `${request.method} ${path}` : ''
+    if (wanted === `POST ${this.#entrancePath}link`) return this.#takeLink(request, response)
+    if (wanted === `GET ${this.#entrancePath}`) {
+      const cookie = `${this.#cookie}; Path=${this.#pagePath}; HttpOnly; SameSite=Lax`
+      response.writeHead(302, { Location: this.#pagePath, 'Set-Cookie': cookie }).end()
       return
     }
-    if (!asked.startsWith(`GET ${this.#folder}`) || !this.#hasTicket(request)) {
+    if (!wanted.startsWith(`GET ${this.#pagePath}`) || !this.#hasCookie(request)) {
       response.writeHead(403).end()
       return
     }
-    const name = normalize(path.slice(this.#folder.length) || 'index.html')
+    const name = normalize(path.slice(this.#pagePath.length) || 'index.html')
     try {
       if (name.startsWith('..')) throw new Error('outside of the page')
       const content =
-        name === 'index.html' ? await this.#start(request, response) : await readFile(join(this.options.pages, name))
+        name === 'index.html'
+          ? await this.#firstPage(request, response)
+          : await readFile(join(this.options.pages, name))
       response.writeHead(200, { 'Content-Type': types[extname(name)] ?? 'application/octet-stream' }).end(content)
     } catch {
-      // an update is being built, and the page is missing until then: the window looks again by itself
+      // the page is missing while an update is being built: the browser asks again after a second
       if (name === 'index.html')
         response.writeHead(503, { Refresh: '1', 'Content-Type': 'text/plain; charset=utf-8' }).end('Velwyn…')
       else response.writeHead(404).end()
@@ -191,7 +193,7 @@ export class PageServer {
     response.writeHead(isTaken && this.#page?.readyState === WebSocket.OPEN ? 200 : 404).end()
   }
 
-  async #start({ headers }: IncomingMessage, response: ServerResponse) {
+  async #firstPage({ headers }: IncomingMessage, response: ServerResponse) {
     const nonce = randomBytes(16).toString('base64')
     response.setHeader('Content-Security-Policy', policy(nonce))
     const page = await readFile(join(this.options.pages, 'index.html'), 'utf8')

@@ -42,8 +42,8 @@ export const preloads = (pages: string, { language, accountStored }: Start) => {
   const [, locale = '', region = ''] = /^([a-z]+)(?:[-_]([a-z\d]+))?/i.exec(language) ?? []
   const texts = [`${locale}_${region}`, locale, 'en'].map((name) => `src/l10n/gen/${name}.ts`)
   add(texts.find((name) => built[name]) ?? '')
-  const letters = built[font]
-  if (letters) lines.push(`<link rel="preload" as="font" type="font/woff2" crossorigin href="./${letters.file}">`)
+  const fontFile = built[font]
+  if (fontFile) lines.push(`<link rel="preload" as="font" type="font/woff2" crossorigin href="./${fontFile.file}">`)
   if (accountStored) add(homeScreen)
   return lines.join('')
 }

@@ -7,11 +7,12 @@ import { Mailbox } from './mailbox'
 import { playingSounds, toolEnvironment } from './playing_programs'
 
 const pieceMs = 20
-const numbersInPiece = 2 * 48 * pieceMs
-const bytesInPiece = 2 * numbersInPiece
+/** Of both channels. */
+const samplesInPiece = 2 * 48 * pieceMs
+const bytesInPiece = 2 * samplesInPiece
 /** How much of a sound is buffered before it is mixed in, so that a busy machine causes no gaps. */
-const ahead = 2 * bytesInPiece
-const mostAhead = 10 * bytesInPiece
+const bufferedFirst = 2 * bytesInPiece
+const mostBuffered = 10 * bytesInPiece
 /** Half a second. If the page asks later than that, older pieces are lost. */
 const mostWaiting = 25
 
@@ -30,16 +31,19 @@ class ProgramRecorder {
     recorder.on('error', () => {})
     recorder.stdout.on('data', (sound: Buffer) => {
       const all = Buffer.concat([this.#waiting, sound])
-      const tooMuch = Math.max(0, all.length - mostAhead)
+      const tooMuch = Math.max(0, all.length - mostBuffered)
+      // four bytes are one sample of each channel: cutting between them would exchange left and right
       this.#waiting = all.subarray(Math.ceil(tooMuch / 4) * 4)
     })
     this.#process = recorder
   }
 
   addTo(piece: Int32Array) {
-    this.#isBuffered = this.#waiting.length >= (this.#isBuffered ? bytesInPiece : bytesInPiece + ahead)
+    // a sound that ran dry begins again only when enough of it is buffered
+    const needed = this.#isBuffered ? bytesInPiece : bytesInPiece + bufferedFirst
+    this.#isBuffered = this.#waiting.length >= needed
     if (!this.#isBuffered) return
-    for (let i = 0; i < numbersInPiece; i++) piece[i] = (piece[i] ?? 0) + this.#waiting.readInt16LE(2 * i)
+    for (let i = 0; i < samplesInPiece; i++) piece[i] = (piece[i] ?? 0) + this.#waiting.readInt16LE(2 * i)
     this.#waiting = this.#waiting.subarray(bytesInPiece)
   }
 
@@ -52,21 +56,21 @@ class ProgramSound {
   readonly #recorders = new Map<number, ProgramRecorder>()
   readonly #pieces = new Mailbox<Uint8Array>(mostWaiting)
   readonly #timer = setInterval(() => this.#mix(), pieceMs)
-  readonly #news: ChildProcess
+  readonly #changes: ChildProcess
   #mixedUpTo = Date.now()
-  #looking = false
-  #lookAgain = false
+  #isUpdating = false
+  #isOutdated = false
   #ended = false
 
-  /** Without a program's id, all programs are recorded. */
+  /** Without a program's id, all programs but Velwyn are recorded. `playingSounds` leaves that out. */
   constructor(private readonly programId: number | undefined) {
     // prints a line whenever a sound begins or ends
-    const news = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env: toolEnvironment() })
-    news.on('error', () => {})
-    news.stdout.on('data', (lines: Buffer) => {
+    const changes = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env: toolEnvironment() })
+    changes.on('error', () => {})
+    changes.stdout.on('data', (lines: Buffer) => {
       if (lines.includes('sink-input')) this.#updateRecorders()
     })
-    this.#news = news
+    this.#changes = changes
     this.#updateRecorders()
   }
 
@@ -77,20 +81,20 @@ class ProgramSound {
   end() {
     this.#ended = true
     clearInterval(this.#timer)
-    this.#news.kill()
+    this.#changes.kill()
     for (const recorder of this.#recorders.values()) recorder.end()
   }
 
   async #updateRecorders() {
-    this.#lookAgain = true
-    if (this.#looking) return
-    this.#looking = true
-    while (this.#lookAgain && !this.#ended) {
-      this.#lookAgain = false
+    this.#isOutdated = true
+    if (this.#isUpdating) return
+    this.#isUpdating = true
+    while (this.#isOutdated && !this.#ended) {
+      this.#isOutdated = false
       const playing = (await playingSounds()) ?? []
       this.#record(playing.filter(({ programId }) => this.programId === undefined || programId === this.programId))
     }
-    this.#looking = false
+    this.#isUpdating = false
   }
 
   #record(playing: readonly { readonly index: number }[]) {
@@ -109,7 +113,7 @@ class ProgramSound {
     // the machine slept, or its clock was set
     if (Math.abs(now - this.#mixedUpTo) > mostWaiting * pieceMs) this.#mixedUpTo = now
     for (; this.#mixedUpTo + pieceMs <= now; this.#mixedUpTo += pieceMs) {
-      const sum = new Int32Array(numbersInPiece)
+      const sum = new Int32Array(samplesInPiece)
       for (const recorder of this.#recorders.values()) recorder.addTo(sum)
       const piece = Int16Array.from(sum, (number) => Math.max(-32768, Math.min(32767, number)))
       this.#pieces.put(new Uint8Array(piece.buffer))
@@ -120,12 +124,12 @@ class ProgramSound {
 /** The running recordings of the page. */
 export class ProgramSounds {
   readonly #running = new Map<number, ProgramSound>()
-  #next = 1
+  #nextNumber = 1
 
   /** Resolves with the recording's number, or undefined if this system can't record programs. */
   async begin(programId: number | undefined, pageGone: AbortSignal) {
     if (!(await playingSounds()) || pageGone.aborted) return undefined
-    const number = this.#next++
+    const number = this.#nextNumber++
     this.#running.set(number, new ProgramSound(programId))
     pageGone.addEventListener('abort', () => this.end(number), { once: true })
     return number

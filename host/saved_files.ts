@@ -5,12 +5,12 @@ import { isAbsolute, join } from 'node:path'
 import { CoreError, messageOf } from '../src/core_bridge/native_core'
 import { isHarmlessToOpen, safeFileName, splitFileName } from '../src/platform/file_name'
 
-const mostOfOneName = 1000
+const mostCopies = 1000
 
 /** Writes a new file under the first free name, whole or not at all. */
 const writeNew = (directory: string, wanted: string, content: Uint8Array) => {
   const { stem, ending } = splitFileName(safeFileName(wanted))
-  for (let i = 1; i <= mostOfOneName; i++) {
+  for (let i = 1; i <= mostCopies; i++) {
     const path = join(directory, i === 1 ? stem + ending : `${stem} (${i})${ending}`)
     try {
       writeFileSync(path, content, { flag: 'wx' })
@@ -21,7 +21,7 @@ const writeNew = (directory: string, wanted: string, content: Uint8Array) => {
       throw error
     }
   }
-  throw new Error(`${stem}${ending} is there ${mostOfOneName} times`)
+  throw new Error(`${stem}${ending} is there ${mostCopies} times`)
 }
 
 export const saveFile = (directory: string, name: string, content: Uint8Array) => {
@@ -40,7 +40,7 @@ const openers: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
 }
 
 /** If the opener hasn't failed after this time, it has found a program. */
-const complaintMs = 1500
+const failureMs = 1500
 
 /** Opens a path or web address with the system's program for it, without a shell. Resolves with false if that fails. */
 export const openWithSystem = (target: string) => {
@@ -49,7 +49,7 @@ export const openWithSystem = (target: string) => {
     const opener = spawn(program, [...args, target], { detached: true, stdio: 'ignore' })
     opener.on('error', () => resolve(false))
     opener.on('exit', (code) => resolve(code === 0))
-    setTimeout(resolve, complaintMs, true).unref()
+    setTimeout(resolve, failureMs, true).unref()
     opener.unref()
   })
 }

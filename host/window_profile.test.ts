@@ -28,11 +28,11 @@ test('the window has all permissions that it needs at every start, though its ad
     await page.goto(writeStartPage(profile, address))
     await page.waitForURL(address)
     for (const name of ['notifications', 'microphone', 'camera', 'idle-detection']) {
-      const asked = page.evaluate(
+      const state = page.evaluate(
         async (name) => (await navigator.permissions.query({ name })).state,
         name as PermissionName,
       )
-      expect(await asked, name).toBe('granted')
+      expect(await state, name).toBe('granted')
     }
     await context.close()
     server.close()

@@ -8,9 +8,9 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { prepare, root } from './prepare.mjs'
 
-/** If a measurement prints nothing for `toldAfterMs`, a line says what it is waiting for. After `patienceMs` it is ended. */
-const toldAfterMs = 30_000
-const patienceMs = 4 * 60_000
+/** If a measurement prints nothing for `noteAfterMs`, a note says what it is doing. After `timeoutMs` it is ended. */
+const noteAfterMs = 30_000
+const timeoutMs = 4 * 60_000
 
 const folder = join(root, 'scripts/bench')
 
@@ -18,14 +18,14 @@ const titleOf = (file) => file.replace(/\.\w+$/, '').replaceAll('_', ' ')
 
 const run = (file) =>
   new Promise((ended) => {
-    const measuring = spawn(process.execPath, [import.meta.filename, '--only', file], {
+    const measurement = spawn(process.execPath, [import.meta.filename, '--only', file], {
       stdio: ['ignore', 'pipe', 'inherit'],
-      // gives the measurement and its child processes a process group, by which all of them can be ended
+      // gives the measurement and its child processes a process group of their own, so that `end` reaches all of them
       detached: true,
     })
     const end = () => {
       try {
-        process.kill(-measuring.pid, 'SIGKILL')
+        process.kill(-measurement.pid, 'SIGKILL')
       } catch {
         // all its processes have ended already
       }
@@ -38,23 +38,23 @@ const run = (file) =>
     }
     let waitsFor = 'what it needs'
     let timers = []
-    const waitAnew = () => {
+    const restartTimers = () => {
       timers.forEach(clearTimeout)
-      const tell = () => console.log(`  … ${waitsFor}`)
+      const printNote = () => console.log(`  … ${waitsFor}`)
       const giveUp = () => {
-        show(`  ✗ left out: waited ${patienceMs / 60_000} minutes for ${waitsFor}`)
+        show(`  ✗ left out: waited ${timeoutMs / 60_000} minutes for ${waitsFor}`)
         end()
       }
-      timers = [setTimeout(tell, toldAfterMs), setTimeout(giveUp, patienceMs)]
+      timers = [setTimeout(printNote, noteAfterMs), setTimeout(giveUp, timeoutMs)]
     }
-    waitAnew()
-    createInterface(measuring.stdout).on('line', (line) => {
+    restartTimers()
+    createInterface(measurement.stdout).on('line', (line) => {
       if (line.startsWith('… ')) waitsFor = line.slice(2)
       else show(line)
-      waitAnew()
+      restartTimers()
     })
     process.on('exit', end)
-    measuring.on('exit', (code) => {
+    measurement.on('exit', (code) => {
       timers.forEach(clearTimeout)
       process.off('exit', end)
       end()

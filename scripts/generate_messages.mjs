@@ -23,8 +23,8 @@ const pageMessages = readdirSync(join(source, 'page_messages')).flatMap((file) =
 )
 const messages = [...read(join(source, 'messages.json')), ...pageMessages]
 const names = messages.map(({ name }) => name)
-const twice = names.filter((name, index) => names.indexOf(name) !== index)
-if (twice.length > 0) throw new Error(`There are two messages called ${twice}`)
+const duplicates = names.filter((name, index) => names.indexOf(name) !== index)
+if (duplicates.length > 0) throw new Error(`There are two messages called ${duplicates}`)
 
 const className = (locale) =>
   `L${locale
@@ -100,12 +100,12 @@ const typography = {
 
 const textsOf = (locale) => {
   const path = join(source, 'messages', `${locale}.json`)
-  const set = typography[locale] ?? ((text) => text)
+  const typeset = typography[locale] ?? ((text) => text)
   const texts = [
     ...(existsSync(path) ? Object.entries(read(path)) : []),
     ...pageMessages.filter(({ texts }) => locale in texts).map(({ name, texts }) => [name, texts[locale]]),
   ]
-  return Object.fromEntries(texts.map(([name, text]) => [name, set(text)]))
+  return Object.fromEntries(texts.map(([name, text]) => [name, typeset(text)]))
 }
 
 const write = (name, lines, folder = target) => {
@@ -119,11 +119,11 @@ write('l.ts', [
   "import { MessageSet } from '../message_set'",
   'export abstract class L extends MessageSet {',
   ...messages.map(({ name, args, note }) => {
-    const says = [english[name], note].filter(Boolean).join(' — ').replaceAll('*/', '')
+    const comment = [english[name], note].filter(Boolean).join(' — ').replaceAll('*/', '')
     const declaration = args
       ? `abstract ${name}(${parameters(args).replace(/^\{[^:]*\}:/, 'args:')}): string`
       : `abstract ${name}: string`
-    return `  /** ${says.replaceAll('\n', ' ')} */\n  ${declaration}`
+    return `  /** ${comment.replaceAll('\n', ' ')} */\n  ${declaration}`
   }),
   '}',
   '/** Errors of the page half of the core and of the host that the error catalogue lacks. */',

@@ -30,11 +30,11 @@ const leave = async () => {
   if (window.closed) return
   // a reload then shows the `ElsewhereScreen` again, and doesn't take over from the other window
   history.replaceState(null, '', elsewhere)
-  const isServed = await fetch('./').then(
+  const hostRuns = await fetch('./').then(
     () => true,
     () => false,
   )
-  flushSync(() => root?.render(isServed ? <ElsewhereScreen /> : <EndedScreen />))
+  flushSync(() => root?.render(hostRuns ? <ElsewhereScreen /> : <EndedScreen />))
   library?.end()
 }
 
@@ -61,9 +61,9 @@ const showElsewhere = async () => {
  */
 const show = async () => {
   const view = await (location.search === elsewhere ? showElsewhere() : start())
-  const place = document.getElementById('root')
-  if (!place) return
-  root = createRoot(place)
+  const container = document.getElementById('root')
+  if (!container) return
+  root = createRoot(container)
   root.render(view)
 }
 

@@ -12,18 +12,18 @@ test('a finished call leaves no audio nodes in the page', async () => {
 
   const devtools = await ada.page.context().newCDPSession(ada.page)
   await devtools.send('Performance.enable')
-  const partsOfSound = async () => {
+  const audioNodes = async () => {
     await devtools.send('HeapProfiler.collectGarbage')
     const { metrics } = await devtools.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'AudioHandlers')?.value
   }
   for (let i = 0; i < 2; i++) {
     await ada.key(`join-voice-${channelId}`).click()
-    await expect.poll(partsOfSound).toBeGreaterThan(0)
+    await expect.poll(audioNodes).toBeGreaterThan(0)
     await ada.key('voice-leave').click()
     await ada.key('voice-leave').waitFor({ state: 'detached' })
   }
-  await expect.poll(partsOfSound).toBe(0)
+  await expect.poll(audioNodes).toBe(0)
   expect(ada.faults).toEqual([])
 })
 

@@ -17,8 +17,8 @@ export const bob = 'bob00000000000000000000000'
 const names: Readonly<Record<string, string>> = { [ada]: 'Ada', [bob]: 'Bob' }
 
 /** A message by Bob; `minute` is the number of minutes after 9 o'clock. */
-export const line = (id: string, minute = 0, known: Partial<core.LineView> = {}) => {
-  const { authorId = bob } = known
+export const line = (id: string, minute = 0, given: Partial<core.LineView> = {}) => {
+  const { authorId = bob } = given
   return make(core.LineView, {
     id,
     authorId,
@@ -26,7 +26,7 @@ export const line = (id: string, minute = 0, known: Partial<core.LineView> = {})
     mine: authorId === ada,
     text: `message ${id}`,
     sentAt: new Date(2026, 4, 1, 9, minute).getTime(),
-    ...known,
+    ...given,
   })
 }
 

@@ -30,8 +30,8 @@ globalThis.navigator ??= { userAgent: 'Linux' } as Navigator
 
 const root = join(import.meta.dirname, '..')
 
-/** Builds the node's program from the present sources. `changed` can alter each source file. */
-const buildNode = async (changed = (source: string) => source) => {
+/** Builds the node's program from the present sources. `alter` can change each source file. */
+const buildNode = async (alter = (source: string) => source) => {
   const folder = join(root, 'node_modules/.cache')
   mkdirSync(folder, { recursive: true })
   const outDir = mkdtempSync(join(folder, 'velwyn-node-'))
@@ -39,7 +39,7 @@ const buildNode = async (changed = (source: string) => source) => {
     configFile: false,
     logLevel: 'error',
     root,
-    plugins: [{ name: 'changed', enforce: 'pre', transform: changed }],
+    plugins: [{ name: 'alter', enforce: 'pre', transform: alter }],
     ssr: { noExternal: ['ws', '@scure/bip39', '@scure/base', '@noble/hashes'], external: ['better-sqlite3'] },
     build: {
       ssr: true,
@@ -75,8 +75,8 @@ export class TestNode {
   }
 
   /** Starts a node whose program was built from altered sources. */
-  static async startAltered(changed: (source: string) => string) {
-    const node = new TestNode(await buildNode(changed), false, {})
+  static async startAltered(alter: (source: string) => string) {
+    const node = new TestNode(await buildNode(alter), false, {})
     await node.start()
     return node
   }
@@ -105,8 +105,9 @@ export class TestNode {
   }
 
   async start() {
-    const own = { VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
-    const environment = { ...process.env, ...own, ...this.settings }
+    // with "any", the node doesn't limit how much people do in a minute
+    const usual = { VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
+    const environment = { ...process.env, ...usual, ...this.settings }
     // a pipe that the node shares with its relay: it closes when both have ended
     this.#process = spawn(process.execPath, [join(this.program, 'main.js')], {
       env: environment,
@@ -169,12 +170,12 @@ export class TestNode {
   }
 
   /** Queries the running node's database. Returns the first column of each row. */
-  select(query: string, ...of: readonly unknown[]) {
+  select(query: string, ...parameters: readonly unknown[]) {
     const database = new Database(join(this.folder, 'node.db'), { readonly: true })
     const found = database
       .prepare(query)
       .pluck()
-      .all(...of)
+      .all(...parameters)
     database.close()
     return found
   }
@@ -271,10 +272,11 @@ export class Person {
   private constructor(
     readonly name: string,
     private readonly node: string,
-    private readonly folders: string,
+    /** The folder for the device folders of the node's people. */
+    private readonly peopleFolder: string,
   ) {
-    mkdirSync(folders, { recursive: true })
-    this.folder = mkdtempSync(join(folders, `${name}-`))
+    mkdirSync(peopleFolder, { recursive: true })
+    this.folder = mkdtempSync(join(peopleFolder, `${name}-`))
   }
 
   static async create(name: string, node: TestNode) {
@@ -315,7 +317,7 @@ export class Person {
 
   /** A new device without an account. `node` is the address that is typed there. */
   withNewDevice(node?: TestNode) {
-    return new Person(this.name, node?.address ?? this.node, this.folders)
+    return new Person(this.name, node?.address ?? this.node, this.peopleFolder)
   }
 
   get id() {
@@ -340,10 +342,10 @@ export class Person {
   private start() {
     this.#store = new DeviceStore(this.folder)
     const table = hostOperations({ dataDirectory: this.folder, store: this.#store })
-    const neverGone = new AbortController().signal
+    const pageStaysOpen = new AbortController().signal
     this.#core = openCore({
       host: async (operation, args) => {
-        const reply = await table.answer(operation.number, encode(operation.args, args), neverGone)
+        const reply = await table.answer(operation.number, encode(operation.args, args), pageStaysOpen)
         return decodeReply({ result: operation.result, fails: true }, reply)
       },
       version: '0',

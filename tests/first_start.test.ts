@@ -42,7 +42,7 @@ test('an account outlives restarts, a lost key and a lost device', async () => {
   expect([...ada.faults, ...laptop.faults]).toEqual([])
 })
 
-test('the first start asks for the language, shows each choice at once and keeps the last one', async () => {
+test('the first start asks for the language, shows each choice at once and uses the last one from then on', async () => {
   const grete = people.person('Grete')
   await grete.open({ language: 'system' })
   await grete.page.getByText('Wähle deine Sprache').waitFor()
@@ -65,40 +65,40 @@ test('the first start asks for the language, shows each choice at once and keeps
 
 /** Starts the program and waits until it ends. Returns its exit code and output. */
 const startAndEnd = (environment: Record<string, string>, ...links: readonly string[]) =>
-  new Promise<{ code: number | null; said: string }>((resolve) => {
+  new Promise<{ code: number | null; output: string }>((resolve) => {
     const program = spawn(process.execPath, [join(import.meta.dirname, '../dist/host/main.js'), ...links], {
       env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', VELWYN_NODE_DIR: people.nodeFolder, ...environment },
     })
-    let said = ''
-    program.stdout.on('data', (chunk) => (said += chunk))
-    program.stderr.on('data', (chunk) => (said += chunk))
-    program.on('exit', (code) => resolve({ code, said: said.trim() }))
+    let output = ''
+    program.stdout.on('data', (chunk) => (output += chunk))
+    program.stderr.on('data', (chunk) => (output += chunk))
+    program.on('exit', (code) => resolve({ code, output: output.trim() }))
   })
 
-test('if the program can not start, it says why in one sentence', async () => {
+test('if the program can’t start, it prints the reason in one sentence', async () => {
   const folder = join(people.nodeFolder, '../blocked')
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'file')
   writeFileSync(file, '')
-  const taken = createServer().listen(0, '127.0.0.1')
-  await new Promise((resolve) => taken.once('listening', resolve))
-  const { port } = taken.address() as { port: number }
+  const otherProgram = createServer().listen(0, '127.0.0.1')
+  await new Promise((resolve) => otherProgram.once('listening', resolve))
+  const { port } = otherProgram.address() as { port: number }
 
   const unwritable = await startAndEnd({ VELWYN_DATA_DIR: join(file, 'data') })
   expect(unwritable).toEqual({
     code: 1,
-    said: expect.stringMatching(/^Velwyn can't write to its data folder .+VELWYN_DATA_DIR\.$/),
+    output: expect.stringMatching(/^Velwyn can't write to its data folder .+VELWYN_DATA_DIR\.$/),
   })
   const busy = await startAndEnd({ VELWYN_DATA_DIR: folder, VELWYN_PORT: String(port) })
   expect(busy).toEqual({
     code: 1,
-    said: `Port ${port} is in use by another program. Choose another one with VELWYN_PORT.`,
+    output: `Port ${port} is in use by another program. Choose another one with VELWYN_PORT.`,
   })
   for (const name of ['store.db-wal', 'store.db-shm']) rmSync(join(folder, name), { force: true })
   writeFileSync(join(folder, 'store.db'), 'this is no database, and long enough to be read as one'.repeat(20))
   const damaged = await startAndEnd({ VELWYN_DATA_DIR: folder })
-  expect(damaged).toEqual({ code: 1, said: expect.stringContaining("can't be opened") })
-  taken.close()
+  expect(damaged).toEqual({ code: 1, output: expect.stringContaining("can't be opened") })
+  otherProgram.close()
 })
 
 test('a second start with the same data names the address of the first; a crash or damaged settings don’t prevent a start', async () => {
@@ -115,7 +115,7 @@ test('a second start with the same data names the address of the first; a crash 
   fake.close()
   await bob.field('display-name').waitFor()
   const second = await startAndEnd({ VELWYN_DATA_DIR: bob.folder })
-  expect(second).toEqual({ code: 0, said: `Velwyn is already running with this data folder: ${bob.address}` })
+  expect(second).toEqual({ code: 0, output: `Velwyn is already running with this data folder: ${bob.address}` })
   const readable = [bob.folder, people.nodeFolder].flatMap((folder) =>
     readdirSync(folder).filter((name) => statSync(join(folder, name)).mode & 0o077),
   )
@@ -141,13 +141,13 @@ test('typed text is in no file of the browser', async () => {
     other.value = 'Gartenzwerg'
     other.dispatchEvent(new Event('input', { bubbles: true }))
   })
-  const kept = () =>
+  const savedSession = () =>
     readdirSync(join(profile, 'Default/Sessions'))
       .map((name) => readFileSync(join(profile, 'Default/Sessions', name), 'latin1'))
       .join()
       .replaceAll('\0', '')
-  await expect.poll(kept).toContain('Gartenzwerg')
-  expect(kept()).not.toContain('Quittengelee')
+  await expect.poll(savedSession).toContain('Gartenzwerg')
+  expect(savedSession()).not.toContain('Quittengelee')
   await context.close()
 })
 
@@ -157,14 +157,14 @@ test('a link opened with Velwyn is shown by the running program, once there is a
     startAndEnd({ VELWYN_DATA_DIR: lin.folder }, `velwyn://web-login?site=https://velwyn.example&code=${code}`)
   await lin.open()
   // nobody is signed in yet, so the link has to wait
-  expect(await open('ABCD-1234')).toEqual({ code: 0, said: '' })
+  expect(await open('ABCD-1234')).toEqual({ code: 0, output: '' })
   await lin.createAccount()
-  const shown = lin.page.getByRole('dialog', { name: 'Sign in to a Velwyn website' })
-  await shown.waitFor()
+  const dialog = lin.page.getByRole('dialog', { name: 'Sign in to a Velwyn website' })
+  await dialog.waitFor()
   await lin.key('dialog-cancel').click()
-  await shown.waitFor({ state: 'hidden' })
-  expect(await open('EFGH-5678')).toEqual({ code: 0, said: '' })
-  await shown.waitFor()
+  await dialog.waitFor({ state: 'hidden' })
+  expect(await open('EFGH-5678')).toEqual({ code: 0, output: '' })
+  await dialog.waitFor()
   expect(lin.faults).toEqual([])
 })
 

@@ -9,12 +9,12 @@ import { Link } from '../src/core_bridge/link'
 import { newDevice } from './stranger'
 
 /** Headers with which a request seems to come from this address, through a proxy on the node's machine. */
-const from = (address: string) => ({ 'X-Forwarded-For': address })
+const sentFrom = (address: string) => ({ 'X-Forwarded-For': address })
 
 /** Signs in a page, with a new account or a given one. */
 export const pageFrom = async (node: string, address: string, account = newAccount(node)) => {
   const { id, signer, deviceId, profile } = await account
-  const socket = new WebSocket(node.replace(/^http/, 'ws'), { headers: from(address) })
+  const socket = new WebSocket(node.replace(/^http/, 'ws'), { headers: sentFrom(address) })
   const link = await Link.open(socket, node)
   const { challenge } = await link.call(hello, { version: protocolVersion })
   await link.call(signIn, { profile, deviceId, signature: await signer.sign(signInPurpose(node), challenge) })
@@ -51,7 +51,8 @@ export const openIdleConnections = async (node: string, count: number, firstByte
   }
   return all
 }
-export const areOpen = (all: readonly Socket[]) => all.filter(({ readyState }) => readyState === 'open').length
+
+export const countOpen = (all: readonly Socket[]) => all.filter(({ readyState }) => readyState === 'open').length
 
 /** The HTTP request that opens a page's WebSocket. */
 export const upgrade = (address: string) =>

@@ -44,8 +44,8 @@ export class Guest {
   async lay(pieces: number) {
     const token = { t: 'token', image: '', size: 40, label: '', color: 0xff00aa00, disc: true } as const
     const objects = Array.from({ length: pieces }, (_, at) => {
-      const place = { x: at, y: at, rot: 0, z: at, locked: false, layer: 'all' } as const
-      return { ...place, id: at + 1, kind: token }
+      const position = { x: at, y: at, rot: 0, z: at, locked: false, layer: 'all' } as const
+      return { ...position, id: at + 1, kind: token }
     })
     const doc = JSON.stringify(encodeDoc({ ...emptyDoc, name: 'Meadow', maxPlayers: 10, objects }))
     const { id } = JSON.parse(await this.person.ask(core.gameDocSave, { doc, assets: [] }))

@@ -55,25 +55,25 @@ test('a poker hand continues after the host has reloaded the page', async () => 
 
 /** Reloads a person's page. From then on, records what it gets from the node, and everything that it decrypts. */
 const eavesdrop = async ({ page }: WindowPerson) => {
-  const passed: string[] = []
+  const received: string[] = []
   page.on('websocket', (socket) => {
     // the other socket connects the page with its own host program
     if (new URL(socket.url()).host !== new URL(page.url()).host)
-      socket.on('framereceived', ({ payload }) => passed.push(Buffer.from(payload).toString('latin1')))
+      socket.on('framereceived', ({ payload }) => received.push(Buffer.from(payload).toString('latin1')))
   })
   await page.addInitScript(() => {
     const { decrypt } = SubtleCrypto.prototype
-    const opened: string[] = []
-    SubtleCrypto.prototype.decrypt = async function (...given) {
-      const content = await decrypt.apply(this, given)
-      opened.push(new TextDecoder().decode(content))
+    const decrypted: string[] = []
+    SubtleCrypto.prototype.decrypt = async function (...args) {
+      const content = await decrypt.apply(this, args)
+      decrypted.push(new TextDecoder().decode(content))
       return content
     }
-    Object.assign(window, { opened })
+    Object.assign(window, { decrypted })
   })
   await page.reload()
-  const opened = () => page.evaluate((): string[] => Reflect.get(window, 'opened'))
-  return { passed, opened }
+  const decrypted = () => page.evaluate((): string[] => Reflect.get(window, 'decrypted'))
+  return { received, decrypted }
 }
 
 /** The poker table as a person's page knows it. */
@@ -97,7 +97,7 @@ test('neither the node nor the pages of other players get a player’s cards', a
   await bob.key('table-leave').click()
   await ada.key('table-leave').click()
   const everybody = [ada, bob, cleo]
-  const heard = await Promise.all(everybody.map(eavesdrop))
+  const recorded = await Promise.all(everybody.map(eavesdrop))
   await start('hold')
   for (const guest of [bob, cleo]) {
     await guest.page.getByRole('treeitem', { name: /^Join, Texas/ }).click()
@@ -132,13 +132,13 @@ test('neither the node nor the pages of other players get a player’s cards', a
 
   const names = (cards: readonly string[] | undefined) => cards?.map((card) => JSON.stringify(card)) ?? []
   const found = (text: string, cards: readonly string[]) => cards.filter((card) => text.includes(card))
-  for (const [at, { passed, opened }] of heard.entries()) {
-    const all = passed.join()
+  for (const [at, { received, decrypted }] of recorded.entries()) {
+    const all = received.join()
     expect(all).toContain(channelId)
     expect(found(all, names(holes.flat()))).toEqual([])
     // Ada's page hosts the table, so it knows all cards
     if (at === 0) continue
-    const hand = (await opened()).filter((text) => text.includes('"hand":2')).join()
+    const hand = (await decrypted()).filter((text) => text.includes('"hand":2')).join()
     expect(found(hand, names(holes[at]))).toHaveLength(2)
     expect(found(hand, names(holes.filter((_, other) => other !== at).flat()))).toEqual([])
   }

@@ -15,22 +15,22 @@ test.runIf(canRun('Xvfb', 'xdotool'))(
     vi.stubEnv('DISPLAY', display)
     vi.stubEnv('WAYLAND_DISPLAY', '')
     vi.stubEnv('XDG_SESSION_TYPE', 'x11')
-    const press = (...does: readonly string[]) => execFileSync('xdotool', does)
+    const press = (...args: readonly string[]) => execFileSync('xdotool', args)
     const page = new AbortController()
     const heard: KeyPress[] = []
-    const hear = async (most: number) => {
-      while (heard.length < most) heard.push(...(await keys.presses(page.signal)))
+    const hear = async (count: number) => {
+      while (heard.length < count) heard.push(...(await keys.presses(page.signal)))
       return heard.splice(0).map(({ key, pressed }) => `${key} ${pressed ? 'down' : 'up'}`)
     }
     expect(await keys.bind(['ControlRight', 'KeyB', 'Mouse3'], page.signal)).toBe(true)
     press('key', 'a', 'Control_L', 'b', 'Control_R')
     press('click', '1', 'click', '8')
-    const each = ['KeyB down', 'KeyB up', 'ControlRight down', 'ControlRight up', 'Mouse3 down', 'Mouse3 up']
-    expect(await hear(each.length)).toEqual(each)
+    const expected = ['KeyB down', 'KeyB up', 'ControlRight down', 'ControlRight up', 'Mouse3 down', 'Mouse3 up']
+    expect(await hear(expected.length)).toEqual(expected)
 
     press('keydown', 'b')
     press('key', 'a')
-    expect(await hear(3), 'which one was pressed with it isn’t told').toEqual(['KeyB down', 'other down', 'other up'])
+    expect(await hear(3), 'the other key is reported without its name').toEqual(['KeyB down', 'other down', 'other up'])
     expect(await keys.bind(['KeyC'], page.signal)).toBe(true)
     press('keyup', 'b')
     expect(await hear(1)).toEqual(['KeyB up'])

@@ -1,4 +1,4 @@
-/** Finds out which tones come from a person's speakers. The person has to be started with `looking`. */
+/** Finds out which tones come from a person's speakers. The person has to be started with `withCoreAccess`. */
 import type { WindowPerson } from './people'
 
 /** Call this before the person hears anything. Returns a function that lists the tones they hear at the moment, in hertz. */
@@ -9,13 +9,13 @@ export const listenForTones = async ({ page }: WindowPerson) => {
     const size = 4096
     const analysers: AnalyserNode[] = []
     const { connect } = AudioNode.prototype
-    AudioNode.prototype.connect = function (this: AudioNode, ...way: unknown[]) {
-      if (way[0] instanceof AudioDestinationNode) {
+    AudioNode.prototype.connect = function (this: AudioNode, ...args: unknown[]) {
+      if (args[0] instanceof AudioDestinationNode) {
         const analyser = new AnalyserNode(this.context, { fftSize: size, smoothingTimeConstant: 0 })
         Reflect.apply(connect, this, [analyser])
         analysers.push(analyser)
       }
-      return Reflect.apply(connect, this, way)
+      return Reflect.apply(connect, this, args)
     } as typeof connect
     const tonesAt = (analyser: AnalyserNode) => {
       const strengths = new Float32Array(analyser.frequencyBinCount)
@@ -25,7 +25,7 @@ export const listenForTones = async ({ page }: WindowPerson) => {
         return Math.max(...strengths.subarray(at - 1, at + 2))
       }
       const tones = Array.from({ length: 40 }, (_, i) => (i + 3) * 100)
-      // much weaker tones are artefacts of the audio encoding
+      // in decibels: weaker tones are artefacts of the audio encoding
       const weakest = Math.max(-70, Math.max(...strengths) - 25)
       return tones.filter((hertz) => strengthOf(hertz) > weakest)
     }
@@ -40,10 +40,10 @@ export const speakTone = async (person: WindowPerson, hertz: number) => {
     // the other profiles filter out everything but speech
     const settings = { ...(await velwyn.core.voiceSettings()), profile: 'studio' as const }
     await velwyn.core.setVoiceSettings({ settings })
-    const own = new AudioContext({ sampleRate: 48_000 })
-    const loudness = new GainNode(own, { gain: 0.3 })
-    const out = new MediaStreamAudioDestinationNode(own)
-    const oscillator = new OscillatorNode(own, { frequency: hertz })
+    const context = new AudioContext({ sampleRate: 48_000 })
+    const loudness = new GainNode(context, { gain: 0.3 })
+    const out = new MediaStreamAudioDestinationNode(context)
+    const oscillator = new OscillatorNode(context, { frequency: hertz })
     oscillator.connect(loudness).connect(out)
     oscillator.start()
     navigator.mediaDevices.getUserMedia = async () => out.stream.clone()

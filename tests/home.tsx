@@ -9,8 +9,8 @@ import type { HomeScreenProps } from '../src/ui/home/home_screen_state'
 import { connectQuietCore } from './quiet_core'
 import { draw } from './views'
 
-export const channel = (name: string, known: Partial<core.ChannelView> = {}) =>
-  make(core.ChannelView, { channelId: name, name, canView: true, encrypted: true, hasKeys: true, ...known })
+export const channel = (name: string, given: Partial<core.ChannelView> = {}) =>
+  make(core.ChannelView, { channelId: name, name, canView: true, encrypted: true, hasKeys: true, ...given })
 
 export const garden = make(core.CommunityView, {
   communityId: 'garden',
@@ -34,7 +34,7 @@ interface World {
   readonly answers?: Answers
 }
 
-export const startHome = ({ communities = [garden], members = [], answers, ...own }: World = {}) => {
+export const startHome = ({ communities = [garden], members = [], answers, ...account }: World = {}) => {
   const { fake, settings } = connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities } : { token }),
     membersUpdate: { token: '1', members },
@@ -42,7 +42,7 @@ export const startHome = ({ communities = [garden], members = [], answers, ...ow
     ...answers,
   })
   lifeCycle.state = 'resumed'
-  draw(<HomeScreen {...homeProps} account={{ ...homeProps.account, ...own }} />)
+  draw(<HomeScreen {...homeProps} account={{ ...homeProps.account, ...account }} />)
   return { fake, settings }
 }
 

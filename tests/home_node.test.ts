@@ -41,18 +41,18 @@ test('if another program uses the port of the home node, the application still w
       )
     })
     .toBe('taken')
-  let came = 0
-  let said = 0
+  let connections = 0
+  let messages = 0
   impostor?.on('connection', (socket) => {
-    came++
-    socket.on('message', () => said++)
+    connections++
+    socket.on('message', () => messages++)
   })
   await eve.open()
   await eve.page.getByText("The home node on this computer didn't start.").waitFor()
   await eve.key('home').waitFor()
-  await expect.poll(() => came).toBeGreaterThan(0)
+  await expect.poll(() => connections).toBeGreaterThan(0)
   for (const socket of impostor?.clients ?? []) socket.terminate()
   impostor?.close()
   await eve.createCommunity('Garden')
-  expect(said).toBe(0)
+  expect(messages).toBe(0)
 })

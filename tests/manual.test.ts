@@ -41,8 +41,8 @@ test('every command and program of the manual works when it is copied', async ()
 
   const { token: TOKEN, address: API } = await anna.ask(core.createApiBot, { communityId, name: 'Helper' })
   await room.say(ben, 'Is anybody there?')
-  const said = await text(start('bash', ['-c', example('curl -H')], { TOKEN, API }).stdout)
-  expect(said).toMatch(/"name":"Helper".*"events":\[.*"text":"Is anybody there\?"/)
+  const output = await text(start('bash', ['-c', example('curl -H')], { TOKEN, API }).stdout)
+  expect(output).toMatch(/"name":"Helper".*"events":\[.*"text":"Is anybody there\?"/)
   expect((await room.texts(ben)).at(-1)).toBe('Hello!')
 
   const rules = example('name "Reminders"')

@@ -15,8 +15,9 @@ export const noisyPng = (width: number, height: number) => {
   const head = Buffer.alloc(13)
   head.writeUInt32BE(width, 0)
   head.writeUInt32BE(height, 4)
-  head.set([8, 2], 8)
+  head.set([8, 2], 8) // eight bits for each colour, without transparency
   const rows = randomFillSync(Buffer.alloc((width * 3 + 1) * height))
+  // each row begins with its filter: none
   for (let y = 0; y < height; y++) rows[y * (width * 3 + 1)] = 0
   const signature = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]
   const picture = [

@@ -14,8 +14,8 @@ let display: Awaited<ReturnType<typeof openDisplay>>
 let program: ChildProcess | undefined
 
 /** Controls a page with the DevTools protocol. The usual test driver would keep a hidden page awake. */
-class Console {
-  #questions = 0
+class DevTools {
+  #lastId = 0
 
   private constructor(
     private readonly socket: WebSocket,
@@ -32,12 +32,12 @@ class Console {
     }
     await expect.poll(port).toBeDefined()
     const list = async () => (await fetch(`http://127.0.0.1:${port()}/json`)).json()
-    const main = async () =>
+    const pageAddress = async () =>
       (await list()).find(({ url }: { url: string }) => url.startsWith('http:'))?.webSocketDebuggerUrl
-    await expect.poll(main).toBeDefined()
-    const socket = new WebSocket(await main())
+    await expect.poll(pageAddress).toBeDefined()
+    const socket = new WebSocket(await pageAddress())
     await once(socket, 'open')
-    return new Console(socket, list)
+    return new DevTools(socket, list)
   }
 
   /** The number of open windows. */
@@ -46,16 +46,16 @@ class Console {
   }
 
   /** Evaluates an expression in the page, which treats it as an action by the user. */
-  async ask(expression: string) {
+  async evaluate(expression: string) {
     const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
     const { result } = await this.#send('Runtime.evaluate', params)
     return result.result.value
   }
 
   async click(key: string) {
-    const found = `document.querySelector('[data-key="${key}"]')`
-    await expect.poll(() => this.ask(`${found} !== null`)).toBe(true)
-    await this.ask(`${found}.click()`)
+    const element = `document.querySelector('[data-key="${key}"]')`
+    await expect.poll(() => this.evaluate(`${element} !== null`)).toBe(true)
+    await this.evaluate(`${element}.click()`)
   }
 
   close() {
@@ -63,7 +63,7 @@ class Console {
   }
 
   async #send(method: string, params = {}) {
-    const id = ++this.#questions
+    const id = ++this.#lastId
     this.socket.send(JSON.stringify({ id, method, params }))
     for (;;) {
       const [message] = await once(this.socket, 'message')
@@ -93,7 +93,7 @@ const openWindow = async (folder: string) => {
     },
     stdio: 'ignore',
   })
-  return Console.open(join(folder, 'browser'))
+  return DevTools.open(join(folder, 'browser'))
 }
 
 /** Minimises all windows by setting their state, since the virtual display has no window manager. */
@@ -135,14 +135,14 @@ test.runIf(isPossible)(
     await page.click('share-studio')
     await expect.poll(() => page.pages()).toBe(2)
     const choice = { sourceId: 'test:1', fps: 15, height: 720, audio: 'off', encoder: '' }
-    await page.ask(`velwyn.core.streamGoLive(${JSON.stringify(choice)})`)
+    await page.evaluate(`velwyn.core.streamGoLive(${JSON.stringify(choice)})`)
 
     await ben.page.getByText('LIVE').first().click()
     const pictures = () =>
       ben.page.evaluate(async () => (await velwyn.core.streamStatus()).streams[0]?.pictureCount ?? 0)
     await expect.poll(pictures).toBeGreaterThan(0)
     minimise()
-    await expect.poll(() => page.ask('document.visibilityState')).toBe('hidden')
+    await expect.poll(() => page.evaluate('document.visibilityState')).toBe('hidden')
     const before = await pictures()
     await expect.poll(pictures).toBeGreaterThan(before + 30)
 

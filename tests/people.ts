@@ -24,7 +24,7 @@ const timeoutMs = 60_000
 
 const program = join(import.meta.dirname, '../dist/host/main.js')
 
-export interface Look {
+export interface WindowOptions {
   readonly width?: number
   readonly height?: number
   readonly theme?: 'dark' | 'light'
@@ -32,8 +32,8 @@ export interface Look {
   readonly language?: string
 }
 
-/** Chromium sometimes logs this when a stream ends, because of frames that it held itself. */
-const browsersOwn = 'A VideoFrame was garbage collected'
+/** Chromium sometimes logs this when a stream ends, because of frames that it held itself. It is no fault of the page. */
+const harmlessError = 'A VideoFrame was garbage collected'
 
 /** Keeps the program from opening windows on the developer's desktop and from using their keychain. */
 const withoutDesktop = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
@@ -45,15 +45,15 @@ const start = (environment: Record<string, string>) =>
       env: { ...process.env, ...withoutDesktop, ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
-    let said = ''
+    let output = ''
     const listen = (chunk: Buffer) => {
-      said += chunk
-      const address = /http:\S+/.exec(said)?.[0]
-      if (address && said.includes('Velwyn is at')) resolve({ host, address })
+      output += chunk
+      const address = /http:\S+/.exec(output)?.[0]
+      if (address && output.includes('Velwyn is at')) resolve({ host, address })
     }
     host.stdout.on('data', listen)
     host.stderr.on('data', listen)
-    host.on('exit', (code) => reject(new Error(`the program ended with ${code}: ${said}`)))
+    host.on('exit', (code) => reject(new Error(`the program ended with ${code}: ${output}`)))
   })
 
 export class WindowPerson {
@@ -72,8 +72,8 @@ export class WindowPerson {
     private readonly browser: Browser,
   ) {}
 
-  /** Starts the program and opens its page. `begin` runs in the page before its own code. */
-  async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: Look = {}, begin = () => {}) {
+  /** Starts the program and opens its page. `runFirst` runs in the page before its own code. */
+  async open({ width = 1280, height = 800, theme = 'dark', language = 'en' }: WindowOptions = {}, runFirst = () => {}) {
     const { host, address } = await start({
       ...this.environment,
       VELWYN_DATA_DIR: this.folder,
@@ -87,9 +87,9 @@ export class WindowPerson {
     this.page = await this.#context.newPage()
     this.page.on('pageerror', (error) => this.faults.push(String(error)))
     this.page.on('console', (message) => {
-      if (message.type() === 'error' && !message.text().startsWith(browsersOwn)) this.faults.push(message.text())
+      if (message.type() === 'error' && !message.text().startsWith(harmlessError)) this.faults.push(message.text())
     })
-    await this.page.addInitScript(begin)
+    await this.page.addInitScript(runFirst)
     await this.page.goto(address)
   }
 
@@ -117,9 +117,9 @@ export class WindowPerson {
     return this.key('member-panel').getByRole('button', { name }).first().click({ button: 'right' })
   }
 
-  /** Runs `ask`, which opens a file dialog, and chooses a file there. */
-  async chooseFile(ask: () => Promise<void>, name: string, content: Uint8Array) {
-    const [chooser] = await Promise.all([this.page.waitForEvent('filechooser'), ask()])
+  /** Opens a file dialog with `openDialog`, and chooses a file there. */
+  async chooseFile(openDialog: () => Promise<void>, name: string, content: Uint8Array) {
+    const [chooser] = await Promise.all([this.page.waitForEvent('filechooser'), openDialog()])
     await chooser.setFiles({ name, mimeType: '', buffer: Buffer.from(content) })
   }
 
@@ -153,7 +153,7 @@ export class WindowPerson {
     return link
   }
 
-  /** Creates a voice channel in the person's only community. They have to be started with `looking`. */
+  /** Creates a voice channel in the person's only community. They have to be started with `withCoreAccess`. */
   createVoiceChannel() {
     return this.page.evaluate(async () => {
       const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
@@ -164,8 +164,8 @@ export class WindowPerson {
 
   /** Joins a community with an invite link. On narrow screens the button is in a drawer. */
   async join(link: string) {
-    const drawer = (this.page.viewportSize()?.width ?? 0) < 720
-    if (drawer) await this.key('fold-channels').click()
+    const isNarrow = (this.page.viewportSize()?.width ?? 0) < 720
+    if (isNarrow) await this.key('fold-channels').click()
     await this.key('add-community').click()
     await this.key('join').click()
     await this.field('join-address').fill(link)

@@ -62,7 +62,7 @@ test.runIf(canPlay)('the sound of one program, or of all but Velwyn, can be reco
   const page = new AbortController()
 
   /** Records a program, or all, until exactly the expected tones are heard. */
-  const heard = async (programId: number | undefined, expected: readonly number[]) => {
+  const expectTones = async (programId: number | undefined, expected: readonly number[]) => {
     const recording = (await sounds.begin(programId, page.signal)) ?? 0
     await expect
       .poll(async () => {
@@ -74,8 +74,8 @@ test.runIf(canPlay)('the sound of one program, or of all but Velwyn, can be reco
       .toEqual(expected)
     sounds.end(recording)
   }
-  await heard(undefined, [440, 1000])
-  await heard(film?.programId, [1000])
+  await expectTones(undefined, [440, 1000])
+  await expectTones(film?.programId, [1000])
   page.abort()
 })
 

@@ -90,12 +90,13 @@ export class Stranger {
     const listed = { ...changed, id: changes.id ?? (await deviceIdOf(changed)) }
     const links = await connectionsOf(owner, address, 1, [listed], { ...device, listed })
     const id = await accountIdOf(owner.publicKey)
-    const known = { accountId: id, deviceId: listed.id, ...device }
+    const ownDevice = { accountId: id, deviceId: listed.id, ...device }
     const noStore = new Store(async () => [] as never)
     const office = keyOffice(links, address)
     const offer: KeyOffice['offer'] = (communityId, channelId, key) =>
       office.offer(communityId, channelId, stranger.alterKey(key))
-    const stranger = new Stranger(id, links, known, new NodeCopy(address, known, noStore, { ...office, offer }), owner)
+    const copy = new NodeCopy(address, ownDevice, noStore, { ...office, offer })
+    const stranger = new Stranger(id, links, ownDevice, copy, owner)
     return stranger
   }
 
@@ -112,10 +113,10 @@ export class Stranger {
     this.copy.resync()
     let start: Copied | undefined = this.copy.copied
     for (let complete = false; !complete; start = undefined) {
-      const told = await this.links.call(this.node, news, { start })
-      this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, told).length)
-      await this.copy.apply(told)
-      complete = told.complete
+      const answer = await this.links.call(this.node, news, { start })
+      this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, answer).length)
+      await this.copy.apply(answer)
+      complete = answer.complete
     }
   }
 
@@ -123,7 +124,7 @@ export class Stranger {
   async seal({ communityId, channelId }: Place, content: Uint8Array, about: About = {}): Promise<Writing> {
     const { id = randomId(), belongsTo = '', kind = message.number, edition = 0 } = about
     const community = this.copy.communities.get(communityId)
-    if (!community) throw new Error('look first')
+    if (!community) throw new Error('call `resync` first')
     const sealed = await this.copy.sealing.seal(
       { community, channelId, kind, id, belongsTo, edition },
       content,
@@ -151,10 +152,10 @@ export class Stranger {
     to = '',
   ) {
     const scope = channelScope(communityId, channelId)
-    const known = this.copy.communities.get(communityId)?.get(channel, channelId)
+    const row = this.copy.communities.get(communityId)?.get(channel, channelId)
     const pass = (passed: Uint8Array) =>
       this.links.call(this.node, passSignals, { signals: [{ number, scope, to, content: passed }] })
-    if (!sealed || !known?.encrypted) return pass(content)
+    if (!sealed || !row?.encrypted) return pass(content)
     const moment = this.#moments.next()
     const about = { id: moment.page, edition: moment.at, kind: firstSignalKind + number }
     const { newKey, ...box } = await this.seal({ communityId, channelId }, content, about)
@@ -165,10 +166,10 @@ export class Stranger {
   /** Collects all signals in `heard` until the node ends, and answers those that ask whether this page is there. */
   async listen() {
     for (;;) {
-      const told = await this.links.call(this.node, news, { start: undefined })
-      this.heard.push(...told.signals)
-      await this.copy.apply(told)
-      for (const { number, scope, device, content } of told.signals) {
+      const answer = await this.links.call(this.node, news, { start: undefined })
+      this.heard.push(...answer.signals)
+      await this.copy.apply(answer)
+      for (const { number, scope, device, content } of answer.signals) {
         const { communityId, channelId = '' } = parseScope(scope)
         if (number === areYouThere.number) await this.signal({ communityId, channelId }, hereIAm, content, device)
       }

@@ -33,7 +33,7 @@ afterEach(async () => {
   }
 })
 
-const talk = (person: WindowPerson) => person.key(`join-voice-${channelId}`).click()
+const joinVoice = (person: WindowPerson) => person.key(`join-voice-${channelId}`).click()
 
 const goLive = async (audio: core.StreamSound, person = ada) => {
   // the button appears when the node has let the person in
@@ -60,12 +60,12 @@ const seesBlue = ({ page }: Pick<WindowPerson, 'page'>) =>
     return blue > 180 && red < 90
   })
 
-test('four people watch a screen with sound beside two cameras, one of them comes late', async () => {
+test('three people watch a shared screen with sound beside two cameras; one of them joins late', async () => {
   const heard = await listenForTones(ben)
-  await talk(ada)
-  await talk(ben)
+  await joinVoice(ada)
+  await joinVoice(ben)
   await cem.key('fold-channels').click()
-  await talk(cem)
+  await joinVoice(cem)
   // a click next to the drawer closes it
   await cem.page.mouse.click(380, 400)
 
@@ -82,7 +82,7 @@ test('four people watch a screen with sound beside two cameras, one of them come
   await cem.page.locator('[data-key^=call-tile]').getByText('LIVE').click()
   await expect.poll(() => seesBlue(cem)).toBe(true)
 
-  await talk(dee)
+  await joinVoice(dee)
   await watch(dee)
   await expect.poll(() => seesBlue(dee)).toBe(true)
   await expect.poll(() => ada.key('stream-viewers').textContent()).toContain('3')
@@ -107,28 +107,29 @@ test('four people watch a screen with sound beside two cameras, one of them come
 })
 
 test('a stream ends with a notice if its owner loses the permission to share', async () => {
-  await talk(ben)
+  await joinVoice(ben)
   await goLive('off', ben)
   await ben.key('stream-live-strip').waitFor()
   await ada.page.evaluate(async (channelId) => {
     const { core } = velwyn
     const { communities = [] } = await core.communitiesUpdate({ token: '' })
     const place = { communityId: communities[0]?.communityId ?? '', channelId }
-    await core.setChannelOverwrite({ ...place, kind: 'role', targetId: '0', allow: 0, deny: 256 })
+    const share = 256 // the bit of this permission
+    await core.setChannelOverwrite({ ...place, kind: 'role', targetId: '0', allow: 0, deny: share })
   }, channelId)
   await ben.page.getByText("You can't share your screen in this channel.").waitFor()
   await ben.key('stream-live-strip').waitFor({ state: 'detached' })
 })
 
 test('cameras and screens are visible again after a restart of the node', async () => {
-  await talk(ada)
-  await talk(ben)
+  await joinVoice(ada)
+  await joinVoice(ben)
   await ada.key('camera-button').click()
-  const seen = () => ben.page.locator('[data-key^=camera-texture]').count()
-  await expect.poll(seen).toBe(1)
+  const visibleCameras = () => ben.page.locator('[data-key^=camera-texture]').count()
+  await expect.poll(visibleCameras).toBe(1)
   people.stopNode('SIGKILL')
-  await expect.poll(seen).toBe(0)
-  await expect.poll(seen).toBe(1)
+  await expect.poll(visibleCameras).toBe(0)
+  await expect.poll(visibleCameras).toBe(1)
 
   await goLive('off')
   await watch(ben)
@@ -146,24 +147,24 @@ test('cameras and screens are visible again after a restart of the node', async 
 
 test('a stream survives a short loss of its connection, and ends after a permanent one', async () => {
   await ada.page.evaluate(() => {
-    const ways: WebSocket[] = []
+    const sockets: WebSocket[] = []
     let isCut = false
     window.WebSocket = class extends WebSocket {
       constructor(address: string | URL) {
-        if (isCut) throw new Error('no way there')
+        if (isCut) throw new Error('there is no connection')
         super(address)
-        ways.push(this)
+        sockets.push(this)
       }
     }
     window.addEventListener('cut', (event) => {
       isCut = event instanceof CustomEvent && event.detail === 'for good'
-      for (const way of ways) if (way.url.includes('/pictures/')) way.close()
+      for (const socket of sockets) if (socket.url.includes('/pictures/')) socket.close()
     })
   })
   const cut = (how: string) =>
     ada.page.evaluate((detail) => window.dispatchEvent(new CustomEvent('cut', { detail })), how)
-  await talk(ada)
-  await talk(ben)
+  await joinVoice(ada)
+  await joinVoice(ben)
   await goLive('off')
   await watch(ben)
   await expect.poll(() => seesBlue(ben)).toBe(true)

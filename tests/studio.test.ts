@@ -37,18 +37,18 @@ const watchColours = async () => {
   await ben.page.evaluate(() => {
     const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
     const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
-    const seen: string[] = []
-    const look = () => {
+    const colours: string[] = []
+    const noteColour = () => {
       if (!video?.isConnected || !context) return
       context.drawImage(video, 0.3 * video.videoWidth, 0.3 * video.videoHeight, 1, 1, 0, 0, 1, 1)
       const [red = 0, green = 0, blue = 0] = context.getImageData(0, 0, 1, 1).data
-      seen.push(Math.max(red, green, blue) < 100 ? 'black' : red > blue ? 'red' : 'blue')
-      video.requestVideoFrameCallback(look)
+      colours.push(Math.max(red, green, blue) < 100 ? 'black' : red > blue ? 'red' : 'blue')
+      video.requestVideoFrameCallback(noteColour)
     }
-    look()
-    Object.assign(window, { seen })
+    noteColour()
+    Object.assign(window, { colours })
   })
-  return () => ben.page.evaluate(() => [...new Set((window as unknown as { seen: string[] }).seen)])
+  return () => ben.page.evaluate(() => [...new Set((window as unknown as { colours: string[] }).colours)])
 }
 
 /** The id of a view in which the studio shows its preview. */
@@ -115,10 +115,10 @@ test('viewers see the camera in the corner, the chosen part of the source, and n
   await ben.page.getByText('LIVE').first().click()
   await expect.poll(() => Promise.all([colourAt(0.3, 0.3), colourAt(0.87, 0.87)])).toEqual(['blue', 'green'])
 
-  const seen = await watchColours()
+  const shownColours = await watchColours()
   await ada.page.evaluate(() => velwyn.core.streamChangeSource({ sourceId: 'test:2' }))
   await expect.poll(() => colourAt(0.3, 0.3)).toBe('red')
-  await expect.poll(seen).toEqual(['blue', 'red'])
+  await expect.poll(shownColours).toEqual(['blue', 'red'])
 
   const half = { fit: 'fit', x: 0, y: 0, w: 0.5, h: 1 } as const
   await ada.page.evaluate((framing) => velwyn.core.studioSetFraming({ framing }), half)
@@ -140,9 +140,9 @@ test('a stream continues when the shared window is closed, and when the camera i
       window.addEventListener('end capture', () => track?.dispatchEvent(new Event('ended')))
       return media
     }
-    const films = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
-    navigator.mediaDevices.getUserMedia = async (wish) => {
-      const media = await films(wish)
+    const openCamera = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async (constraints) => {
+      const media = await openCamera(constraints)
       window.addEventListener('pull out', () => media.getVideoTracks()[0]?.dispatchEvent(new Event('ended')))
       return media
     }

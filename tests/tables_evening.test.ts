@@ -23,7 +23,7 @@ beforeAll(async () => {
   await ada.key('join-voice').click()
 })
 
-const come = async ({ page }: WindowPerson, way: 'join' | 'watch' | 'open') => {
+const openTable = async ({ page }: WindowPerson, way: 'join' | 'watch' | 'open') => {
   await page.locator(`[data-key^="table-${way}-"]`).click()
   await page.locator('[data-key="table-header"]').waitFor()
 }
@@ -33,55 +33,56 @@ const move = async (person: WindowPerson, from: string, to: string) => {
   await person.key(`sq-${to}`).click()
 }
 
-const reads = (person: WindowPerson, text: string) => person.page.getByText(text, { exact: true }).first().waitFor()
+const waitForText = (person: WindowPerson, text: string) =>
+  person.page.getByText(text, { exact: true }).first().waitFor()
 
 /**
  * Runs in a page before its own code: lets the test cut the page's connections to nodes, but not the one to its host program.
  */
-const allowCuttingLine = () => {
+const allowGoingOffline = () => {
   const sockets = new Set<WebSocket>()
-  let isDown = false
+  let isOffline = false
   window.WebSocket = class extends WebSocket {
     constructor(address: string | URL) {
       const isOwn = new URL(address).host === location.host
       // a port without a server
-      super(isDown && !isOwn ? 'ws://127.0.0.1:9' : address)
+      super(isOffline && !isOwn ? 'ws://127.0.0.1:9' : address)
       if (!isOwn) sockets.add(this)
     }
   }
-  const takeLine = (down: boolean) => {
-    isDown = down
-    if (down) for (const socket of sockets) socket.close()
+  const setOffline = (offline: boolean) => {
+    isOffline = offline
+    if (offline) for (const socket of sockets) socket.close()
   }
-  Object.assign(window, { takeLine })
+  Object.assign(window, { setOffline })
 }
 
-const takeLine = ({ page }: WindowPerson, down: boolean) =>
-  page.evaluate((isDown) => Reflect.get(window, 'takeLine')(isDown), down)
+const setOffline = ({ page }: WindowPerson, offline: boolean) =>
+  page.evaluate((isOffline) => Reflect.get(window, 'setOffline')(isOffline), offline)
 
 /** Longer than it takes until other players notice that somebody is gone. */
 const untilNoticed = { timeout: 90_000 }
 
 test('a spectator can take the seat of a player who has closed the window, and the game continues', async () => {
   await ada.startGame('chess')
-  await reads(ada, 'Waiting for a second player')
-  await come(bob, 'join')
-  await come(cleo, 'watch')
+  await waitForText(ada, 'Waiting for a second player')
+  await openTable(bob, 'join')
+  await openTable(cleo, 'watch')
   await move(ada, 'e2', 'e4')
   await expect.poll(() => bob.key('board-panel').textContent()).toContain('e4')
   await bob.close()
   await cleo.key('take-seat').click(untilNoticed)
-  await reads(cleo, 'Your turn')
+  await waitForText(cleo, 'Your turn')
   await move(cleo, 'e7', 'e5')
   await expect.poll(() => ada.key('board-panel').textContent()).toContain('e5')
 
   // Bob's seat was taken, so he returns as a spectator
-  await bob.open({}, allowCuttingLine)
-  await come(bob, 'watch')
+  await bob.open({}, allowGoingOffline)
+  await openTable(bob, 'watch')
   await expect.poll(() => bob.key('board-panel').textContent()).toContain("Ada's turn")
   await ada.key('table-leave').click()
   await ada.key('confirm-yes').click()
-  await reads(cleo, 'Ada left')
+  await waitForText(cleo, 'Ada left')
   await cleo.key('table-leave').click()
   await bob.key('table-leave').click()
   await expect.poll(() => ada.page.locator('[data-key^="table-row-"]').count()).toBe(0)
@@ -89,8 +90,8 @@ test('a spectator can take the seat of a player who has closed the window, and t
 
 test('poker continues without a player who is offline, but waits for the host', { timeout: 300_000 }, async () => {
   await ada.startGame('hold')
-  await come(bob, 'join')
-  await come(cleo, 'join')
+  await openTable(bob, 'join')
+  await openTable(cleo, 'join')
   const isOnTurn = ({ page }: WindowPerson) => page.locator('[data-my-turn="true"]').isVisible()
   /** The other players call until it is this person's turn. */
   const turnOf = (waiting: WindowPerson, ...others: readonly WindowPerson[]) =>
@@ -101,17 +102,17 @@ test('poker continues without a player who is offline, but waits for the host', 
       }, untilNoticed)
       .toBe(true)
   await turnOf(bob, ada, cleo)
-  await takeLine(bob, true)
+  await setOffline(bob, true)
   const bobsSeat = cleo.page.locator('[data-key^="seat-"]').filter({ hasText: 'Bob' })
   await bobsSeat.getByText('Away').waitFor(untilNoticed)
   await turnOf(cleo, ada)
-  await takeLine(bob, false)
+  await setOffline(bob, false)
   await bobsSeat.getByText('Away').waitFor({ state: 'detached', ...untilNoticed })
 
   await ada.close()
   await cleo.page.getByText('Waiting for the table…').waitFor(untilNoticed)
   await ada.open()
-  await come(ada, 'open')
+  await openTable(ada, 'open')
   await turnOf(bob, ada, cleo)
   expect([...ada.faults, ...cleo.faults]).toEqual([])
 })

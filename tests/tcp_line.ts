@@ -10,10 +10,10 @@ export class TcpLine {
   /** For each connection, and in each direction. */
   bytesPerSecond = Number.POSITIVE_INFINITY
   /** New connections pass the first data in each direction, then nothing more. */
-  isDead = false
+  passesOnlyFirst = false
   nodePort = 0
-  /** Shared by all present connections: whether they are silent. */
-  #present = { isSilent: false }
+  /** Shared by the connections that were opened since the last `silence`. */
+  #traffic = { isStopped: false }
   readonly #server = createServer({ allowHalfOpen: true }, (socket) => this.#join(socket))
   readonly #sockets = new Set<Socket>()
 
@@ -40,8 +40,8 @@ export class TcpLine {
 
   /** Stops all traffic on the present connections without closing them. New connections work. */
   silence() {
-    this.#present.isSilent = true
-    this.#present = { isSilent: false }
+    this.#traffic.isStopped = true
+    this.#traffic = { isStopped: false }
   }
 
   end() {
@@ -50,8 +50,8 @@ export class TcpLine {
   }
 
   #join(near: Socket) {
-    const dies = this.isDead
-    const life = this.#present
+    const onlyFirst = this.passesOnlyFirst
+    const traffic = this.#traffic
     const far = connect(this.nodePort, host)
     for (const socket of [near, far]) {
       this.#sockets.add(socket)
@@ -59,21 +59,21 @@ export class TcpLine {
       socket.on('close', () => {
         this.#sockets.delete(socket)
         // a silent connection doesn't report that the other end has closed
-        if (dies || life.isSilent) return
+        if (onlyFirst || traffic.isStopped) return
         near.destroy()
         far.destroy()
       })
     }
-    this.#pass(near, far, dies, life)
-    this.#pass(far, near, dies, life)
+    this.#pass(near, far, onlyFirst, traffic)
+    this.#pass(far, near, onlyFirst, traffic)
   }
 
-  async #pass(from: Socket, to: Socket, dies: boolean, life: { readonly isSilent: boolean }) {
+  async #pass(from: Socket, to: Socket, onlyFirst: boolean, traffic: { readonly isStopped: boolean }) {
     try {
-      let isSilent = false
+      let isOver = false
       for await (const piece of from) {
-        if (isSilent || life.isSilent) continue
-        isSilent = dies
+        if (isOver || traffic.isStopped) continue
+        isOver = onlyFirst
         // in small pieces, so that the data arrives evenly
         for (let at = 0; at < piece.length; at += 1024) {
           const some = piece.subarray(at, at + 1024)
@@ -81,7 +81,7 @@ export class TcpLine {
           to.write(some)
         }
       }
-      if (!dies && !life.isSilent) to.end()
+      if (!onlyFirst && !traffic.isStopped) to.end()
     } catch {
       to.destroy()
     }

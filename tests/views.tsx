@@ -40,10 +40,10 @@ afterEach(() => {
 })
 
 export const draw = (view: ReactNode) => {
-  const place = document.createElement('div')
-  place.id = 'root'
-  document.body.append(place)
-  root = createRoot(place)
+  const container = document.createElement('div')
+  container.id = 'root'
+  document.body.append(container)
+  root = createRoot(container)
   root.render(
     <StyledEngineProvider injectFirst>
       <ThemeProvider theme={theme}>

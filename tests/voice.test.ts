@@ -10,7 +10,7 @@ const people = await TestPeople.gather()
  * Lets the test simulate bad connections in a page. After the event "lines die", nothing arrives or leaves on the sockets that
  * are open then, and they don't report an end. After "lines are slow", new sockets send with a delay of half a second.
  */
-const troubleLines = () => {
+const simulateBadLines = () => {
   const lines: { isDead: boolean; readonly delay: number }[] = []
   let delay = 0
   window.WebSocket = class extends WebSocket {
@@ -46,7 +46,7 @@ let communityId: string
 beforeAll(async () => {
   ada = people.person('Ada', withCoreAccess)
   bob = people.person('Bob', withCoreAccess)
-  await Promise.all([ada.open({}, troubleLines), bob.open({}, troubleLines)])
+  await Promise.all([ada.open({}, simulateBadLines), bob.open({}, simulateBadLines)])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Engine'))
   heard = { ada: await speakTone(ada, 600), bob: await speakTone(bob, 1500) }
@@ -73,6 +73,7 @@ const soundFile = () => {
   letters(0, 'RIFF')
   wav.setUint32(4, 36 + length * 2, true)
   letters(8, 'WAVEfmt ')
+  // the header's numbers, each with its position: uncompressed, one channel, 16,000 samples a second of 16 bits
   for (const [at, value] of [
     [16, 16],
     [24, 16_000],
@@ -164,15 +165,15 @@ test('viewers of a stream hear its owner once, at the volume they chose, and not
 
   await show(ada, bob, 'off')
   await expect.poll(heard.bob).toEqual([600])
-  const adaIs = (volume: number) =>
+  const setVolumeOfAda = (volume: number) =>
     bob.page.evaluate(async (volume) => {
       const { people } = await velwyn.core.voiceStatus()
       const userId = people.find(({ isSelf }) => !isSelf)?.userId ?? ''
       await velwyn.core.setUserVolume({ userId, volume })
     }, volume)
-  await adaIs(0)
+  await setVolumeOfAda(0)
   await expect.poll(heard.bob).toEqual([])
-  await adaIs(1)
+  await setVolumeOfAda(1)
   await expect.poll(heard.bob).toEqual([600])
   // there is one microphone: what turns it off in the studio turns it off in the call
   const [studio] = await Promise.all([ada.page.waitForEvent('popup'), ada.key('stream-open-studio').click()])

@@ -47,13 +47,13 @@ const speakAs = ({ page }: WindowPerson, userId: string) =>
         key = await crypto.subtle.importKey('raw', opened, 'AES-GCM', false, ['encrypt'])
       })
       const { encrypt } = SubtleCrypto.prototype
-      SubtleCrypto.prototype.encrypt = function (how, own, content) {
-        const { iv, additionalData } = how as AesGcmParams
+      SubtleCrypto.prototype.encrypt = function (algorithm, ownKey, content) {
+        const { iv, additionalData } = algorithm as AesGcmParams
         if (!borrows || !key || additionalData || !(iv instanceof Uint8Array))
-          return encrypt.call(this, how, own, content)
+          return encrypt.call(this, algorithm, ownKey, content)
         const number = new DataView(iv.buffer)
         number.setUint32(8, number.getUint32(8) + ahead)
-        return encrypt.call(this, how, key, content)
+        return encrypt.call(this, algorithm, key, content)
       }
       const { send } = WebSocket.prototype
       WebSocket.prototype.send = function (message) {

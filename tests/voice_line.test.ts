@@ -8,7 +8,7 @@ const nodePort = await freeUdpPort()
 const line = await UdpLine.to(nodePort)
 
 /** Opens a person's page that reaches the node's voice port over this test's bad line. */
-const come = async (name: string) => {
+const openPage = async (name: string) => {
   const person = people.person(name, { ...withCoreAccess, VELWYN_VOICE_PORT: String(nodePort) })
   await person.open()
   await person.createAccount()
@@ -24,13 +24,13 @@ const come = async (name: string) => {
   return person
 }
 
-const talk = async ({ page }: WindowPerson, place: { communityId: string; channelId: string }) => {
+const joinVoice = async ({ page }: WindowPerson, place: { communityId: string; channelId: string }) => {
   const join = () => page.evaluate((place) => velwyn.core.voiceJoin(place), place).then(() => 'in', String)
   await expect.poll(join).toBe('in')
 }
 
 test('people on a bad line hear each other over UDP, and also when it is blocked', async () => {
-  const [ada, bob] = await Promise.all([come('Ada'), come('Bob')])
+  const [ada, bob] = await Promise.all([openPage('Ada'), openPage('Bob')])
   await bob.join(await ada.createCommunity('Train'))
   const heard = [await speakTone(ada, 600), await speakTone(bob, 1500)] as const
   const place = await ada.page.evaluate(async () => {
@@ -50,8 +50,8 @@ test('people on a bad line hear each other over UDP, and also when it is blocked
   }
   line.loss = 0.1
   line.delayMs = 80
-  await talk(ada, place)
-  await talk(bob, place)
+  await joinVoice(ada, place)
+  await joinVoice(bob, place)
   await soundPasses()
   await bothHear()
 

@@ -39,7 +39,10 @@ const servingFile = (directory: string) => join(directory, 'serving.json')
 
 const isBusy = (error: unknown) => error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY'
 
-/** Locks the directory for this process until it ends. Returns false if another process has it. */
+/**
+ * Locks the directory for this process until it ends. Returns false if another process has it. Node.js can't lock files, but
+ * SQLite can: its lock on this empty database ends with the process, even after a crash.
+ */
 export const lockDirectory = (directory: string) => {
   const lock = openPrivately(lockFile(directory), { timeout: 1000 })
   try {
@@ -48,11 +51,10 @@ export const lockDirectory = (directory: string) => {
     if (isBusy(error)) return false
     throw error
   }
-  // a process that crashed has left its file
-  const forget = () => rmSync(servingFile(directory), { force: true })
-  forget()
+  const deleteServingFile = () => rmSync(servingFile(directory), { force: true })
+  deleteServingFile() // that of a process that crashed
   process.on('exit', () => {
-    forget()
+    deleteServingFile()
     lock.close()
   })
   return true

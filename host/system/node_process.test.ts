@@ -13,12 +13,12 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test('while a group’s node isn’t running, the host uses its address and starts no other node in its folder', async () => {
   vi.stubEnv('VELWYN_NODE_DIR', folder)
-  const said = vi.spyOn(console, 'log').mockImplementation(() => {})
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {})
   noteGroupAddress(folder, 'https://chat.example.org')
   expect(await findHomeNode('no such program')).toBe('https://chat.example.org')
-  expect(said).toHaveBeenCalledWith(expect.stringContaining('npm run node'))
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('npm run node'))
   vi.unstubAllEnvs()
-  said.mockRestore()
+  log.mockRestore()
 })
 
 test('a group’s node keeps its public address when it is started again without one', () => {
@@ -41,8 +41,8 @@ test('a node for others gets a second folder if accounts of this computer may ex
   // now the node in the usual folder is one for this computer alone
   noteGroupAddress(used, 'http://127.0.0.1:20000')
   expect(groupDirectory('')).toBe(used)
-  const beside = groupDirectory(named)
-  expect(beside).not.toBe(used)
-  expect([groupDirectory(named), groupDirectory('')]).toEqual([beside, beside])
+  const second = groupDirectory(named)
+  expect(second).not.toBe(used)
+  expect([groupDirectory(named), groupDirectory('')]).toEqual([second, second])
   vi.unstubAllEnvs()
 })

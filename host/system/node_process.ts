@@ -37,13 +37,13 @@ export const usualAddress = (directory: string, port: number) => groupAddress(di
  */
 export const groupDirectory = (publicAddress: string) => {
   const usual = nodeDirectory()
-  const beside = `${usual}-for-others`
-  if (existsSync(beside)) return beside
+  const second = `${usual}-for-others`
+  if (existsSync(second)) return second
   const isForOthers = publicAddress !== '' && !isOnThisMachine(publicAddress)
   const isTaken = addressHere(usual) !== undefined && groupAddress(usual) === undefined
   if (!isForOthers || !isTaken) return usual
-  mkdirSync(beside, { mode: 0o700 })
-  return beside
+  mkdirSync(second, { mode: 0o700 })
+  return second
 }
 
 /** The node's local address; undefined if it has never run. The port never changes, because accounts have noted it. */
@@ -74,26 +74,27 @@ export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
   const running = servingProcess(directory)
   if (running) return running.address
-  const groups = groupAddress(directory)
-  if (groups) {
+  const publicAddress = groupAddress(directory)
+  if (publicAddress) {
     console.log(
-      `The home node at ${groups} isn't running. Start it again with "npm run node"; or name another folder with VELWYN_NODE_DIR, and Velwyn starts one there for this computer alone.`,
+      `The home node at ${publicAddress} isn't running. Start it again with "npm run node"; or name another folder with VELWYN_NODE_DIR, and Velwyn starts one there for this computer alone.`,
     )
-    return groups
+    return publicAddress
   }
   const log = nodeLog(directory)
   const output = openLog(log)
-  const started = spawn(process.execPath, [program], { detached: true, stdio: ['ignore', output, output] })
+  const node = spawn(process.execPath, [program], { detached: true, stdio: ['ignore', output, output] })
   if (output !== 'ignore') closeSync(output)
-  started.unref()
+  node.unref()
   let failedAt: number | undefined
-  started.on('exit', (code) => {
+  node.on('exit', (code) => {
     if (code !== 0) failedAt = Date.now()
   })
   for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(20)) {
     // race: another host may have started a node at the same moment, so that this one had to end
     const serving = servingProcess(directory)
     if (serving) return serving.address
+    // that node may need another second to start
     if (failedAt !== undefined && Date.now() - failedAt > 1000) break
   }
   throw new StartProblem(`The home node didn't start. ${readFileIfThere(log)?.trim() || `Its log is ${log}.`}`)

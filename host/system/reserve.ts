@@ -7,7 +7,7 @@ import { existsSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs
 import { join } from 'node:path'
 
 const size = 8 * 1024 ** 2
-const takenBackEveryMs = 60_000
+const checkEveryMs = 60_000
 /** The reserve is created only if this much room is left for other programs. */
 const leftToOthers = 4 * size
 
@@ -31,7 +31,7 @@ export class Reserve {
 
   /** Calls `keep` regularly for as long as the program runs. */
   watch() {
-    setInterval(() => this.keep(), takenBackEveryMs).unref()
+    setInterval(() => this.keep(), checkEveryMs).unref()
   }
 
   /**

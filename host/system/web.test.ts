@@ -38,7 +38,7 @@ afterAll(() => {
   server.close()
 })
 
-test('redirects are followed, time and size are capped', async () => {
+test('redirects are followed, and time and size are limited', async () => {
   const page = await fetchFromWeb(at('/moved'), limits)
   expect(page).toMatchObject({ address: at('/page'), ok: true, type: 'text/html', isWhole: true })
   expect(await fetchFromWeb(at('/endless'), limits)).toMatchObject({ isWhole: false, content: { length: 250_000 } })

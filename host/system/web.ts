@@ -18,18 +18,18 @@ const blocks = (family: 'ipv4' | 'ipv6', ...ranges: readonly string[]) => {
   return list
 }
 
-const reserved = blocks(
+const reservedV4 = blocks(
   'ipv4',
   ...['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12', '192.0.0.0/24'],
   ...['192.0.2.0/24', '192.88.99.0/24', '192.168.0.0/16', '198.18.0.0/15', '198.51.100.0/24', '203.0.113.0/24'],
   '224.0.0.0/3',
 )
-const open = blocks('ipv6', '2000::/3')
-/** Parts of `open` that are reserved for examples, or lead to IPv4 addresses. */
-const closed = blocks('ipv6', '2001::/23', '2001:db8::/32', '2002::/16')
+const publicV6 = blocks('ipv6', '2000::/3')
+/** Parts of `publicV6` that are reserved, for example for documentation, or lead to IPv4 addresses. */
+const reservedV6 = blocks('ipv6', '2001::/23', '2001:db8::/32', '2002::/16')
 
 export const isPublicAddress = (ip: string) =>
-  isIP(ip) === 6 ? open.check(ip, 'ipv6') && !closed.check(ip, 'ipv6') : isIP(ip) === 4 && !reserved.check(ip)
+  isIP(ip) === 6 ? publicV6.check(ip, 'ipv6') && !reservedV6.check(ip, 'ipv6') : isIP(ip) === 4 && !reservedV4.check(ip)
 
 /**
  * Resolves a host name, and fails if one of its addresses is private. The connection uses the addresses that were checked here.
@@ -54,7 +54,7 @@ const ask = (
   address: string,
   allowsPrivate: boolean,
   signal: AbortSignal,
-  { method, headers: own, body }: Sent = { method: 'GET', headers: {} },
+  { method, headers: added, body }: Sent = { method: 'GET', headers: {} },
 ) => {
   const url = new URL(address)
   const host = url.hostname.replace(/^\[|\]$/g, '')
@@ -64,7 +64,7 @@ const ask = (
   if (!allowsPrivate && isIP(host) && !isPublicAddress(host)) throw new Error(`${host} is no public address`)
   return new Promise<IncomingMessage>((resolve, reject) => {
     // no compression: a small answer could unpack to any size
-    const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity', ...own }
+    const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity', ...added }
     request(url, { method, agent: false, headers, signal, lookup: allowsPrivate ? undefined : lookupPublic }, resolve)
       .on('error', reject)
       .end(body)
@@ -85,15 +85,15 @@ export interface Limits {
 /** Resolves with the answer, or with its first `mostBytes` if it is larger. */
 export const fetchFromWeb = async (
   wanted: string,
-  { mostBytes, timeoutMs, allowsPrivate = false, followsRedirects = true, received, signal: ended }: Limits,
+  { mostBytes, timeoutMs, allowsPrivate = false, followsRedirects = true, received, signal: cancelled }: Limits,
 ) => {
-  const patience = AbortSignal.timeout(timeoutMs)
-  const signal = ended ? AbortSignal.any([patience, ended]) : patience
+  const timeout = AbortSignal.timeout(timeoutMs)
+  const signal = cancelled ? AbortSignal.any([timeout, cancelled]) : timeout
   let address = wanted
   for (let i = 0; i <= mostRedirects; i++) {
     // a redirect to another origin may not lead to a private address
-    const isWanted = new URL(address).origin === new URL(wanted).origin
-    const response = await ask(address, allowsPrivate && isWanted, signal)
+    const isSameOrigin = new URL(address).origin === new URL(wanted).origin
+    const response = await ask(address, allowsPrivate && isSameOrigin, signal)
     const { statusCode = 0, headers } = response
     if (followsRedirects && statusCode >= 300 && statusCode < 400 && headers.location) {
       response.destroy()

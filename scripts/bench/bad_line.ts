@@ -9,11 +9,14 @@ import { atMost, measure } from './shared/measure'
 const talk = JSON.stringify(join(import.meta.dirname, 'bad_line/talk.ts'))
 const run = `import('vite').then(({ runnerImport }) => runnerImport(${talk}, { configFile: false, logLevel: 'error' }))`
 
+const delayMs = 80
+
+/** Returns the share of late packets in percent. */
 const lateOn = (line: { readonly lossPercent: number; readonly kbitASecond: number }) => {
   // in a network namespace of its own, where an ordinary user may create network devices
   const { status, stdout } = spawnSync('unshare', ['-rn', process.execPath, '-e', run], {
     encoding: 'utf8',
-    env: { ...process.env, BAD_LINE: `80 ${line.lossPercent} ${line.kbitASecond}` },
+    env: { ...process.env, BAD_LINE: `${delayMs} ${line.lossPercent} ${line.kbitASecond}` },
   })
   if (status !== 0) throw new Error('this needs Linux with unshare, ip, python3 and TUN devices')
   // the last line: the node prints the address of its port first

@@ -40,7 +40,7 @@ const pace = async (bots: number) => {
 }
 
 await measure('messages a second with ten filters listening, against none', atLeast(0.7), async () => {
-  await pace(0)
+  await pace(0) // the first run is slower than all others
   const none = await pace(0)
   return (await pace(10)) / none
 })

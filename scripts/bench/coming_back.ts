@@ -13,24 +13,24 @@ import { atMost, doing, measure } from './shared/measure'
 const [few, many] = [2000, 50_000]
 const channels = 60
 
-declare const seen: { line: number; mark: number; marks: number; count: number }
+declare const seen: { message: number; firstMark: number; lastMark: number; marks: number }
 
-/** Runs in the page: notes when the first message appears, and when the marks of unread channels do. */
-const look = () => {
-  const seen = { line: 0, mark: 0, marks: 0, count: 0 }
+/** Runs in the page: notes when the first message appears, and the first and the last mark of an unread channel. */
+const noteTimes = () => {
+  const seen = { message: 0, firstMark: 0, lastMark: 0, marks: 0 }
   Object.assign(globalThis, { seen })
   setInterval(() => {
     const rows = [...document.querySelectorAll('[data-key^="channel-"]')]
     const marks = rows.filter((row) =>
       /^(99\+|\d+)$/.test(row.lastElementChild?.firstElementChild?.textContent ?? ''),
     ).length
-    if (seen.line === 0 && document.querySelector('[data-key="message"]')) {
-      seen.line = performance.now()
+    if (seen.message === 0 && document.querySelector('[data-key="message"]')) {
+      seen.message = performance.now()
       performance.mark('first message')
     }
-    if (seen.mark === 0 && marks > 0) seen.mark = performance.now()
-    if (marks !== seen.count) seen.marks = performance.now()
-    seen.count = marks
+    if (seen.firstMark === 0 && marks > 0) seen.firstMark = performance.now()
+    if (marks !== seen.marks) seen.lastMark = performance.now()
+    seen.marks = marks
   }, 50)
 }
 
@@ -43,7 +43,7 @@ interface Traced {
   readonly tdur?: number
 }
 
-/** The longest task in the window after the first message was shown, in milliseconds: so long the window didn't react. */
+/** The longest task after the first message was shown, in milliseconds. The window doesn't react during a task. */
 const longestTask = async (browser: Browser) => {
   const { traceEvents }: { traceEvents: readonly Traced[] } = JSON.parse(String(await browser.stopTracing()))
   const shown = traceEvents.find(({ name }) => name === 'first message')
@@ -63,10 +63,10 @@ const awayDuring = async (count: number) => {
   const joinAddress = await anna.ask(core.createInvite, { communityId, validDays: 1 })
   anna.close()
   await node.alter((rows) => {
-    const known = rows.read(channelScope(communityId, room.channelId), channel, room.channelId)
-    for (let position = 1; known && position < channels; position++) {
+    const general = rows.read(channelScope(communityId, room.channelId), channel, room.channelId)
+    for (let position = 1; general && position < channels; position++) {
       const id = openChannelId()
-      rows.put(channelScope(communityId, id), channel, id, { ...known, name: `channel ${position}`, position })
+      rows.put(channelScope(communityId, id), channel, id, { ...general, name: `channel ${position}`, position })
     }
   })
   const ben = people.person(`Ben ${count}`, { VELWYN_NODE_DIR: node.folder })
@@ -85,24 +85,24 @@ const comingBack = async (count: number) => {
   doing(`the window after ${count.toLocaleString('en')} messages`)
   const categories = ['disabled-by-default-devtools.timeline', 'blink.user_timing']
   await people.browser.startTracing(undefined, { categories })
-  await ben.open({}, look)
+  await ben.open({}, noteTimes)
   await ben.key('message').first().waitFor({ timeout: 120_000 })
-  const isOver = () => seen.count > 0 && performance.now() - seen.marks > 5000
+  const isOver = () => seen.marks > 0 && performance.now() - seen.lastMark > 5000
   await ben.page.waitForFunction(isOver, undefined, { timeout: 240_000 })
   const task = await longestTask(people.browser)
-  const { line, mark, marks } = await ben.page.evaluate(() => seen)
+  const { message, firstMark, lastMark } = await ben.page.evaluate(() => seen)
   await ben.close()
-  return { line, mark, marks, task }
+  return { message, firstMark, lastMark, task }
 }
 
 const short = await comingBack(few)
 const long = await comingBack(many)
 const after = `after ${many.toLocaleString('en')} messages, against ${few.toLocaleString('en')}`
 const ratio = (what: keyof typeof long) => [long[what] / short[what], `${long[what].toFixed(0)} ms`] as const
-await measure(`until the open channel is there ${after}`, atMost(2), () => ratio('line'))
-await measure('until the first unread mark', atMost(3), () => ratio('mark'))
-await measure('until the last one', atMost(5), () => ratio('marks'))
-await measure('the longest time for which the window stands still', atMost(100, 'ms'), () => [
+await measure(`until the open channel is there ${after}`, atMost(2), () => ratio('message'))
+await measure('until the first unread mark', atMost(3), () => ratio('firstMark'))
+await measure('until the last one', atMost(5), () => ratio('lastMark'))
+await measure("the longest time for which the window doesn't react", atMost(100, 'ms'), () => [
   long.task,
   `${short.task.toFixed(0)} ms after ${few.toLocaleString('en')}`,
 ])

@@ -7,7 +7,7 @@ import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { WebSocket } from 'ws'
 import { randomBytes } from '../../core/model/keys'
-import { Content, textContent } from '../../core/model/rows'
+import { Content, message, textContent } from '../../core/model/rows'
 import { write } from '../../core/protocol/node_operations'
 import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
@@ -38,12 +38,13 @@ const bareServer = async () => {
   return { echo, end }
 }
 
+/** The time until another page has a message, as a multiple of the bare server's answer. */
 const latency = async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   await room.say(anna, 'first')
   const { echo, end } = await bareServer()
-  const seen = async () => {
+  const receivedByBen = async () => {
     ben.events.length = 0
     const sending = room.say(anna, 'A message of usual length, as people write them.')
     while (!ben.events.includes(room.communityId)) await new Promise((resolve) => setImmediate(resolve))
@@ -53,7 +54,7 @@ const latency = async () => {
   // in turns, so that the load of the machine is the same for both
   for (let i = 0; i < 200; i++) {
     bare.push(await timed(echo))
-    whole.push(await timed(seen))
+    whole.push(await timed(receivedByBen))
   }
   end()
   return [median(whole) / median(bare), `${median(whole).toFixed(1)} ms`] as const
@@ -74,7 +75,7 @@ const throughput = async () => {
     }),
   )
   for (const person of [anna, ben]) person.close()
-  const taken = await timed(() =>
+  const tookMs = await timed(() =>
     Promise.all(
       prepared.map(async ({ guest, writings }) => {
         for (const writing of writings) await guest.links.call(node.address, write, writing)
@@ -84,15 +85,16 @@ const throughput = async () => {
   for (const { guest } of prepared) await guest.links.disconnect(node.address)
   for (const person of [anna, ben]) await person.open()
   const count = people * each
-  return [plainInserts(count) / taken, `${((count / taken) * 1000).toFixed(0)} a second`] as const
+  return [plainInserts(count) / tookMs, `${((count / tookMs) * 1000).toFixed(0)} a second`] as const
 }
 
+/** How long SQLite alone takes to insert the same messages, fifty in each transaction. */
 const plainInserts = (count: number) => {
   const source = new Database(join(node.folder, 'node.db'), { readonly: true })
   const schema = source
     .prepare<[], { sql: string }>("SELECT sql FROM sqlite_master WHERE tbl_name = 'rows' AND sql IS NOT NULL")
     .all()
-  const rows = source.prepare('SELECT * FROM rows WHERE kind = 60 LIMIT ?').all(count)
+  const rows = source.prepare('SELECT * FROM rows WHERE kind = ? LIMIT ?').all(message.number, count)
   source.close()
   const target = new Database(join(node.folder, 'plain.db'))
   target.pragma('journal_mode = WAL')

@@ -17,28 +17,29 @@ import { Stranger } from '../../tests/stranger'
 import { atMost, doing, measure } from './shared/measure'
 
 /** Turns the node's rate limits on, which are off in tests. */
-const withBounds = { VELWYN_NODE_PACE: '' }
-const program = await TestNode.start(undefined, withBounds)
+const withLimits = { VELWYN_NODE_PACE: '' }
+/** Its program is used for all other nodes, so that it is built only once. */
+const first = await TestNode.start(undefined, withLimits)
 const flooder = '198.51.100.7'
 
-interface Seen {
+interface Highest {
   readonly pause: number
   readonly memory: number
 }
 
 /** Measures a node that has just started, while `flood` runs. */
 const during = async (flood: (node: TestNode) => Promise<() => Promise<unknown>>) => {
-  const node = await program.other(withBounds)
+  const node = await first.other(withLimits)
   const work = await flood(node)
   const workerData = { address: node.address, pid: servingProcess(node.folder)?.pid }
   const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), { workerData })
   await wait(1000)
   await work()
   watcher.postMessage('')
-  const [seen]: Seen[] = await once(watcher, 'message')
+  const [highest]: Highest[] = await once(watcher, 'message')
   await watcher.terminate()
   await node.end()
-  return seen ?? { pause: 0, memory: 0 }
+  return highest ?? { pause: 0, memory: 0 }
 }
 
 doing('a busy evening')
@@ -67,15 +68,15 @@ const evening = await during(async (node) => {
 })
 
 const show = async (what: string, flood: Parameters<typeof during>[0]) => {
-  let seen = evening
+  let highest = evening
   await measure(`the node's longest pause while ${what}`, atMost(10), async () => {
-    seen = await during(flood)
-    return [seen.pause / evening.pause, `${seen.pause.toFixed(0)} ms`]
+    highest = await during(flood)
+    return [highest.pause / evening.pause, `${highest.pause.toFixed(0)} ms`]
   })
-  await measure(`its memory while ${what}`, atMost(4), () => seen.memory / evening.memory)
+  await measure(`its memory while ${what}`, atMost(4), () => highest.memory / evening.memory)
 }
 
-await show('3,000 come and say nothing', async (node) => async () => {
+await show('3,000 strangers connect and send nothing', async (node) => async () => {
   const all = await openIdleConnections(node.address, 3000, upgrade(flooder))
   for (const line of all) line.destroy()
 })
@@ -144,4 +145,4 @@ await show('a member is removed where others have 100,000 invite links', async (
   }
 })
 
-await program.end()
+await first.end()

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { bring, crowdOf } from './shared/crowd'
+import { addMembers, crowdOf } from './shared/crowd'
 import { atMost, doing, measure, median, timed } from './shared/measure'
 import { processorTimeOf } from './shared/processor_time'
 
@@ -18,7 +18,7 @@ const node = await TestNode.start()
 const anna = await Person.create('Anna', node)
 const crowd = await crowdOf(many, node)
 
-/** Types for two seconds, as people do before they send: the page prepares the encryption in this time. */
+/** Types for two seconds, as people do before they send. The page prepares the encryption in this time. */
 const typing = async (person: Person, room: Room) => {
   await person.ask(core.sendTyping, { ...room })
   await wait(2000)
@@ -29,15 +29,15 @@ const joinsAmong = async (count: number) => {
   const room = await Room.create(anna)
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   anna.close()
-  await bring(crowd.slice(0, count), room.communityId, node)
+  await addMembers(crowd.slice(0, count), room.communityId, node)
   await anna.open()
   await room.say(anna, 'first')
-  const times: Record<'join' | 'own' | 'other' | 'leave' | 'node', number[]> = {
+  const times: Record<'join' | 'writtenByNewcomer' | 'writtenByMember' | 'afterRemoval' | 'workOfNode', number[]> = {
     join: [],
-    own: [],
-    other: [],
-    leave: [],
-    node: [],
+    writtenByNewcomer: [],
+    writtenByMember: [],
+    afterRemoval: [],
+    workOfNode: [],
   }
   for (let i = 0; i < rounds; i++) {
     const ben = await Person.create('Ben', node)
@@ -52,20 +52,20 @@ const joinsAmong = async (count: number) => {
     times.join.push(await timed(joining))
     if (i % 2 === 0) {
       await typing(ben, room)
-      times.own.push(await timed(() => room.say(ben, 'hello')))
-      // by now the node has told all other members
-      times.node.push(processorTimeOf(pid) - before)
+      times.writtenByNewcomer.push(await timed(() => room.say(ben, 'hello')))
+      // by now the node has sent all other members the news that somebody joined
+      times.workOfNode.push(processorTimeOf(pid) - before)
     }
     // both pages run in this process: unfinished work of the newcomer's page would slow down the other one
     ben.close()
     await anna.ask(core.sync)
     if (i % 2 === 1) {
       await typing(anna, room)
-      times.other.push(await timed(() => room.say(anna, 'welcome')))
+      times.writtenByMember.push(await timed(() => room.say(anna, 'welcome')))
     }
     await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
     await anna.ask(core.sync)
-    times.leave.push(await timed(() => room.say(anna, 'goodbye')))
+    times.afterRemoval.push(await timed(() => room.say(anna, 'goodbye')))
   }
   return (what: keyof typeof times) => median(times[what])
 }
@@ -74,17 +74,21 @@ const small = await joinsAmong(few)
 const large = await joinsAmong(many)
 const among = `among ${many.toLocaleString('en')}, against ${few}`
 await measure(`until a newcomer reads and sees members, ${among}`, atMost(2), () => large('join') / small('join'))
-await measure(`the newcomer types something and sends it, ${among}`, atMost(2), () => large('own') / small('own'))
 await measure(
-  `somebody else types and sends the first message after it, ${among}`,
+  `the newcomer's first message, ${among}`,
   atMost(2),
-  () => large('other') / small('other'),
+  () => large('writtenByNewcomer') / small('writtenByNewcomer'),
 )
 await measure(
-  `the next message after somebody had to leave, ${among}`,
+  `another member's first message after somebody joined, ${among}`,
+  atMost(2),
+  () => large('writtenByMember') / small('writtenByMember'),
+)
+await measure(
+  `the first message after a member was removed, ${among}`,
   atMost(5),
-  () => large('leave') / small('leave'),
+  () => large('afterRemoval') / small('afterRemoval'),
 )
 // the node sends a newcomer all members, since their page has to encrypt for them
-await measure(`what the node works for a newcomer, ${among}`, atMost(4), () => large('node') / small('node'))
+await measure(`the node's work for a newcomer, ${among}`, atMost(4), () => large('workOfNode') / small('workOfNode'))
 await node.end()

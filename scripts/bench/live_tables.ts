@@ -9,19 +9,22 @@ import { Person, TestNode } from '../../tests/core_people'
 import { Guest } from '../../tests/game_guests'
 import { atLeast, atMost, doing, measure, median } from './shared/measure'
 
-const received = { boxes: 0, bytes: 0 }
+const sent = { messages: 0, bytes: 0 }
 const { send } = Signals.prototype
 Signals.prototype.send = function (node, kind, scope, value, to) {
   if (kind.number === fromTable.number) {
-    received.boxes++
-    received.bytes += encode(kind.codec, value).length
+    sent.messages++
+    sent.bytes += encode(kind.codec, value).length
   }
   return send.call(this, node, kind, scope, value, to)
 }
 
 const node = await TestNode.start()
 
-/** Ten people at most drag one piece each, on a table with 300. */
+/**
+ * Up to ten people drag one piece each, on a table with 300. Returns how long it takes until another person sees a move, and the
+ * mean size of a sent change as a share of the table's whole view.
+ */
 const play = async (count: number) => {
   doing(`${count} people drag pieces`)
   const [starter, ...others] = await Promise.all(
@@ -37,37 +40,37 @@ const play = async (count: number) => {
     const intent = JSON.stringify({ t: 'move', id: at + 1, x, y: 9, done: false, seen: 0 })
     return person.ask(core.gameAct, { ...place, tableId: table, intent })
   }
-  const [hand, eye] = guests
-  if (!hand || !eye) throw new Error('nobody sits there')
+  const [mover, viewer] = guests
+  if (!mover || !viewer) throw new Error('nobody sits there')
   let isOver = false
   const dragging = guests.slice(0, 10).map(async (guest, at) => {
-    for (let x = 1; !isOver && guest !== hand; x++) {
+    for (let x = 1; !isOver && guest !== mover; x++) {
       await move(guest, at, x)
       await wait(sendEveryMs)
     }
   })
   const delays: number[] = []
-  Object.assign(received, { boxes: 0, bytes: 0 })
+  Object.assign(sent, { messages: 0, bytes: 0 })
   for (let x = 4001; x <= 4100; x++) {
     // people don't move in step with the table's updates
     await wait(Math.random() * sendEveryMs)
     const start = performance.now()
-    await move(hand, 0, x)
-    while (!(await viewOf(eye))?.includes(`"x":${x}`)) await wait(1)
+    await move(mover, 0, x)
+    while (!(await viewOf(viewer))?.includes(`"x":${x}`)) await wait(1)
     delays.push(performance.now() - start)
   }
-  const { boxes, bytes } = received
+  const { messages, bytes } = sent
   isOver = true
   await Promise.all(dragging)
-  const whole = (await viewOf(eye))?.length ?? 0
+  const whole = (await viewOf(viewer))?.length ?? 0
   for (const { person } of guests) person.close()
-  return { delay: median(delays), changes: bytes / boxes / whole }
+  return { delay: median(delays), change: bytes / messages / whole }
 }
 
 const [two, twelve] = [await play(2), await play(12)]
-await measure("from one hand to another's screen with 12 people, against 2", atMost(3), () => [
+await measure('until another person sees a dragged piece, with 12 people, against 2', atMost(3), () => [
   twelve.delay / two.delay,
   `${twelve.delay.toFixed(0)} ms`,
 ])
-await measure('what whole views would take, against what is sent', atLeast(20), () => 1 / twelve.changes)
+await measure("the size of a table's whole view, against that of a sent change", atLeast(20), () => 1 / twelve.change)
 await node.end()

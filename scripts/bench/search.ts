@@ -9,7 +9,7 @@ const rounds = 9
 
 const node = await TestNode.start()
 
-/** One message in a hundred has the words that are searched first. No message has the second one. */
+/** One message in a hundred has the words "ripe cherries". None has "plums". */
 const textOf = (i: number) =>
   i % 100 === 0 ? 'There are ripe cherries in the garden' : `Message ${i} of usual length, as people write`
 

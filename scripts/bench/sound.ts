@@ -27,22 +27,23 @@ const messages = 100_000
 const node = await TestNode.start()
 const anna = await Person.create('Anna', node)
 const room = await Room.create(anna, { encrypted: false })
-const old = await Room.create(anna, { encrypted: false })
+const longRoom = await Room.create(anna, { encrypted: false })
 anna.close()
 const channels = Array.from({ length: 100 }, randomId)
 await node.alter((rows) => {
   for (const [position, id] of channels.entries()) {
     rows.put(channelScope(room.communityId, id), channel, id, { ...newChannel, name: `${position}`, position })
   }
-  const said = { ...emptyOf(message.codec), authorId: anna.id, box: new Uint8Array(200) }
-  for (let i = 0; i < messages; i++) rows.put(channelScope(old.communityId, old.channelId), message, randomId(), said)
+  const row = { ...emptyOf(message.codec), authorId: anna.id, box: new Uint8Array(200) }
+  for (let i = 0; i < messages; i++)
+    rows.put(channelScope(longRoom.communityId, longRoom.channelId), message, randomId(), row)
 })
 await anna.open()
 const lounge = { communityId: room.communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
 const place = { communityId: room.communityId, channelId: await anna.ask(core.createVoiceChannel, lounge) }
 const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
 
-const come = async () => {
+const newGuest = async () => {
   const guest = await Stranger.to(node.address)
   await guest.join(joinAddress)
   return guest
@@ -53,9 +54,10 @@ const addressFor = async ({ links }: Stranger) => {
   return node.address.replace('http', 'ws') + mediaPath + ticket
 }
 
-const talkers = [await addressFor(await come()), await addressFor(await come())]
-const ears = new Worker(join(import.meta.dirname, 'sound/hear.mjs'), { workerData: talkers })
-await once(ears, 'message')
+/** Voice connections of somebody who speaks, and of somebody who listens. */
+const voices = [await addressFor(await newGuest()), await addressFor(await newGuest())]
+const listener = new Worker(join(import.meta.dirname, 'sound/hear.mjs'), { workerData: voices })
+await once(listener, 'message')
 const pid = servingProcess(node.folder)?.pid ?? 0
 const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), {
   workerData: { address: node.address, pid },
@@ -69,11 +71,11 @@ const ask = async (worker: Worker) => {
 
 const longestIn = async (work: () => Promise<unknown>) => {
   await wait(500)
-  await ask(ears)
+  await ask(listener)
   await ask(watcher)
   await work()
   await wait(500)
-  const gap: number = await ask(ears)
+  const gap: number = await ask(listener)
   const { pause }: { pause: number } = await ask(watcher)
   return { gap, pause }
 }
@@ -94,7 +96,7 @@ const during = async (what: string, work: () => Promise<unknown>) => {
 }
 
 /** Members who are online: the node sends each of them all news. */
-const online = await Promise.all(Array.from({ length: members }, come))
+const online = await Promise.all(Array.from({ length: members }, newGuest))
 let following = true
 for (const { links } of online) {
   const follow = async () => {
@@ -107,8 +109,8 @@ for (const { links } of online) {
 }
 await wait(3000)
 
-const writers = await Promise.all(Array.from({ length: 20 }, come))
-await during(`twenty people come back and write to ${members}`, async () => {
+const writers = await Promise.all(Array.from({ length: 20 }, newGuest))
+await during(`twenty people connect and write to ${members}`, async () => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   await Promise.all(writers.map((writer) => writer.resync()))
   for (let i = 0; i < 10; i++) {
@@ -116,15 +118,15 @@ await during(`twenty people come back and write to ${members}`, async () => {
     await Promise.all(writings.map((writing, j) => writers[j]?.links.call(node.address, write, writing)))
   }
 })
-await during(`a channel of 100 is dragged before ${members}`, async () => {
+await during(`${members} see a channel move`, async () => {
   for (let i = 0; i < 5; i++) {
     await anna.ask(core.moveChannel, { ...place, channelId: channels.at(-1) ?? '', position: i })
   }
 })
 await during(`a new device copies ${messages.toLocaleString('en')} messages`, async () => {
   const device = await Stranger.to(node.address)
-  await device.join(await anna.ask(core.createInvite, { ...old, validDays: 1 }))
-  const scope = channelScope(old.communityId, old.channelId)
+  await device.join(await anna.ask(core.createInvite, { ...longRoom, validDays: 1 }))
+  const scope = channelScope(longRoom.communityId, longRoom.channelId)
   await device.resync()
   for (let i = 0; i < messages / 2000; i++) {
     await device.links.call(node.address, flush, { wanted: [{ scope, older: 2000, births: [] }] })
@@ -132,15 +134,15 @@ await during(`a new device copies ${messages.toLocaleString('en')} messages`, as
   }
 })
 await during(`a community with ${messages.toLocaleString('en')} messages ends`, () =>
-  anna.ask(core.deleteCommunity, { communityId: old.communityId }),
+  anna.ask(core.deleteCommunity, { communityId: longRoom.communityId }),
 )
 following = false
 
 /** The relay returns questions immediately, so the difference is how long it keeps a voice. */
 await measure('how long the relay keeps a voice that comes right after another one', atMost(1, 'ms'), async () => {
   let sentAt = 0
-  const [voices, questions]: [number[], number[]] = [[], []]
-  const receive = [() => voices.push(performance.now() - sentAt), () => {}]
+  const [voiceTimes, questionTimes]: [number[], number[]] = [[], []]
+  const receive = [() => voiceTimes.push(performance.now() - sentAt), () => {}]
   const links = receive.map((act, i) => {
     const person = online[i]
     if (!person) throw new Error('nobody is there')
@@ -153,11 +155,11 @@ await measure('how long the relay keeps a voice that comes right after another o
       link.send({ stream: Stream.voice, number, box: new Uint8Array(136) })
       await wait(1)
     }
-    await wait(17)
-    if (number % 10 === 0) questions.push(await timed(async () => links[0]?.echo()))
+    await wait(17) // people send a packet every 20 ms
+    if (number % 10 === 0) questionTimes.push(await timed(async () => links[0]?.echo()))
   }
   for (const link of links) link.close()
-  return [median(voices) - median(questions), `${median(voices).toFixed(1)} ms in all`]
+  return [median(voiceTimes) - median(questionTimes), `${median(voiceTimes).toFixed(1)} ms in all`]
 })
 
 await measure(
@@ -185,17 +187,19 @@ await measure(
       20,
     )
     while (heardAt === 0) await wait(10)
-    process.kill(Number(execFileSync('pgrep', ['-P', String(pid)])), 'SIGKILL')
-    await wait(50)
-    const died = performance.now()
-    while (heardAt < died) await wait(5)
+    const relayPid = Number(execFileSync('pgrep', ['-P', String(pid)]))
+    const killedAt = performance.now()
+    process.kill(relayPid, 'SIGKILL')
+    await wait(50) // sound that was already on its way still arrives
+    const silentAt = performance.now()
+    while (heardAt < silentAt) await wait(5)
     clearInterval(speaking)
     for (const line of lines) line.close()
-    const again = heardAt - died + 50
+    const outage = heardAt - killedAt
     const start = await timed(async () => spawnSync(process.execPath, ['-e', '0']))
-    return [again / start, `${again.toFixed(0)} ms`]
+    return [outage / start, `${outage.toFixed(0)} ms`]
   },
 )
-await ears.terminate()
+await listener.terminate()
 await watcher.terminate()
 await node.end()

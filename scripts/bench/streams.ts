@@ -38,15 +38,16 @@ const costOfPassing = async (count: number) => {
   })
   const relay = new PictureRelay(audience, () => {})
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  let busy = 0
-  let since = 0
+  let workedMs = 0
+  let startedAt = 0
   server.on('connection', (socket, { url }) => {
+    // handlers run in the order in which they were added: these two measure that of the relay between them
     socket.on('message', () => {
-      since = performance.now()
+      startedAt = performance.now()
     })
     relay.connect(socket, Number(url?.slice(1)))
     socket.on('message', () => {
-      busy += performance.now() - since
+      workedMs += performance.now() - startedAt
     })
   })
   await once(server, 'listening')
@@ -63,7 +64,7 @@ const costOfPassing = async (count: number) => {
   await readers.terminate()
   for (const client of server.clients) client.terminate()
   server.close()
-  return busy
+  return workedMs
 }
 
 await measure('passing pictures on to one more watcher, against the first', atMost(0.5), async () => {

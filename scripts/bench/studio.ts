@@ -7,15 +7,15 @@ const { open, close } = await serve('studio_page', 'composeFor')
 const { page, close: closeWindow } = await open(...windowSwitches)
 const compose = (withStudio: boolean) => page.evaluate((on) => composeFor(on, 5000), withStudio)
 await compose(true)
-const [without, within] = [await compose(false), await compose(true)]
+const [without, withCamera] = [await compose(false), await compose(true)]
 await closeWindow()
 await close()
 await measure(
   'of 60 pictures a second, 1080 lines high, come out with a camera in them',
   atLeast(90, '%'),
-  () => within.kept * 100,
+  () => withCamera.keptShare * 100,
 )
 await measure("the page's longest pause, against that without the studio", atMost(3), () => [
-  within.pause / without.pause,
-  `${within.pause.toFixed(0)} ms`,
+  withCamera.pause / without.pause,
+  `${withCamera.pause.toFixed(0)} ms`,
 ])

@@ -13,20 +13,20 @@ const drag = async (pieces: number) => {
   const { x = 0, y = 0 } = (await piece.boundingBox()) ?? {}
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
-  const busy = async () => {
+  const workedSeconds = async () => {
     const { metrics } = await session.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0
   }
   await page.mouse.move(x + 10, y + 10)
   await page.mouse.down()
-  const before = await busy()
+  const before = await workedSeconds()
   for (let frame = 0; frame < frames; frame++) {
     await page.mouse.move(x + 10 + 2 * frame, y + 10 + frame)
     await page.waitForTimeout(1000 / 60)
   }
-  const spent = (await busy()) - before
+  const worked = (await workedSeconds()) - before
   await close()
-  return spent
+  return worked
 }
 
 await measure('dragging one of 300 pieces, against one of 3', atMost(1.5), async () => {

@@ -10,15 +10,15 @@ import { contentHash, type Operation } from './operations'
 import { decode, text } from './wire'
 
 type Declared = typeof core
-type Answered<O> = O extends Operation<infer A, infer R> ? ((args: A) => R | Promise<R>) | R : never
+type AnswerTo<O> = O extends Operation<infer A, infer R> ? ((args: A) => R | Promise<R>) | R : never
 
 /** An operation's name with its answer, or with a function from its arguments to its answer. */
 export type Answers = {
-  [N in keyof Declared as Declared[N] extends { readonly number: number } ? N : never]?: Answered<Declared[N]>
+  [N in keyof Declared as Declared[N] extends { readonly number: number } ? N : never]?: AnswerTo<Declared[N]>
 }
 
 /** Operations that are answered without a delay, because the real core has their data in memory. */
-const known: readonly string[] = [
+const answeredAtOnce: readonly string[] = [
   'blockedIds',
   'communities',
   'communitiesUpdate',
@@ -61,7 +61,7 @@ class FakeCore implements CoreLibrary {
     }
   }
 
-  /** The arguments of every call of one operation. */
+  /** How one operation was called: the arguments of each call, in order. */
   asked(name: keyof Answers) {
     return this.calls.filter((call) => call.name === name).map((call) => call.args)
   }
@@ -86,21 +86,21 @@ class FakeCore implements CoreLibrary {
   }
 
   async call(number: number, args: Uint8Array) {
-    const arrived = this.#delay(number)
+    const delay = this.#delay(number)
     try {
       const { operation, value } = this.#run(number, args)
       return dataReply(operation.result, await value)
     } catch (error) {
       return errorReply(error)
     } finally {
-      await arrived
+      await delay
     }
   }
 
   /** Delays differ from call to call, but are the same in every run. */
   #delay(number: number) {
     const name = this.#operations.get(number)?.name ?? ''
-    if (known.includes(name)) return
+    if (answeredAtOnce.includes(name)) return
     const times = this.calls.filter((call) => call.name === name).length
     return new Promise((done) => setTimeout(done, 5 + ((number * 31 + times * 17) % 56)))
   }

@@ -41,7 +41,7 @@ interface Waiting {
 export class Link {
   readonly #socket: LinkSocket
   readonly #waiting = new Map<number, Waiting>()
-  #next = 1
+  #nextId = 1
   #closed = false
 
   /** Called once, when the connection has broken or `close` was called. */
@@ -81,7 +81,7 @@ export class Link {
   /** Sends arguments that are encoded already. Resolves with the undecoded reply, whose first byte is its kind (`Reply`). */
   forward(operation: number, args: Uint8Array): Promise<Uint8Array> {
     if (this.#closed) return Promise.reject(lost())
-    const id = this.#next++
+    const id = this.#nextId++
     const message = new Writer(args.length + 8)
     message.u32(id)
     message.u32(operation)
@@ -94,8 +94,8 @@ export class Link {
 
   async call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
     const bytes = encode(operation.args, args)
-    const answered = timed(operation.name, bytes)
-    const reply = answered(await this.forward(operation.number, bytes))
+    const traced = timed(operation.name, bytes)
+    const reply = traced(await this.forward(operation.number, bytes))
     return decodeReply({ result: operation.result, fails: true }, reply)
   }
 

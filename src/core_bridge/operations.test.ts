@@ -15,9 +15,9 @@ const answering = (...reply: number[]): CoreLibrary => ({
   listen: () => () => {},
 })
 
-const said = (action: number, message: string) => [action, ...encode(text, message)]
+const replyWith = (kind: number, message: string) => [kind, ...encode(text, message)]
 
-test('nothing can be asked before the core is connected, once, with the same interface', () => {
+test('operations fail before the core is connected, which works only once and only with the same interface', () => {
   expect(() => core.appVersion()).toThrow('has not been initialised')
   const other = { ...answering(), contentHash: 1 }
   expect(() => NativeCore.init(other, 2)).toThrow(/is 2, the core's is 1/)
@@ -31,17 +31,18 @@ test('each kind of reply becomes the right result or error', async () => {
     NativeCore.init(answering(...reply), contentHash())
     return core.getSetting({ key: 'k' }).catch((error: unknown) => error)
   }
-  expect(await ask(said(Reply.data, 'v'))).toBe('v')
-  expect(await ask(said(Reply.error, 'no\nCaused by:'))).toEqual(CoreError.withMessage('no\nCaused by:'))
-  expect(await ask(said(Reply.panic, 'broken'))).toEqual(new CorePanic('broken'))
+  expect(await ask(replyWith(Reply.data, 'v'))).toBe('v')
+  expect(await ask(replyWith(Reply.error, 'no\nCaused by:'))).toEqual(CoreError.withMessage('no\nCaused by:'))
+  expect(await ask(replyWith(Reply.panic, 'broken'))).toEqual(new CorePanic('broken'))
   expect(String(await ask([7]))).toContain('Unsupported message (action=7)')
+  // announces a text of nine bytes, which are missing
   expect(await ask([Reply.data, 9, 0, 0, 0])).toBeInstanceOf(RangeError)
   NativeCore.disconnect()
-  NativeCore.init(answering(...said(Reply.error, 'no')), contentHash())
+  NativeCore.init(answering(...replyWith(Reply.error, 'no')), contentHash())
   expect(() => core.appVersion()).toThrow('an operation that has none')
 })
 
-test('a stream ends with its first error and then says nothing more', () => {
+test('a stream ends with its first error, and passes on no later events', () => {
   let post = (_message: Uint8Array) => {}
   let stopped = 0
   NativeCore.init(
@@ -56,9 +57,9 @@ test('a stream ends with its first error and then says nothing more', () => {
   )
   const heard: unknown[] = []
   core.eventStream({ onEvent: (event) => heard.push(event), onError: (error) => heard.push(error) })
-  post(Uint8Array.from(said(Reply.data, 'status')))
-  post(Uint8Array.from(said(Reply.error, 'gone')))
-  post(Uint8Array.from(said(Reply.data, 'late')))
+  post(Uint8Array.from(replyWith(Reply.data, 'status')))
+  post(Uint8Array.from(replyWith(Reply.error, 'gone')))
+  post(Uint8Array.from(replyWith(Reply.data, 'late')))
   expect(heard).toEqual(['status', CoreError.withMessage('gone')])
   expect(stopped).toBe(1)
 })

@@ -131,7 +131,7 @@ export const streamOperation = (number: number): StreamOperation => {
   return Object.assign(listen, operation)
 }
 
-/** A hash of all declarations: two sides have the same one if all numbers, arguments and results are the same. */
+/** An FNV hash of all declarations: two sides have the same one if all numbers, arguments and results are the same. */
 export const contentHash = () => {
   let hash = 0x811c9dc5
   const add = (part: string) => {

@@ -34,22 +34,22 @@ export class OperationTable<C = void> {
   }
 
   async answer(number: number, args: Uint8Array, context: C): Promise<Uint8Array> {
-    const answered = timed(this.#nameOf(number), args)
+    const traced = timed(this.#nameOf(number), args)
     try {
       const served = this.#find(number)
-      return answered(dataReply(served.result, await served.run(args, context)))
+      return traced(dataReply(served.result, await served.run(args, context)))
     } catch (error) {
-      return answered(this.#refuse(number, error))
+      return traced(this.#refuse(number, error))
     }
   }
 
   answerSync(number: number, args: Uint8Array, context: C): Uint8Array {
-    const answered = timed(this.#nameOf(number), args)
+    const traced = timed(this.#nameOf(number), args)
     try {
       const served = this.#find(number)
-      return answered(dataReply(served.result, served.run(args, context)))
+      return traced(dataReply(served.result, served.run(args, context)))
     } catch (error) {
-      return answered(this.#refuse(number, error))
+      return traced(this.#refuse(number, error))
     }
   }
 

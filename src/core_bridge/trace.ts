@@ -4,22 +4,22 @@
  */
 import { CoreError } from './native_core'
 
-let shown = false
+let printsCalls = false
 
 /** Each program calls this once at its start, with the value of `VELWYN_LOG`. */
 export const showCalls = (log: string | undefined) => {
-  shown = log === 'calls'
+  printsCalls = log === 'calls'
 }
 
 export const showInConsole = (values: Readonly<Record<string, unknown>>) => {
-  if (shown) Object.assign(globalThis, { velwyn: values })
+  if (printsCalls) Object.assign(globalThis, { velwyn: values })
 }
 
-const asIs = (reply: Uint8Array) => reply
+const unchanged = (reply: Uint8Array) => reply
 
 /** Starts to time a call. The returned function prints the line for it, and returns the reply unchanged. */
 export const timed = (name: string, args: Uint8Array) => {
-  if (!shown) return asIs
+  if (!printsCalls) return unchanged
   const start = performance.now()
   return (reply: Uint8Array) => {
     const took = (performance.now() - start).toFixed(1)

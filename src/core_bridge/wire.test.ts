@@ -59,7 +59,7 @@ test('a word that only a newer version knows is read as the first one', () => {
   expect(decode(oneOf('text', 'forum'), newer)).toBe('text')
 })
 
-test('a record that comes again unchanged is the same object', () => {
+test('a record that is read again unchanged is the same object', () => {
   const Person = record('Person', { id: text, names: list(text), age: optional(u32) })
   const people = list(Person)
   const ada: Value<typeof Person> = { id: 'a', names: ['Ada', 'Lovelace'] }

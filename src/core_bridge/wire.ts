@@ -37,7 +37,8 @@ const encoder = new TextEncoder()
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const byteText = new TextDecoder('latin1')
 
-const mostPlain = 64
+/** How many characters of a text are copied one by one. The `TextEncoder` is faster for longer texts. */
+const mostCopied = 64
 
 /** Larger numbers are cut to this when they are read. No real time or size comes near it, and a `Date` can still hold it. */
 const mostU64 = 8e15
@@ -116,7 +117,7 @@ export class Writer {
   #letters(start: number, value: string) {
     for (let i = 0; i < value.length; i++) {
       const letter = value.charCodeAt(i)
-      if (letter > 127 || i === mostPlain) return encoder.encodeInto(value, this.#bytes.subarray(start)).written
+      if (letter > 127 || i === mostCopied) return encoder.encodeInto(value, this.#bytes.subarray(start)).written
       this.#bytes[start + i] = letter
     }
     return value.length
@@ -163,13 +164,14 @@ export class Reader {
   /** Reads what `Writer.sized` wrote. `read` can't get beyond its end, and bytes that it leaves over are skipped. */
   sized<T>(read: () => T): T {
     const size = this.u32()
-    const outer = this.#end
-    const end = this.#step(size) + size
-    this.#at = end - size
+    const start = this.#step(size)
+    const end = start + size
+    const outerEnd = this.#end
+    this.#at = start
     this.#end = end
     const value = read()
     this.#at = end
-    this.#end = outer
+    this.#end = outerEnd
     return value
   }
 
@@ -311,7 +313,7 @@ export const list: MakeList = <T>(inner: Codec<T>): Lasting<readonly T[]> => ({
   },
   read(from) {
     const count = from.i32()
-    if (count < 0) throw new RangeError('a list of less than nothing')
+    if (count < 0) throw new RangeError('a list with a negative length')
     const values: T[] = []
     // no room is reserved for `count`, which may be forged: reading then fails at the end of the message
     for (let i = 0; i < count; i++) values.push(inner.read(from))
@@ -321,16 +323,19 @@ export const list: MakeList = <T>(inner: Codec<T>): Lasting<readonly T[]> => ({
 
 const zeroBytes = new Uint8Array(1024)
 
-/** The value for which nothing was written: absent, empty, false or 0. */
+/** The value that a missing field has: absent, empty, false or 0. All of these are written as zero bytes. */
 export const emptyOf = <T>(codec: Codec<T>): T => codec.read(new Reader(zeroBytes))
 
 const isEmptyList = (value: unknown) => (Array.isArray(value) || value instanceof Uint8Array) && value.length === 0
 
 /** Whether a field needn't be written, because the reader gets the same value without it. */
-export const isAbsent = (value: unknown, absent: unknown) =>
-  value === absent || (isEmptyList(value) && isEmptyList(absent))
+export const isAbsent = (value: unknown, empty: unknown) =>
+  value === empty || (isEmptyList(value) && isEmptyList(empty))
 
-/** A field of the contract that this program doesn't use. Code can't read it, and copies of the record keep its value. */
+/**
+ * A field that this program doesn't use. It stays in the contract, because another core behind the same contract may need it.
+ * Code can't read it, and copies of the record keep its value.
+ */
 export interface Unused extends Codec<unknown> {
   readonly unused: true
 }
@@ -389,6 +394,7 @@ export const fields = <F extends Fields>(declared: F): Codec<FieldValues<F>> => 
   }
 }
 
+/** Writes the fields of records with their names, or without them. */
 const inForm = <T>(inner: Codec<T>, isNamed: boolean): Lasting<T> => ({
   lasting: true,
   type: `${isNamed ? 'named' : 'settled'} ${inner.type}`,
@@ -428,20 +434,22 @@ class RecentRecords {
   #old = new Map<string, object>()
   #size = 0
 
-  same<T extends object>(key: string, fresh: T): T {
-    const known = this.#young.get(key) ?? this.#old.get(key)
-    const kept = (known as T | undefined) ?? fresh
+  /** Returns the record that was read from the same bytes before, or else `fresh`. */
+  find<T extends object>(key: string, fresh: T): T {
+    const earlier = this.#young.get(key) ?? this.#old.get(key)
+    const result = (earlier as T | undefined) ?? fresh
     if (!this.#young.has(key)) this.#size += key.length
-    this.#young.set(key, kept)
+    this.#young.set(key, result)
     if (this.#size > mostRemembered) {
       this.#old = this.#young
       this.#young = new Map()
       this.#size = 0
     }
-    return kept
+    return result
   }
 }
 
+/** Larger records aren't remembered: a few of them would replace all others. */
 const largestRemembered = 64 * 1024
 
 /**
@@ -460,34 +468,36 @@ export const record = <F extends Fields>(name: string, declared: F): Codec<Field
       Object.freeze(fresh)
       const length = from.position - start
       if (from.named || length > largestRemembered) return fresh
-      return recent.same(byteText.decode(from.source.subarray(start, start + length)), fresh)
+      return recent.find(byteText.decode(from.source.subarray(start, start + length)), fresh)
     },
   }
 }
 
-const mostRoom = 1024 * 1024
+/** A larger buffer isn't used again, so that it doesn't stay in memory. */
+const largestSpare = 1024 * 1024
 /** A buffer that is used for one value after another. Each result is copied out of it. */
 let spare: Writer | undefined
 
+/** Returns the bytes that `write` writes. */
 export const written = (write: (out: Writer) => void) => {
   const out = spare ?? new Writer()
   // a codec may call `written` itself while it writes: that call gets a buffer of its own
   spare = undefined
   write(out)
   const bytes = out.finish()
-  if (bytes.buffer.byteLength > mostRoom) return bytes
-  const own = bytes.slice()
+  if (bytes.buffer.byteLength > largestSpare) return bytes
+  const copy = bytes.slice()
   out.clear()
   spare = out
-  return own
+  return copy
 }
 
 export const encode = <T>(codec: Codec<T>, value: T) => written((out) => codec.write(out, value))
 
 export const decode = <T>(codec: Codec<T>, message: Uint8Array) => codec.read(new Reader(message))
 
-/** A record of which only some fields are known; the others are absent, empty, off or 0. */
-export const make = <T extends object>(record: Codec<T>, known: Partial<T>): T => ({
+/** Makes a record from some of its fields. The others are absent, empty, false or 0. */
+export const make = <T extends object>(record: Codec<T>, given: Partial<T>): T => ({
   ...emptyOf(record),
-  ...known,
+  ...given,
 })

@@ -4,6 +4,7 @@ sent them. Source and target address are swapped for that, which leaves all chec
 import collections, fcntl, os, random, select, struct, sys, time
 
 number = sys.argv[1]
+# in seconds, as a share of 1, and in bytes a second
 delay, loss, rate = float(sys.argv[2]) / 1000, float(sys.argv[3]) / 100, float(sys.argv[4]) * 125
 # seconds: a longer queue drops packets, as a usual router does
 longest_queue = 0.5
@@ -14,7 +15,7 @@ fcntl.ioctl(device, TUNSETIFF, struct.pack("16sH22x", f"line{number}".encode(), 
 os.system(f"ip addr add 10.9.{number}.1/24 dev line{number} && ip link set line{number} up")
 print("ready", flush=True)
 
-# one for each direction: to the node, and back
+# one for each direction, to the node and back: when the line is free again, and the packets on it
 free_at = [0.0, 0.0]
 passing = [collections.deque(), collections.deque()]
 while True:
@@ -26,12 +27,12 @@ while True:
         # only IPv4 without options; the side with the lower port is the node
         if packet[0] == 0x45:
             from_port, to_port = struct.unpack("!HH", packet[20:24])
-            way = 0 if to_port < from_port else 1
-            starts_at = max(now, free_at[way])
+            direction = 0 if to_port < from_port else 1
+            starts_at = max(now, free_at[direction])
             if random.random() >= loss and starts_at - now <= longest_queue:
-                free_at[way] = starts_at + (len(packet) / rate if rate else 0)
-                back = packet[:12] + packet[16:20] + packet[12:16] + packet[20:]
-                passing[way].append((free_at[way] + delay, back))
+                free_at[direction] = starts_at + (len(packet) / rate if rate else 0)
+                swapped = packet[:12] + packet[16:20] + packet[12:16] + packet[20:]
+                passing[direction].append((free_at[direction] + delay, swapped))
     for queue in passing:
         while queue and queue[0][0] <= now:
             os.write(device, queue.popleft()[1])

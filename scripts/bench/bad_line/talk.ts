@@ -13,11 +13,12 @@ import { VoicePort } from '../../../core/relay/voice_port'
 import { serve } from '../browser/serve'
 
 const seconds = 40
-const kind = process.env.BAD_LINE?.split(' ') ?? []
+/** Delay, loss and speed, as `line.py` takes them. */
+const lineOptions = process.env.BAD_LINE?.split(' ') ?? []
 
 const startLine = async (number: number) => {
   const program = join(import.meta.dirname, 'line.py')
-  const line = spawn('python3', [program, String(number), ...kind], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const line = spawn('python3', [program, String(number), ...lineOptions], { stdio: ['ignore', 'pipe', 'inherit'] })
   const ready = await Promise.race([once(line.stdout, 'data'), once(line, 'exit')])
   if (line.exitCode !== null) throw new Error(`no line: ${ready}`)
   return line

@@ -6,7 +6,7 @@ import { Stream } from '../../../core/protocol/media'
 /** How late a packet may come without an audible gap. */
 const bufferMs = 60
 /** The first packets don't count, since the links are still measuring the connection. */
-const settling = 500
+const notCounted = 500
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
@@ -21,14 +21,14 @@ const talkOn = async (port: number, lines: readonly number[], seconds: number) =
       ({ number }) => {
         if (number <= latest) return
         latest = number
-        if (number > settling) tookMs.push(performance.now() - (sentAt[number] ?? 0))
+        if (number > notCounted) tookMs.push(performance.now() - (sentAt[number] ?? 0))
       },
     )
     return { link, latency: new Latency(() => link.echo()), tookMs }
   })
   const start = performance.now()
   const count = seconds * 50
-  for (let number = 1; number <= settling + count; number++) {
+  for (let number = 1; number <= notCounted + count; number++) {
     await wait(start + number * 20 - performance.now())
     sentAt[number] = performance.now()
     for (const { link } of people) link.send({ stream: Stream.voice, number, box: new Uint8Array(136) })
@@ -38,6 +38,7 @@ const talkOn = async (port: number, lines: readonly number[], seconds: number) =
   for (const { link, latency, tookMs } of people) {
     latency.stop()
     link.close()
+    // a packet counts as late if it took much longer than the fastest twentieth
     const usualMs = tookMs.toSorted((one, other) => one - other)[Math.floor(tookMs.length / 20)] ?? 0
     inTime += tookMs.filter((ms) => ms <= usualMs + bufferMs).length
   }

@@ -44,7 +44,7 @@ const timed = async (change: () => void) => {
 
 const scroller = () => host.querySelector('[data-key="chat-list"]') ?? host
 
-const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
+const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
 
 const all = lines(100_000)
 
@@ -77,7 +77,7 @@ const switchChannels = async (loaded: number) => {
     page.remove()
   }
   root.unmount()
-  return { switched: middle(switched), plain: middle(plain) }
+  return { switched: median(switched), plain: median(plain) }
 }
 
 /** Calls `act` in each frame, and returns the share of frames that came late. */
@@ -88,7 +88,7 @@ const lateWhile = async (act: () => void, isOver: (frames: number) => boolean) =
   while (!isOver(frames)) {
     act()
     const now = await new Promise(requestAnimationFrame)
-    if (now - last > 25) late++
+    if (now - last > 25) late++ // at 60 frames a second, the next one is due after 17 ms
     last = now
     frames++
   }

@@ -16,22 +16,25 @@ const isAnswered = () =>
     )
   })
 
-let seen = { pause: 0, memory: 0 }
-let isAsked = false
+let highest = { pause: 0, memory: 0 }
+let isWanted = false
 parentPort.on('message', () => {
-  isAsked = true
+  isWanted = true
 })
 
 for (;;) {
   const start = performance.now()
   while (!(await isAnswered())) await wait(5)
   const [, pages] = readFileSync(`/proc/${pid}/statm`, 'utf8').split(' ')
-  seen = { pause: Math.max(seen.pause, performance.now() - start), memory: Math.max(seen.memory, Number(pages)) }
-  // answers only after a finished request: before that a pause may still be going on
-  if (isAsked) {
-    parentPort.postMessage(seen)
-    seen = { pause: 0, memory: 0 }
-    isAsked = false
+  highest = {
+    pause: Math.max(highest.pause, performance.now() - start),
+    memory: Math.max(highest.memory, Number(pages)),
+  }
+  // answers only after a finished request, because a pause shows only when it is over
+  if (isWanted) {
+    parentPort.postMessage(highest)
+    highest = { pause: 0, memory: 0 }
+    isWanted = false
   }
   await wait(5)
 }

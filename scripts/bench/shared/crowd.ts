@@ -9,8 +9,11 @@ import { newDevice } from '../../../tests/stranger'
 const memberOf = async (homeServer: string) => {
   const owner = await Signer.from(randomBytes(32))
   const { listed } = await newDevice()
-  const said = { accountKey: owner.publicKey, number: 1, name: 'Member', homeServer, devices: [listed] }
-  return { id: await accountIdOf(owner.publicKey), known: withContent(await signProfile(owner, make(Profile, said))) }
+  const content = { accountKey: owner.publicKey, number: 1, name: 'Member', homeServer, devices: [listed] }
+  return {
+    id: await accountIdOf(owner.publicKey),
+    profileRow: withContent(await signProfile(owner, make(Profile, content))),
+  }
 }
 type Crowd = readonly Awaited<ReturnType<typeof memberOf>>[]
 
@@ -19,10 +22,10 @@ export const crowdOf = (count: number, node: TestNode): Promise<Crowd> =>
 
 const joined = make(Member, { since: 1, joinedAt: 1 })
 
-export const bring = (crowd: Crowd, communityId: string, node: TestNode) =>
+export const addMembers = (crowd: Crowd, communityId: string, node: TestNode) =>
   node.alter((rows) => {
-    for (const { id, known } of crowd) {
-      rows.put(communityId, profile, id, known)
+    for (const { id, profileRow } of crowd) {
+      rows.put(communityId, profile, id, profileRow)
       rows.put(communityId, member, id, joined)
       rows.put(id, membership, communityId, { code: '' })
     }

@@ -6,10 +6,15 @@ import type { TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
 import { doing } from './measure'
 
-const usual = 'A message of usual length, as people write them.'
+const usualText = 'A message of usual length, as people write them.'
 const signedAtOnce = 5000
 
-export const writeMany = async (node: TestNode, joinAddress: string, count: number, textOf = (_: number) => usual) => {
+export const writeMany = async (
+  node: TestNode,
+  joinAddress: string,
+  count: number,
+  textOf = (_: number) => usualText,
+) => {
   doing(`${count.toLocaleString('en')} messages are written`)
   const writer = await Stranger.to(node.address)
   await writer.join(joinAddress)
@@ -34,8 +39,8 @@ export const writeMany = async (node: TestNode, joinAddress: string, count: numb
   const { accountId: authorId, deviceId: device } = writer.device
   await node.alter((rows) => {
     for (const { communityId, channelId, id, keys, ...sealed } of writings) {
-      const said = { ...emptyOf(message.codec), ...sealed, keys, authorId, device, sentAt: Date.now() }
-      rows.put(channelScope(communityId, channelId), message, id, said, { sealedWith: keys.join(' ') || undefined })
+      const row = { ...emptyOf(message.codec), ...sealed, keys, authorId, device, sentAt: Date.now() }
+      rows.put(channelScope(communityId, channelId), message, id, row, { sealedWith: keys.join(' ') || undefined })
     }
   })
 }

@@ -30,8 +30,8 @@ export const atLeast = (least: number, unit = '×'): Goal => ({
   isMet: (figure) => figure >= least,
 })
 
-/** `behind` explains the figure, such as with its time in milliseconds. */
-type Figure = number | readonly [figure: number, behind: string]
+/** `note` is printed behind the figure, such as the time in milliseconds from which it was computed. */
+type Figure = number | readonly [figure: number, note: string]
 
 const width = 88
 
@@ -41,10 +41,10 @@ export const measure = async (what: string, goal: Goal, work: () => Figure | Pro
   const start = `  ${what} `.padEnd(width, '·')
   try {
     const measured = await work()
-    const [figure, behind] = typeof measured === 'number' ? [measured, ''] : measured
+    const [figure, note] = typeof measured === 'number' ? [measured, ''] : measured
     const shown = `${figure.toFixed(figure < 1 ? 2 : figure < 10 ? 1 : 0)} ${goal.unit}`.padStart(9)
     const isMet = goal.isMet(Number(figure.toFixed(2)))
-    console.log(`${start} ${shown} ${isMet ? ' ' : '✗'} ${goal.text.padEnd(13)} ${behind}`.trimEnd())
+    console.log(`${start} ${shown} ${isMet ? ' ' : '✗'} ${goal.text.padEnd(13)} ${note}`.trimEnd())
   } catch (error) {
     console.log(`${start}         ✗ ${messageOf(error)}`)
   }

@@ -1,4 +1,7 @@
-/** Plays a picture of 1080 lines 60 times a second. With the studio, a camera is put into its corner. */
+/**
+ * Plays a screen of 1080 lines at 60 pictures a second, while the studio puts a camera into its corner. Measures how many of the
+ * pictures come out of the studio, and for how long the page is blocked.
+ */
 import { Composer, layer } from '../../../core/page/media/composer'
 import { whole } from '../../../core/page/media/framing'
 
@@ -14,7 +17,8 @@ const play = (width: number, height: number, fps: number) => {
   const played = { track, count: 0 }
   const timer = setInterval(() => {
     const due = ((performance.now() - began) * fps) / 1000
-    for (; played.count < due; played.count++) sink.write(new VideoFrame(picture, { timestamp: played.count * 16_667 }))
+    for (; played.count < due; played.count++)
+      sink.write(new VideoFrame(picture, { timestamp: (played.count * 1e6) / fps }))
   }, 4)
   const end = () => {
     clearInterval(timer)
@@ -52,6 +56,7 @@ const longestPause = async (ms: number) => {
   return longest
 }
 
+/** Returns the longest pause, and which share of the screen's pictures came out; 0 without the studio. */
 const compose = async (withStudio: boolean, ms: number) => {
   const screen = play(1920, 1080, 60)
   const camera = play(1280, 720, 30)
@@ -64,14 +69,14 @@ const compose = async (withStudio: boolean, ms: number) => {
   await wait(1000)
   const before = { in: screen.count, out: out?.count ?? 0 }
   const pause = await longestPause(ms)
-  const kept = ((out?.count ?? 0) - before.out) / (screen.count - before.in)
+  const keptShare = ((out?.count ?? 0) - before.out) / (screen.count - before.in)
   composer?.dispose()
   screen.end()
   camera.end()
-  return { kept, pause }
+  return { keptShare, pause }
 }
 
 declare global {
-  var composeFor: (withStudio: boolean, ms: number) => Promise<{ readonly kept: number; readonly pause: number }>
+  var composeFor: (withStudio: boolean, ms: number) => Promise<{ readonly keptShare: number; readonly pause: number }>
 }
 globalThis.composeFor = compose

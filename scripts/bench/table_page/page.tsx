@@ -16,12 +16,12 @@ const layTable = async (count: number) => {
     objectAt(at + 1000, 60 + 44 * (at % 20), 60 + 36 * Math.floor(at / 20), 1, token),
   )
   const table = await controller.tryDoc({ community: '', channel: '' }, { ...emptyDoc, name: 'Bench', objects })
-  const place = document.createElement('div')
-  place.id = 'root'
-  place.style.display = 'flex'
-  document.body.replaceChildren(place)
+  const container = document.createElement('div')
+  container.id = 'root'
+  container.style.display = 'flex'
+  document.body.replaceChildren(container)
   const actions = { controller, leave: async () => {}, say: () => {} }
-  createRoot(place).render(<TableScreen table={table} actions={actions} />)
+  createRoot(container).render(<TableScreen table={table} actions={actions} />)
 }
 
 declare global {

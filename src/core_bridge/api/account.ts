@@ -3,7 +3,7 @@ import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, record, text, unused, type Value } from '../wire'
 
 export const BlockerView = record('BlockerView', {
-  unused1: unused(text), // not read: the views show `reason`
+  unused1: unused(text),
   reason: text, // what keeps the account from being deleted, one line
 })
 export type BlockerView = Value<typeof BlockerView>
@@ -34,11 +34,11 @@ export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)
 export const parseWords = syncOperation(193, { scannedText: text }, list(text), { fails: true })
 export const recoveryWords = asyncOperation(222, {}, list(text))
-/** Returns the home server of the account that the words belong to; empty if that is `serverAddress` itself. */
+/** Returns the address of the home server of the account with these words; empty if that is `serverAddress` itself. */
 export const findHome = asyncOperation(430, { serverAddress: text, recoveryWords: text }, text)
 /**
- * Enters the recovery words again, after the home server has lost the secret that opens the stored ones. Empty if the user
- * declines.
+ * Enters the recovery words again, after the home server has lost the secret that opens the stored ones. If the user declines,
+ * `recoveryWords` is empty.
  */
 export const giveWords = asyncOperation(431, { recoveryWords: text }, nothing)
 /** Makes another server the home of the open account. Its other devices follow. */

@@ -11,7 +11,7 @@ export const BotView = record('BotView', {
   kind: BotKind,
   running: bool, // bot from blocks: it is switched on
   error: text, // bot from blocks: why it is paused; empty: no error
-  connected: bool, // the api bot's program is connected, or the bot from blocks runs
+  connected: bool, // the bot's program is connected, or the bot from blocks runs; always true for api bots
   rules: text, // bot from blocks: its rule text
   unused8: unused(optional(text)),
   webhookChannel: text, // webhook: name of the channel it posts into
@@ -60,15 +60,16 @@ export const TemplateView = record('TemplateView', {
 })
 export type TemplateView = Value<typeof TemplateView>
 
+/** In a rule text, two lines about the bot come first. So the block with index 0 is line 3. */
 export const TestRunView = record('TestRunView', {
-  matched: list(u32), // line numbers of the blocks that matched: block index plus 3
+  matched: list(u32), // lines of the rule text whose blocks matched
   actions: list(text), // what the bot would do, one line each
   note: optional(text), // limit that stopped the run; absent: none
 })
 export type TestRunView = Value<typeof TestRunView>
 
 export const ProblemView = record('ProblemView', {
-  line: u32, // line of the rule text: block index plus 3
+  line: u32, // line of the rule text, see `TestRunView`
   message: text,
 })
 export type ProblemView = Value<typeof ProblemView>

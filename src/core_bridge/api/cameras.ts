@@ -15,9 +15,9 @@ export const CallCameraView = record('CallCameraView', {
   viewers: u32, // number of people who see the camera
   nobodyWatching: bool, // nobody watches, so no video is sent
   problem: text, // problem of the camera, shown translated; empty: none
-  unused13: unused(u32), // not read, only compared for changes
-  unused14: unused(u32), // not read, only compared for changes
-  unused15: unused(u64), // not read, only compared for being above 0
+  unused13: unused(u32),
+  unused14: unused(u32),
+  unused15: unused(u64),
 })
 export type CallCameraView = Value<typeof CallCameraView>
 

@@ -43,6 +43,7 @@ export const dismissHistoryBanner = syncOperation(76, {}, nothing)
 export const historyOffer = asyncOperation(136, {}, HistoryOfferView)
 export const historyProgress = syncOperation(137, {}, HistoryProgressView)
 export const linkAccount = asyncOperation(152, { dataDirectory: text, serverAddress: text, code: text }, RestoreView)
+/** Brings a removed device back into the account. Returns warnings. */
 export const readdDevice = asyncOperation(220, { recoveryWords: text }, list(text))
 export const removeDevice = asyncOperation(226, { deviceId: text }, list(text))
 export const startLink = asyncOperation(303, {}, LinkView)

@@ -10,7 +10,7 @@ export const ForumPostView = record('ForumPostView', {
   author: text, // the author's name
   tags: list(u32), // ids of the post's tags
   replies: u32, // number of replies
-  created: u64, // time of creation, milliseconds since 1970; not read
+  created: u64, // time of creation, milliseconds since 1970; no screen shows it
   lastActivity: u64, // time of the last activity, milliseconds since 1970
   callCount: u32, // number of unread mentions of the user, and replies to them, in the post's thread
 })
@@ -35,7 +35,8 @@ export const postForumThread = asyncOperation(
 )
 export const setForumTags = asyncOperation(
   272,
-  // `tagIds` and `tagNames` list all tags, new ones without an id. `known` has the tags from before the user edited them.
+  // `tagIds` and `tagNames` list all tags, new ones without an id. `known` lists the tags as they were before the user edited
+  // them, and so shows what others have changed since.
   {
     communityId: text,
     channelId: text,

@@ -14,7 +14,7 @@ export type GifItemView = Value<typeof GifItemView>
 
 export const GifPage = record('GifPage', {
   items: list(GifItemView), // the GIFs found
-  more: bool, // a further page exists; not read
+  more: bool, // a further page exists; no screen uses it
 })
 export type GifPage = Value<typeof GifPage>
 

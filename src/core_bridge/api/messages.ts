@@ -61,7 +61,7 @@ export const LineView = record('LineView', {
   canEdit: bool, // the user may edit it
   canDelete: bool, // the user may delete it
   reactions: list(ReactionView),
-  reply: optional(ReplyView), // the message it replies to
+  reply: optional(ReplyView), // the message it replies to, shown above it as a quote
   linkCard: optional(LinkCardView), // preview card of a link in the text
   pinned: bool, // the message is pinned
   canPin: bool, // the user may pin and unpin it
@@ -71,8 +71,8 @@ export const LineView = record('LineView', {
   botKind: MemberKind,
   buttons: list(ButtonView), // buttons that a bot attached
   fromFollowedChannel: bool, // copied from a followed announcement channel; the author may be unresolved
-  newcomers: text, // people who joined after it was written and before it was sent, and so can read it
-  tagIds: list(u32), // ids of a forum post's tags; not read
+  newcomers: text, // names of the people who joined after it was written and before it was sent, and so can read it
+  tagIds: list(u32), // ids of a forum post's tags; no screen uses them
   sticker: optional(StickerView), // community sticker
   authorIsGone: bool, // the author isn't a member of the community: the name is marked
 })
@@ -110,11 +110,13 @@ export const editMessage = asyncOperation(
   { communityId: text, channelId: text, messageId: text, text: text },
   nothing,
 )
+/** Sends all queued messages, and returns how many were delivered. */
 export const flushOutbox = asyncOperation(99, {}, u32)
 export const keepDraft = asyncOperation(420, { key: text, draft: DraftView }, nothing)
 export const keptDraft = asyncOperation(421, { key: text }, DraftView)
 export const maxMessageLength = syncOperation(162, {}, u32)
 export const outbox = asyncOperation(191, {}, list(QueuedView))
+/** Returns the queued message's `localId`. */
 export const queueMessage = asyncOperation(
   217,
   {
@@ -126,7 +128,7 @@ export const queueMessage = asyncOperation(
     replyMessageId: optional(text),
     linkPreview: optional(LinkPreviewView),
     files: list(NewFileView),
-    fallbackText: text,
+    fallbackText: text, // for versions that can't show the attachment; this core doesn't use it
   },
   text,
 )
@@ -136,6 +138,7 @@ export const react = asyncOperation(
   nothing,
 )
 export const sendQueued = asyncOperation(251, { localId: text }, nothing)
+/** Writes into a message's thread. */
 export const sendReply = asyncOperation(
   252,
   { communityId: text, channelId: text, threadId: text, text: text },

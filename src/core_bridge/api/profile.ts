@@ -14,7 +14,7 @@ export type RoleChipView = Value<typeof RoleChipView>
 export const ProfileView = record('ProfileView', {
   id: text, // the person's id
   name: text, // display name
-  address: text, // the person's full address, used to add them; may be empty
+  address: text, // the person's full address, used to add them; empty for bots
   about: text, // the about text; may be empty
   color: optional(u32), // banner colour 0xRRGGBB; absent: derived from the id
   hasBanner: bool, // the person has a banner picture
@@ -36,11 +36,14 @@ export type ProfileView = Value<typeof ProfileView>
 export const avatar = asyncOperation(13, { userId: text }, optional(bytes))
 export const bannerPicture = asyncOperation(14, { userId: text }, optional(bytes))
 export const profile = asyncOperation(213, { userId: text, communityId: optional(text) }, ProfileView)
+
+// the next four return an empty list
 export const removeAvatar = asyncOperation(223, {}, list(text))
 export const setAvatar = asyncOperation(260, { picture: bytes }, list(text))
 export const setDisplayName = asyncOperation(269, { name: text }, list(text))
 export const setProfile = asyncOperation(
   280,
+  // without a `banner` the person keeps the present one, or has none if `hasBanner` is false
   { about: text, color: optional(u32), banner: optional(bytes), hasBanner: bool },
   list(text),
 )

@@ -22,7 +22,7 @@ export const ProtectionView = record('ProtectionView', {
   raid: bool, // raid mode is on
   alertJoins: u32, // joins within the window that raise an alert; 0: none
   alertMinutes: u32, // length of that window in minutes
-  unused10: unused(bool), // not read; saved back unchanged
+  unused10: unused(bool),
 })
 export type ProtectionView = Value<typeof ProtectionView>
 

@@ -58,10 +58,10 @@ export const StreamStatusView = record('StreamStatusView', {
   encoderDetail: text, // encoder in use
   streams: list(StreamView), // the streams in the call
   notice: text, // problem of the user's stream, shown translated; empty: none
-  unused14: unused(bool), // not read, only compared for changes
+  unused14: unused(bool),
   audio: StreamSound,
-  unused16: unused(bool), // not read: viewers hear the user's microphone in the call
-  unused17: unused(bool), // not read: the views find out by themselves why others can't hear the user
+  unused16: unused(bool),
+  unused17: unused(bool),
 })
 export type StreamStatusView = Value<typeof StreamStatusView>
 
@@ -70,7 +70,7 @@ export const StreamChoiceView = record('StreamChoiceView', {
   height: u32, // picture height in pixels
   encoder: text, // preferred encoder, passed on when going live; empty: automatic
   audio: StreamSound,
-  unused5: unused(bool), // not read, see `StreamStatusView`
+  unused5: unused(bool),
 })
 export type StreamChoiceView = Value<typeof StreamChoiceView>
 

@@ -37,10 +37,10 @@ export const StudioView = record('StudioView', {
   currentSetupId: text, // the setup in use; empty: none
   place: PlaceView, // placement of the camera in the picture
   cameraId: text, // the chosen camera; empty: none
-  unused5: unused(text), // not read; kept unchanged in copies
+  unused5: unused(text),
   cameraWidth: u32, // width of the chosen camera mode
   cameraHeight: u32, // height of the chosen camera mode
-  unused8: unused(u32), // not read; kept unchanged in copies
+  unused8: unused(u32),
   hotkeys: list(HotkeyView),
   usesDesktopShortcuts: bool, // the desktop manages the keys: one button replaces the list
 })
@@ -74,7 +74,7 @@ export const StudioStatusView = record('StudioStatusView', {
   canFrame: bool, // the source can be cropped and framed
   unused2: unused(bool),
   sourceId: text, // the source shown now; empty: none
-  composeProblem: text, // not empty while canCompose is false: a warning is shown
+  composeProblem: text, // why `canCompose` is false, shown as a warning
   canCompose: bool, // the graphics can put camera, crop and framing into the picture
   cameraProblem: text, // problem of the camera, shown translated; empty: none
   unused7: unused(bool),

@@ -29,7 +29,7 @@ export const VoiceStatusView = record('VoiceStatusView', {
   selfMuted: bool, // the user muted the microphone
   deafened: bool, // the user deafened the sound
   pushToTalk: bool, // push-to-talk is on
-  unused8: unused(bool), // not read; true while a join is under way
+  unused8: unused(bool),
   problem: text, // problem text, shown translated; empty: none
   endReason: text, // error text when voice ended; empty: it did not end
   connecting: bool, // the application is connecting to the channel

@@ -23,8 +23,8 @@ export type VoicePlayView = Value<typeof VoicePlayView>
 export const VoiceRecordingStatusView = record('VoiceRecordingStatusView', {
   active: bool, // recording is under way
   elapsedMs: u32, // milliseconds recorded so far
-  levels: list(f64), // levels so far, oldest first
-  level: f64, // current level
+  levels: list(f64), // levels so far from 0 to 1, oldest first
+  level: f64, // current level, 0 to 1
   error: text, // error text when the recording failed; empty: none
   done: bool, // the recording ended by itself
 })
@@ -47,6 +47,7 @@ export const audioPlay = asyncOperation(
   { communityId: text, channelId: text, messageId: text, fileIndex: u32, positionMs: u32, speed: f64 },
   nothing,
 )
+/** Returns the queued message's `localId`. */
 export const queueVoiceNote = asyncOperation(
   218,
   {
@@ -56,8 +57,8 @@ export const queueVoiceNote = asyncOperation(
     durationMs: u32,
     levels: bytes,
     replyMessageId: optional(text),
-    text: text,
-    fileName: text,
+    text: text, // shown where the recording can't be played
+    fileName: text, // this core doesn't use it
   },
   text,
 )

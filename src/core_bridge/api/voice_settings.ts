@@ -26,11 +26,11 @@ export const VoiceSettingsView = record('VoiceSettingsView', {
   waylandKeys: oneOf('desktop', 'own'), // where global keys come from
   warnNoInput: bool, // warn when the microphone gives no sound
   confirmSwitch: bool, // ask before switching voice channels
-  unused24: unused(bool), // not read; saved back unchanged
-  unused25: unused(text), // not read; saved back unchanged
-  unused26: unused(bool), // not read; saved back unchanged
-  unused27: unused(bool), // not read; saved back unchanged
-  unused28: unused(bool), // not read; saved back unchanged
+  unused24: unused(bool),
+  unused25: unused(text),
+  unused26: unused(bool),
+  unused27: unused(bool),
+  unused28: unused(bool),
 })
 export type VoiceSettingsView = Value<typeof VoiceSettingsView>
 

@@ -1,4 +1,4 @@
-/** How long a node is blocked when a moderator changes a large community, compared with a small one. */
+/** For how long a node can do nothing else when a moderator changes a large community, compared with a small one. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -22,23 +22,23 @@ import { atMost, doing, measure } from './shared/measure'
 const longestPauseIn = async (work: () => Promise<unknown>) => {
   let longest = 0
   let last = performance.now()
-  let isOver = false
-  const look = () => {
+  let hasEnded = false
+  const checkPause = () => {
     const now = performance.now()
     longest = Math.max(longest, now - last)
     last = now
-    if (!isOver) setImmediate(look)
+    if (!hasEnded) setImmediate(checkPause)
   }
-  look()
+  checkPause()
   await work()
-  await wait(1500)
-  isOver = true
+  await wait(1500) // the node sends the news to all members after the answer
+  hasEnded = true
   return longest
 }
 
 /** Starts a node in this process. `people` members of a community are online and follow it. */
 const gather = async (people: number, channels: number) => {
-  const folder = mkdtempSync(join(tmpdir(), 'velwyn-clicks-'))
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-pauses-'))
   const node = new HomeNode(openDatabase(folder), 'http://127.0.0.1:1')
   serveFeatures(node)
   const communityId = randomId()
@@ -46,8 +46,8 @@ const gather = async (people: number, channels: number) => {
   const places = Array.from({ length: channels }, randomId)
   const [ownerId = ''] = ids
   await node.changes.make(() => {
-    const known = { ...emptyOf(about.codec), kind: 'community' as const, name: 'Garden', ownerId }
-    node.rows.put(communityId, about, communityId, known)
+    const garden = { ...emptyOf(about.codec), kind: 'community' as const, name: 'Garden', ownerId }
+    node.rows.put(communityId, about, communityId, garden)
     const everyone = { ...emptyOf(role.codec), name: 'everyone', permissions: permissionBits({ send: true }) }
     node.rows.put(communityId, role, '0', everyone)
     for (const id of ids) {
@@ -62,11 +62,12 @@ const gather = async (people: number, channels: number) => {
     const signedIn = { accountId, deviceId: accountId, from: accountId }
     return { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
   })
+  /** Asks for news until the process ends: the node answers each question when something has changed. */
   const follow = async (connection: Connection) => {
     const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] }
     for (let first = true; ; first = false) {
-      const asked = encode(news.args, { start: first ? start : undefined })
-      await node.table.answer(news.number, asked, connection)
+      const message = encode(news.args, { start: first ? start : undefined })
+      await node.table.answer(news.number, message, connection)
     }
   }
   for (const connection of connections) {
@@ -76,9 +77,9 @@ const gather = async (people: number, channels: number) => {
   await wait(3000)
   const ask = async <A, R>(operation: Operation<A, R>, args: A) => {
     const inner = encode(betweenVersions(operation).args, args)
-    const asked = encode(passOn.args, { id: randomId(), operation: operation.number, args: inner })
+    const message = encode(passOn.args, { id: randomId(), operation: operation.number, args: inner })
     const [owner] = connections
-    if (owner) await node.table.answer(passOn.number, asked, owner)
+    if (owner) await node.table.answer(passOn.number, message, owner)
   }
   return { communityId, places, ask, end: () => rmSync(folder, { recursive: true, force: true }) }
 }
@@ -87,18 +88,20 @@ const pausesAmong = async (people: number, channels: number) => {
   const { communityId, places, ask, end } = await gather(people, channels)
   const [first = ''] = places
   const channelId = places.at(-1) ?? ''
-  const drag = await longestPauseIn(() => ask(core.moveChannel, { communityId, channelId, position: 0 }))
+  const move = await longestPauseIn(() => ask(core.moveChannel, { communityId, channelId, position: 0 }))
   const topic = await longestPauseIn(() => ask(core.setChannelTopic, { communityId, channelId: first, topic: 'new' }))
   end()
-  return { drag, topic }
+  return { move, topic }
 }
 
 doing('two communities with many people')
 const [few, many] = [await pausesAmong(100, 100), await pausesAmong(2000, 100)]
 const ratio = (what: keyof typeof few) => [many[what] / few[what], `${many[what].toFixed(0)} ms`] as const
-await measure("the node's pause when a channel is dragged before 2,000 online, against 100", atMost(25), () =>
-  ratio('drag'),
+// 20 times the people may cost 20 times the work, and a little more
+const mostGrowth = atMost(25)
+await measure("the node's pause when a channel is moved while 2,000 are online, against 100", mostGrowth, () =>
+  ratio('move'),
 )
-await measure("the node's pause when a channel gets a topic before 2,000 online, against 100", atMost(25), () =>
+await measure("the node's pause when a channel gets a topic while 2,000 are online, against 100", mostGrowth, () =>
   ratio('topic'),
 )
