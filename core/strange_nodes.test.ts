@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { randomId } from './model/ids'
-import { enteredAt, membership } from './model/rows'
+import { communityKeeper, membership } from './model/rows'
 import { Connections } from './page/connections'
 import { joinInvited, startDirect } from './protocol/node_operations'
 
@@ -21,7 +21,7 @@ afterAll(async () => {
 const ofAccount = 'SELECT value FROM rows JOIN scopes ON number = scope WHERE kind = ? AND scopes.id = ?'
 
 /** The rows that name the keepers of an account's communities, as its home node has them. */
-const keepersOf = ({ id }: Person) => home.select(ofAccount, enteredAt.number, id).join()
+const keepersOf = ({ id }: Person) => home.select(ofAccount, communityKeeper.number, id).join()
 
 /** Closes a page and opens it again. Returns the addresses at which it then signs in. */
 const signInsOfStart = async (person: Person) => {
@@ -111,7 +111,7 @@ test('a page that ends before a node’s late answer has no unchecked keeper, an
 test('a conversation that its node has never created is forgotten at the next start', async () => {
   const anna = await Person.create('Anna', home)
   anna.close()
-  await home.alter((rows) => rows.put(anna.id, enteredAt, randomId(), { node: strange.address, former: [] }))
+  await home.alter((rows) => rows.put(anna.id, communityKeeper, randomId(), { node: strange.address, former: [] }))
   await anna.open()
   await expect.poll(() => keepersOf(anna)).not.toContain(strange.address)
 })

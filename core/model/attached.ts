@@ -8,7 +8,7 @@ import { field, growing, listUpTo, textUpTo } from './growing'
 /** How many files can go with one message, and how large each may be. */
 export const mostFiles = 5
 export const mostFileBytes = 5 * 1024 ** 2
-/** The number of answers in a poll. */
+/** How many options a poll can have. */
 export const mostOptions = 10
 const longestName = 300
 export const longestInLink = { address: 2000, title: 300, description: 1000, siteName: 100 } as const

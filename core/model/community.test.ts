@@ -33,7 +33,7 @@ const { view, send, react, manageMessages, speak } = ChannelRight
 const memberWith = (...roleIds: number[]) => make(Member, { roleIds })
 
 /** A community with an owner, an admin above a moderator, a plain member, and a channel. */
-const community = (place: Partial<Channel> = {}, kind = 'community') => {
+const community = (settings: Partial<Channel> = {}, kind = 'community') => {
   const made = new Community('here')
   made.put(about, 'here', { ...noAbout, kind, seed: 'owner plain', ownerId: 'owner' })
   const roles = [
@@ -41,12 +41,12 @@ const community = (place: Partial<Channel> = {}, kind = 'community') => {
     { name: 'admin', rank: 1000, permissions: permissionBits({ kick: true, manageRoles: true, manageChannels: true }) },
     { name: 'moderator', rank: 999, permissions: permissionBits({ kick: true, manageMessages: true }) },
   ]
-  for (const [id, known] of roles.entries()) made.put(role, String(id), { ...known, color: undefined })
+  for (const [id, settings] of roles.entries()) made.put(role, String(id), { ...settings, color: undefined })
   made.put(member, 'owner', memberWith())
   made.put(member, 'admin', memberWith(1))
   made.put(member, 'moderator', memberWith(2))
   made.put(member, 'plain', memberWith())
-  made.put(channel, 'talk', { ...newChannel, name: 'talk', ...place })
+  made.put(channel, 'talk', { ...newChannel, name: 'talk', ...settings })
   return made
 }
 
@@ -70,20 +70,26 @@ test.each<[string, Partial<Channel>, string, number, boolean]>([
     true,
   ],
   [
-    'a role counts after everyone',
+    'the overwrite for a role counts more than the one for everyone',
     { overwrites: [on('role', '0', 0, send), on('role', '2', send, 0)] },
     'moderator',
     send,
     true,
   ],
   [
-    'a member counts last',
+    'the overwrite for a member counts most',
     { overwrites: [on('role', '2', send, 0), on('member', 'moderator', 0, send)] },
     'moderator',
     send,
     false,
   ],
-  ['other roles change nothing', { overwrites: [on('role', '1', 0, send)] }, 'moderator', send, true],
+  [
+    'overwrites for roles that a member doesn’t have change nothing',
+    { overwrites: [on('role', '1', 0, send)] },
+    'moderator',
+    send,
+    true,
+  ],
   [
     'somebody who can’t see a channel has no other right there',
     { overwrites: [on('role', '0', react, view)] },
@@ -91,17 +97,17 @@ test.each<[string, Partial<Channel>, string, number, boolean]>([
     react,
     false,
   ],
-  ['private channels are for their roles', { overwrites: privateTo([1]) }, 'admin', view, true],
-  ['private channels are for their roles', { overwrites: privateTo([1]) }, 'moderator', view, false],
+  ['only its roles see a private channel', { overwrites: privateTo([1]) }, 'admin', view, true],
+  ['only its roles see a private channel', { overwrites: privateTo([1]) }, 'moderator', view, false],
   [
-    'nothing is closed to the owner',
+    'no overwrite takes anything from the owner',
     { overwrites: [on('member', 'owner', 0, view), ...privateTo([])] },
     'owner',
     view,
     true,
   ],
-])('%s', (_rule, place, userId, right, allowed) => {
-  expect((channelRights(community(place), 'talk', userId) & right) !== 0).toBe(allowed)
+])('%s', (_rule, settings, userId, right, allowed) => {
+  expect((channelRights(community(settings), 'talk', userId) & right) !== 0).toBe(allowed)
 })
 
 test.each<[string, string, boolean]>([
@@ -117,7 +123,7 @@ test.each<[string, string, boolean]>([
   expect(mayActOn(community(), userId, targetId, 'kick')).toBe(allowed)
 })
 
-test('a timeout takes writing, reacting and talking, but not reading, and never holds the owner', () => {
+test('somebody in a timeout can read, but not write, react or talk, and the owner can’t be in one', () => {
   const here = community()
   for (const userId of ['plain', 'owner']) here.put(member, userId, { ...memberWith(), timeoutUntil: 1000 })
   const during = presentRights(here, 'talk', 'plain', 999)
@@ -145,8 +151,8 @@ test('permissions are the same after they were stored as bits, and a rank is tha
 })
 
 test('bots on the server read an encrypted channel only where the owner lets them, private or not', () => {
-  const seenBy = (botKind: Member['botKind'], place: Partial<Channel>) => {
-    const here = community(place)
+  const seenBy = (botKind: Member['botKind'], settings: Partial<Channel>) => {
+    const here = community(settings)
     here.put(member, 'bot', { ...memberWith(), botKind })
     return (channelRights(here, 'talk', 'bot') & view) !== 0
   }
@@ -187,12 +193,12 @@ test('a channel’s cached readers are right after people have joined, left or c
     (made) => made.put(profile, 'zoe', known('zoe', 3)),
     (made) => made.clear(),
   ]
-  const asked = community()
+  const cached = community()
   for (const [i, change] of changes.entries()) {
-    change(asked)
-    const anew = community()
-    for (const earlier of changes.slice(0, i + 1)) earlier(anew)
-    expect(readersText(asked.readers('talk'))).toBe(readersText(anew.readers('talk')))
+    change(cached)
+    const fresh = community()
+    for (const earlier of changes.slice(0, i + 1)) earlier(fresh)
+    expect(readersText(cached.readers('talk'))).toBe(readersText(fresh.readers('talk')))
   }
 })
 

@@ -90,7 +90,7 @@ export const ChannelRight = {
   share: 256,
   soundboard: 512,
 } as const
-const allInChannel = 1023
+const allInChannel = Object.values(ChannelRight).reduce<number>((bits, right) => bits | right, 0)
 const byDefault =
   ChannelRight.view |
   ChannelRight.react |
@@ -124,7 +124,7 @@ export class Community extends RowSet {
    * Up to which birth a removed device's messages count, by account and device. The account is part of the name because anybody
    * can list another person's device as their own.
    */
-  readonly #ends = new Map<string, number>()
+  readonly #endsOfRemoved = new Map<string, number>()
 
   constructor(readonly id: string) {
     super()
@@ -133,8 +133,7 @@ export class Community extends RowSet {
   override put<T>(kind: Kind<T>, id: string, value: T | undefined) {
     super.put(kind, id, value)
     this.version++
-    // a person's own changes affect nobody else: in a community of thousands there is one all the time, so don't drop all
-    // readers
+    // In a community of thousands somebody changes all the time. That affects only this person, so don't drop all readers.
     if (kind.number === member.number || kind.number === profile.number) {
       for (const changed of this.#changedPeople.values()) changed.add(id)
     } else this.#forgetReaders()
@@ -152,18 +151,18 @@ export class Community extends RowSet {
   }
 
   /** Notes the removed devices. What they have written after the change `latest` doesn't count any more. */
-  endRemoved(latest: number) {
+  noteRemovedDevices(latest: number) {
     for (const [userId, known] of this.all(profile)) {
       for (const { id, removedAt } of known.profile.devices) {
         const name = `${userId} ${id}`
-        if (removedAt !== undefined && !this.#ends.has(name)) this.#ends.set(name, latest)
+        if (removedAt !== undefined && !this.#endsOfRemoved.has(name)) this.#endsOfRemoved.set(name, latest)
       }
     }
   }
 
   /** Whether a device may write for its person now, or could when a row with the birth `born` was written. */
   speaksFor(userId: string, deviceId: string, born = Number.POSITIVE_INFINITY) {
-    return born <= (this.#ends.get(`${userId} ${deviceId}`) ?? Number.POSITIVE_INFINITY)
+    return born <= (this.#endsOfRemoved.get(`${userId} ${deviceId}`) ?? Number.POSITIVE_INFINITY)
   }
 
   get about() {
@@ -176,12 +175,12 @@ export class Community extends RowSet {
 
   /** The devices that may read a channel now, sorted by name. Returns the same array until a row changes. */
   readers(channelId: string): readonly ReadingDevice[] {
-    const known = this.#readers.get(channelId)
+    const cached = this.#readers.get(channelId)
     const changed = this.#changedPeople.get(channelId)
-    if (known && changed?.size === 0) return known
-    const others = known?.filter(({ userId }) => !changed?.has(userId)) ?? []
-    const looked = known && changed ? [...changed] : [...this.all(member).keys()]
-    const readers = [...others, ...looked.flatMap((userId) => this.#devicesReading(channelId, userId))]
+    if (cached && changed?.size === 0) return cached
+    const unchanged = cached?.filter(({ userId }) => !changed?.has(userId)) ?? []
+    const toCheck = cached && changed ? [...changed] : [...this.all(member).keys()]
+    const readers = [...unchanged, ...toCheck.flatMap((userId) => this.#devicesReading(channelId, userId))]
     readers.sort((a, b) => (a.name < b.name ? -1 : 1))
     this.#readers.set(channelId, readers)
     this.#changedPeople.set(channelId, new Set())
@@ -208,11 +207,11 @@ const ownersPermissions: Readonly<Record<string, number>> = {
 }
 
 export const permissionsOf = (community: Community, userId: string) => {
-  const known = community.get(member, userId)
-  if (!known) return 0
+  const memberRow = community.get(member, userId)
+  if (!memberRow) return 0
   const owners = community.isOwner(userId) ? ownersPermissions[community.about?.kind ?? ''] : undefined
   if (owners !== undefined) return owners
-  return permissionsThrough(rolesOf(community, known))
+  return permissionsThrough(rolesOf(community, memberRow))
 }
 
 /**
@@ -220,10 +219,10 @@ export const permissionsOf = (community: Community, userId: string) => {
  * them.
  */
 export const onlyThrough = (community: Community, userId: string, roleId: number) => {
-  const known = community.get(member, userId)
-  if (!known || community.isOwner(userId)) return 0
+  const memberRow = community.get(member, userId)
+  if (!memberRow || community.isOwner(userId)) return 0
   const one = community.get(role, String(roleId))
-  const roles = rolesOf(community, known)
+  const roles = rolesOf(community, memberRow)
   return permissionsThrough(roles) & ~permissionsThrough(roles.filter((other) => other !== one))
 }
 
@@ -239,8 +238,8 @@ const powerOf = (one: Role) => (isPlain(one) ? 0 : one.rank)
 /** The rank of a member: above every role for the owner, 0 for somebody whose roles neither moderate nor manage. */
 export const rankOf = (community: Community, userId: string) => {
   if (community.isOwner(userId)) return Number.POSITIVE_INFINITY
-  const known = community.get(member, userId)
-  return known ? Math.max(...rolesOf(community, known).map(powerOf), 0) : 0
+  const memberRow = community.get(member, userId)
+  return memberRow ? Math.max(...rolesOf(community, memberRow).map(powerOf), 0) : 0
 }
 
 /** Whether somebody may act on another member: never on themselves, the owner, or a member of the same or a higher rank. */
@@ -260,16 +259,18 @@ export const mayGive = (community: Community, userId: string, one: Role) =>
 
 /** Plain roles can be given to every other member, the owner included, the others only to members of a lower rank. */
 export const mayGiveTo = (community: Community, userId: string, targetId: string, roleId: string) => {
-  const known = community.get(role, roleId)
-  if (!known || roleId === everyoneRow || userId === targetId || !community.get(member, targetId)) return false
-  return mayGive(community, userId, known) && (isPlain(known) || mayActOn(community, userId, targetId, 'manageRoles'))
+  const roleRow = community.get(role, roleId)
+  if (!roleRow || roleId === everyoneRow || userId === targetId || !community.get(member, targetId)) return false
+  return (
+    mayGive(community, userId, roleRow) && (isPlain(roleRow) || mayActOn(community, userId, targetId, 'manageRoles'))
+  )
 }
 
 /** Whether somebody manages messages or channels. Only these members post announcements. */
 export const managesMessages = (community: Community, userId: string) =>
   may(community, userId, 'manageMessages') || may(community, userId, 'manageChannels')
 
-const applied = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'>) => (bits & ~deny) | allow
+const withOverwrites = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' | 'deny'>) => (bits & ~deny) | allow
 
 /** The number of members, bots not included. */
 export const peopleIn = (community: Community) =>
@@ -294,10 +295,7 @@ export const isAwayChannel = (community: Community, channelId: string) => {
 const inMessages = ChannelRight.attach | ChannelRight.mentionEveryone
 const inTalks = ChannelRight.speak | ChannelRight.share | ChannelRight.soundboard
 
-/**
- * Leaves out rights that can't be used: without the right to write none to attach anything, without that to connect none to
- * speak.
- */
+/** Leaves out rights that can't be used: who can't write can't attach anything, and who can't connect can't speak. */
 const usable = (community: Community, channelId: string, bits: number) => {
   if (!(bits & ChannelRight.view)) return 0
   const writes = bits & ChannelRight.send ? bits : bits & ~inMessages
@@ -311,13 +309,13 @@ export const channelRights = (
   userId: string,
   row = community.get(channel, channelId),
 ) => {
-  const known = community.get(member, userId)
-  if (!row || !known || !belongs(community, userId)) return 0
+  const memberRow = community.get(member, userId)
+  if (!row || !memberRow || !belongs(community, userId)) return 0
   if (community.isOwner(userId) && community.about?.kind === 'community') {
     return usable(community, channelId, allInChannel)
   }
   const isServerReader = row.serverReaders.includes(userId)
-  const isClosedTo = row.encrypted && isOnServer(known) && !isServerReader
+  const isClosedTo = row.encrypted && isOnServer(memberRow) && !isServerReader
   if (isClosedTo && community.about?.kind === 'community') return 0
   const permissions = permissionsOf(community, userId)
   const has = (permission: Permission) => (permissions & permissionBit(permission)) !== 0
@@ -325,24 +323,24 @@ export const channelRights = (
   if (has('send') && (row.kind !== 'announcement' || managesMessages(community, userId))) bits |= ChannelRight.send
   if (has('mentionEveryone')) bits |= ChannelRight.mentionEveryone
   if (has('manageMessages')) bits |= ChannelRight.manageMessages
-  const of = (wanted: (overwrite: Overwrite) => boolean) =>
+  const combined = (isMeant: (overwrite: Overwrite) => boolean) =>
     row.overwrites
-      .filter(wanted)
+      .filter(isMeant)
       .reduce((all, { allow, deny }) => ({ allow: all.allow | allow, deny: all.deny | deny }), { allow: 0, deny: 0 })
-  const roleIds = new Set(known.roleIds.map(String))
-  bits = applied(
+  const roleIds = new Set(memberRow.roleIds.map(String))
+  bits = withOverwrites(
     bits,
-    of(({ kind, targetId }) => kind === 'role' && targetId === everyoneRow),
+    combined(({ kind, targetId }) => kind === 'role' && targetId === everyoneRow),
   )
-  bits = applied(
+  bits = withOverwrites(
     bits,
-    of(({ kind, targetId }) => kind === 'role' && roleIds.has(targetId)),
+    combined(({ kind, targetId }) => kind === 'role' && roleIds.has(targetId)),
   )
-  bits = applied(
+  bits = withOverwrites(
     bits,
-    of(({ kind, targetId }) => kind === 'member' && targetId === userId),
+    combined(({ kind, targetId }) => kind === 'member' && targetId === userId),
   )
-  // whoever lets a bot read an encrypted channel also lets it see the channel, if that is private
+  // a bot that was allowed to read an encrypted channel also sees it if it is private
   if (isServerReader) bits |= ChannelRight.view
   return usable(community, channelId, bits)
 }
@@ -358,11 +356,11 @@ export const serverCanRead = (community: Community, channelId: string) =>
 export const mayInChannel = (community: Community, channelId: string, userId: string, right: number) =>
   (channelRights(community, channelId, userId) & right) !== 0
 
-/** Slow mode doesn't apply to those who manage messages or channels, be it in this channel only. */
+/** Slow mode doesn't apply to those who manage channels, or messages: everywhere or in this channel. */
 export const isSparedSlowMode = (community: Community, channelId: string, userId: string) =>
   managesMessages(community, userId) || mayInChannel(community, channelId, userId, ChannelRight.manageMessages)
 
-/** What is noted of the author with a message that is written now. Filters and limits don't apply to bots. */
+/** What the node stores about the author with a new message. Filters and limits don't apply to bots. */
 export const authorNow = (community: Community, channelId: string, userId: string): Author => {
   const { botKind = '', joinedAt = 0 } = community.get(member, userId) ?? {}
   return {
@@ -373,9 +371,7 @@ export const authorNow = (community: Community, channelId: string, userId: strin
   }
 }
 
-/**
- * What the author of a message was when they wrote it. The oldest messages have no such note: there the present state counts.
- */
+/** The same for an existing message. The oldest ones were stored without it: there the author's present state counts. */
 export const authorThen = (
   community: Community,
   channelId: string,
@@ -417,8 +413,8 @@ export const presentRights = (community: Community, channelId: string, userId: s
 
 /** Whether somebody may set the overwrite for a role or member, in channels that they manage. */
 export const mayOverwrite = (community: Community, userId: string, { kind, targetId }: Target) => {
-  const known = kind === 'role' ? community.get(role, targetId) : undefined
-  return (known ? powerOf(known) : rankOf(community, targetId)) < rankOf(community, userId)
+  const roleRow = kind === 'role' ? community.get(role, targetId) : undefined
+  return (roleRow ? powerOf(roleRow) : rankOf(community, targetId)) < rankOf(community, userId)
 }
 
 export const mayManageChannel = (community: Community, channelId: string, userId: string) =>
@@ -446,11 +442,11 @@ export const isPrivate = ({ overwrites }: Channel) =>
 
 /**
  * The people who read a channel. In a conversation they include those who were invited and haven't answered yet. In one of two
- * people they also include somebody who has left: they are invited again.
+ * people they also include the one who has left, because every message invites them again.
  */
 export const peopleReading = (community: Community, channelId: string): ReadonlySet<string> => {
-  const asked = community.about?.kind === 'community' ? [] : community.all(invited).keys()
-  return new Set([...community.readers(channelId).map(({ userId }) => userId), ...asked, ...directPair(community)])
+  const invitedIds = community.about?.kind === 'community' ? [] : community.all(invited).keys()
+  return new Set([...community.readers(channelId).map(({ userId }) => userId), ...invitedIds, ...directPair(community)])
 }
 
 /** Whether a channel is a conversation or private. If people join there before a message is sent, its author is asked first. */
@@ -475,7 +471,7 @@ export const categoriesInOrder = (community: Community) => [...community.all(cat
 /** Those without a category first, then category by category. */
 export const channelsInOrder = (community: Community) => {
   const all = [...community.all(channel)].sort(byPosition)
-  const known = categoriesInOrder(community).map(([id]) => Number(id))
-  const categoryIndex = ({ categoryId }: Channel) => (categoryId === undefined ? -1 : known.indexOf(categoryId))
+  const categoryIds = categoriesInOrder(community).map(([id]) => Number(id))
+  const categoryIndex = ({ categoryId }: Channel) => (categoryId === undefined ? -1 : categoryIds.indexOf(categoryId))
   return all.sort(([, a], [, b]) => categoryIndex(a) - categoryIndex(b) || a.position - b.position)
 }

@@ -49,8 +49,8 @@ export const SealedSecret = bytesUpTo(200)
 
 export const growing = <D extends GrowingFields>(declared: D): Lasting<GrowingValues<D>> => {
   const entries = Object.entries(declared)
-  const known = new Map(entries.map((entry) => [entry[1].number, entry]))
-  if (known.size !== entries.length || known.has(0))
+  const byNumber = new Map(entries.map((entry) => [entry[1].number, entry]))
+  if (byNumber.size !== entries.length || byNumber.has(0))
     throw new Error(`a field's number is taken: ${Object.keys(declared)}`)
   const absent = Object.fromEntries(entries.map(([name, { absent }]) => [name, absent]))
   return {
@@ -69,7 +69,7 @@ export const growing = <D extends GrowingFields>(declared: D): Lasting<GrowingVa
     read(from) {
       const values: Record<string, unknown> = { ...absent }
       for (let number = from.byte(); number !== 0; number = from.byte()) {
-        const entry = known.get(number)
+        const entry = byNumber.get(number)
         from.sized(() => {
           if (entry) values[entry[0]] = entry[1].codec.read(from)
         })

@@ -3,19 +3,19 @@
 const alphabet = 'abcdefghijklmnopqrstuvwxyz234567'
 const length = 26
 
-/** Takes five bits for each character from the first 17 bytes. */
+/** Makes a character of every five bits, until the id has its length. That needs 17 bytes. */
 export const idFromBytes = (bytes: Uint8Array) => {
   let id = ''
-  let held = 0
-  let bits = 0
+  let unused = 0
+  let unusedBits = 0
   for (const byte of bytes) {
-    held = (held << 8) | byte
-    bits += 8
-    while (bits >= 5 && id.length < length) {
-      bits -= 5
-      id += alphabet[(held >> bits) & 31]
+    unused = (unused << 8) | byte
+    unusedBits += 8
+    while (unusedBits >= 5 && id.length < length) {
+      unusedBits -= 5
+      id += alphabet[(unused >> unusedBits) & 31]
     }
-    held &= (1 << bits) - 1
+    unused &= (1 << unusedBits) - 1
   }
   return id
 }

@@ -17,29 +17,29 @@ export const isCrowd = (members: number) => members > mostDirect
 /** The text whose digest is the name of a set. */
 export const readersText = (readers: readonly ReadingDevice[]) => readers.map(({ name }) => name).join(' ')
 
-/** Differs from `readersText`: a group may have the same devices as a channel, but has another key. */
+/** The same for a group. It differs, because a group with the same devices as a channel has another key. */
 export const groupText = (group: readonly ReadingDevice[]) => `group ${readersText(group)}`
 
 type Groups = readonly (readonly ReadingDevice[])[]
 
-const known = new WeakMap<readonly ReadingDevice[], Groups>()
+const groupsByReaders = new WeakMap<readonly ReadingDevice[], Groups>()
 /**
  * Earlier groups, by their first device. An unchanged group stays the same array, so that what is cached for it remains valid.
  */
-const earlier = new WeakMap<ReadingDevice, readonly ReadingDevice[]>()
+const earlierGroups = new WeakMap<ReadingDevice, readonly ReadingDevice[]>()
 
-const asBefore = (group: readonly ReadingDevice[]) => {
+const reuseEarlier = (group: readonly ReadingDevice[]) => {
   const [first] = group
-  const before = first && earlier.get(first)
+  const before = first && earlierGroups.get(first)
   if (before?.length === group.length && before.every((reader, i) => reader === group[i])) return before
-  if (first) earlier.set(first, group)
+  if (first) earlierGroups.set(first, group)
   return group
 }
 
 /** Divides devices by the first seven bits of the account's id, so that a person's devices stay together. */
 export const groupsOf = (readers: readonly ReadingDevice[]): Groups => {
-  const found = known.get(readers)
-  if (found) return found
+  const cached = groupsByReaders.get(readers)
+  if (cached) return cached
   const groups = new Map<number, ReadingDevice[]>()
   for (const reader of readers) {
     const number = (idValue(reader.userId, 0) << 2) | (idValue(reader.userId, 1) >> 3)
@@ -47,7 +47,7 @@ export const groupsOf = (readers: readonly ReadingDevice[]): Groups => {
     if (group) group.push(reader)
     else groups.set(number, [reader])
   }
-  const made = [...groups].sort(([a], [b]) => a - b).map(([, group]) => asBefore(group))
-  known.set(readers, made)
-  return made
+  const sorted = [...groups].sort(([a], [b]) => a - b).map(([, group]) => reuseEarlier(group))
+  groupsByReaders.set(readers, sorted)
+  return sorted
 }

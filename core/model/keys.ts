@@ -50,11 +50,11 @@ export const stretch = async (typed: string, salt: Bytes): Promise<Bytes> => {
 }
 
 /** Caches imported keys, because importing takes as long as using. */
-const imported = (take: (bytes: Bytes) => Promise<CryptoKey>) => {
-  const known = new WeakMap<Uint8Array, Promise<CryptoKey>>()
+const imported = (importKey: (bytes: Bytes) => Promise<CryptoKey>) => {
+  const keys = new WeakMap<Uint8Array, Promise<CryptoKey>>()
   return (bytes: Uint8Array) => {
-    const key = known.get(bytes) ?? take(joined(bytes))
-    known.set(bytes, key)
+    const key = keys.get(bytes) ?? importKey(joined(bytes))
+    keys.set(bytes, key)
     return key
   }
 }

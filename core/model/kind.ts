@@ -13,7 +13,7 @@ import type { Community } from './community'
  */
 type Sort = 'account' | 'community' | 'channel' | 'history' | 'office' | 'node'
 
-/** Goes by the number alone, because pages and nodes need to know this also of kinds that only a newer version has. */
+/** By the number alone, so that pages and nodes can also tell it of kinds that only a newer version has. */
 export const isHistory = (number: number) => number >= 60 && number <= 79
 
 /** How pages and nodes treat the rows of a kind. */
@@ -28,7 +28,10 @@ interface Consequences<T> {
   readonly staysBehind?: boolean
   /** The account's devices decide these rows. If the node was restored from a backup, they send them once more. */
   readonly isDecided?: boolean
-  /** Adapts a value to a restored node: its change numbers mean the same as in the page's copy only up to `sharedUpTo`. */
+  /**
+   * Adapts a value that contains change numbers to a restored node. Numbers after `sharedUpTo` mean other changes there than
+   * in the page's copy.
+   */
   sharedPart?(value: T, sharedUpTo: number): T
   /** Whether a page accepts the row from a node, which may be altered. `community` is what the page knows of it so far. */
   isGenuine?(id: string, value: T | undefined, community: Community | undefined): boolean | Promise<boolean>
@@ -59,16 +62,16 @@ export const decidedKinds = () => [...kinds.values()].filter(({ isDecided }) => 
 
 /** Throws if a value can't be decoded as its kind. */
 export const checkRow = (number: number, value: Uint8Array | undefined) => {
-  const known = kinds.get(number)
-  if (known && value) decode(known.codec, value)
+  const declared = kinds.get(number)
+  if (declared && value) decode(declared.codec, value)
 }
 
 const read = <T>({ codec }: Kind<T>, value: Uint8Array | undefined) => value && decode(codec, value)
 
 /** Whether a changed row opened or closed scopes for members. */
 export const decidesWhoReads = (number: number, former: Uint8Array | undefined, present: Uint8Array | undefined) => {
-  const known = kinds.get(number)
-  return known?.decidesWhoReads?.(read(known, former), read(known, present)) ?? false
+  const declared = kinds.get(number)
+  return declared?.decidesWhoReads?.(read(declared, former), read(declared, present)) ?? false
 }
 
 export const channelScope = (communityId: string, channelId: string) => `${communityId}/${channelId}`
@@ -103,8 +106,8 @@ export class RowSet {
 
   /** Applies an encoded row. Ignores history, and kinds that only a newer version knows. */
   apply(number: number, id: string, value: Uint8Array | undefined) {
-    const known = kinds.get(number)
-    if (known && !isHistory(number)) this.put(known, id, value && decode(known.codec, value))
+    const declared = kinds.get(number)
+    if (declared && !isHistory(number)) this.put(declared, id, value && decode(declared.codec, value))
   }
 
   /** The type is right, because values get in only by `apply` and `put`, each with the type of its kind. */
@@ -117,17 +120,17 @@ export class RowSet {
   }
 
   clear(...except: readonly Kind<unknown>[]) {
-    for (const [number, held] of this.#kinds) if (!except.some((kind) => kind.number === number)) held.clear()
+    for (const [number, rows] of this.#kinds) if (!except.some((kind) => kind.number === number)) rows.clear()
   }
 
   put<T>({ number }: Kind<T>, id: string, value: T | undefined) {
-    let held = this.#kinds.get(number)
-    if (!held) {
-      held = new Map()
-      this.#kinds.set(number, held)
+    let rows = this.#kinds.get(number)
+    if (!rows) {
+      rows = new Map()
+      this.#kinds.set(number, rows)
     }
-    if (value === undefined) held.delete(id)
-    else held.set(id, value)
+    if (value === undefined) rows.delete(id)
+    else rows.set(id, value)
   }
 }
 

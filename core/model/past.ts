@@ -23,12 +23,12 @@ export type Past = Value<typeof Past>
  * The last number that node and copy both mean alike; undefined if their histories don't differ, so that the copy can go on.
  */
 export const divergedAt = (ofNode: readonly Start[], { starts, highestSeen }: Past) => {
-  const placeInNode = new Map(ofNode.map(({ id }, i) => [id, i]))
-  const shared = starts.findLastIndex(({ id }) => placeInNode.has(id))
-  const common = starts[shared]
+  const indexAtNode = new Map(ofNode.map(({ id }, i) => [id, i]))
+  const lastShared = starts.findLastIndex(({ id }) => indexAtNode.has(id))
+  const common = starts[lastShared]
   if (!common) return 0
-  const nextOfNode = ofNode[(placeInNode.get(common.id) ?? 0) + 1]?.from ?? Number.POSITIVE_INFINITY
-  const nextOfCopy = starts[shared + 1]?.from ?? Number.POSITIVE_INFINITY
+  const nextOfNode = ofNode[(indexAtNode.get(common.id) ?? 0) + 1]?.from ?? Number.POSITIVE_INFINITY
+  const nextOfCopy = starts[lastShared + 1]?.from ?? Number.POSITIVE_INFINITY
   const isSame = nextOfCopy === Number.POSITIVE_INFINITY && highestSeen < nextOfNode
   return isSame ? undefined : Math.min(nextOfNode, nextOfCopy) - 1
 }

@@ -68,22 +68,22 @@ export const mentionsTooMany = (community: Community, { isFree }: Author, writte
 
 const folded = (written: string) => withoutPiledAccents(written).normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
 
-const isWhole = (written: string, from: number, to: number) => {
+const isWholeWord = (written: string, from: number, to: number) => {
   const joins = (at: number) => makesWord(written[at - 1] ?? ' ') && makesWord(written[at] ?? ' ')
   return !joins(from) && !joins(to)
 }
 
 /** The filters' words as they are compared, by row: cached because thousands of messages are checked. */
 const plainWords = new WeakMap<Filters, readonly string[]>()
-const plainWordsOf = (known: Filters) => {
-  const words = plainWords.get(known) ?? known.words.map(folded)
-  plainWords.set(known, words)
+const plainWordsOf = (row: Filters) => {
+  const words = plainWords.get(row) ?? row.words.map(folded)
+  plainWords.set(row, words)
   return words
 }
 
-const holdsWord = (written: string, word: string) => {
+const containsWord = (written: string, word: string) => {
   for (let at = written.indexOf(word); at >= 0; at = written.indexOf(word, at + 1)) {
-    if (isWhole(written, at, at + word.length)) return true
+    if (isWholeWord(written, at, at + word.length)) return true
   }
   return false
 }
@@ -150,7 +150,7 @@ export const filterRefusal = (community: Community, written: Written) => {
   const refusal = linkRefusal(community, written, all)
   if (refusal) return { refusal, isWord: false }
   const plain = folded(all)
-  const word = plainWordsOf(filtersOf(community)).find((one) => holdsWord(plain, one))
+  const word = plainWordsOf(filtersOf(community)).find((one) => containsWord(plain, one))
   return word === undefined
     ? undefined
     : { refusal: `This community's filter doesn't allow "${word}".` as const, isWord: true }

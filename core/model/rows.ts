@@ -63,7 +63,7 @@ export type Invitation = Value<typeof Invitation>
 export const invitation = kind(3, 'account', Invitation, { concernsAll: true })
 
 const ReadUpTo = growing({ upTo: field(1, u64) })
-const isMark = {
+const readMarkRules = {
   concernsAll: true,
   isDecided: true,
   sharedPart: ({ upTo }: Value<typeof ReadUpTo>, sharedUpTo: number) => ({ upTo: Math.min(upTo, sharedUpTo) }),
@@ -71,13 +71,13 @@ const isMark = {
 }
 
 /** How far a channel was read, by the birth of the last row that was seen. The row's id is the channel's scope. */
-export const readMark = kind(4, 'account', ReadUpTo, isMark)
+export const readMark = kind(4, 'account', ReadUpTo, readMarkRules)
 
 /**
  * How far a thread with unread replies was read, although the channel's own mark is further. The row's id is the channel's
  * scope, "/" and the id of the thread's first message.
  */
-export const threadMark = kind(12, 'account', ReadUpTo, isMark)
+export const threadMark = kind(12, 'account', ReadUpTo, readMarkRules)
 
 /** A person whose messages the account doesn't want to see, by their id. */
 export const blocked = kind(5, 'account', growing({}), { concernsAll: true, isDecided: true })
@@ -90,7 +90,7 @@ export const mostFormerKeepers = 10
  * The keeper of a community or conversation, by its id. Pages accept news of it from this node only, because another node may
  * claim to have one with the same id.
  */
-export const enteredAt = kind(
+export const communityKeeper = kind(
   8,
   'account',
   growing({
@@ -159,7 +159,10 @@ export const Handover = growing({
   signature: field(3, bytes),
   /** When the keeper accepted it. */
   at: field(4, u64),
-  /** Made with a secret of the keeper, for all handovers up to this one. A restored node recognises by it what it has lost. */
+  /**
+   * A code that only the keeper can make, for all handovers up to this one. If the keeper was restored from a backup, it
+   * recognises by it the handovers that it had accepted before.
+   */
   mark: field(5, bytes),
 })
 export type Handover = Value<typeof Handover>
@@ -281,9 +284,9 @@ export type Channel = Value<typeof Channel>
 /** The defaults of a new channel. */
 export const newChannel: Channel = { ...emptyOf(Channel), encrypted: true }
 /** The fields that decide who may read a channel, as a text to compare. */
-const whoReads = (known: Channel | undefined) => {
-  if (!known) return ''
-  const { encrypted, overwrites, serverReaders } = known
+const whoReads = (row: Channel | undefined) => {
+  if (!row) return ''
+  const { encrypted, overwrites, serverReaders } = row
   const seeing = overwrites.map(({ kind, targetId, allow, deny }) => [kind, targetId, allow & 1, deny & 1])
   return JSON.stringify([encrypted, serverReaders, seeing])
 }
@@ -414,7 +417,7 @@ export const nodeStart = kind(
   'node',
   growing({
     at: field(1, u64),
-    /** Names the database's file. A copy of the file has another name, though it contains this one. */
+    /** Identifies the database's file. If it doesn't fit the file that contains it, that file is a copy. */
     file: field(2, text),
   }),
 )

@@ -85,13 +85,13 @@ const emojiForm = /^(\p{RGI_Emoji}|\p{Extended_Pictographic}\uFE0F?|:[A-Za-z0-9_
 
 export const isEmoji = (text: string) => emojiForm.test(text)
 
-/** Cuts question and answers to the length of one text in all. The page that sends a poll has the same limit. */
+/** Cuts question and options, so that together they are as long as one text at most. Pages that send a poll have this limit. */
 const readPoll = (poll: Poll | undefined) => {
-  let room = longestText
+  let charactersLeft = longestText
   const cut = (written: string) => {
-    const kept = written.slice(0, room)
-    room -= kept.length
-    return kept
+    const short = written.slice(0, charactersLeft)
+    charactersLeft -= short.length
+    return short
   }
   return poll && { ...poll, question: cut(poll.question), options: poll.options.map(cut) }
 }
@@ -106,7 +106,7 @@ const readContent = (opened: Uint8Array): Content | undefined => {
   }
 }
 
-export const isAnswer = (kind: number) => kind === reaction.number || kind === vote.number
+export const isReactionOrVote = (kind: number) => kind === reaction.number || kind === vote.number
 
 /** The first edition of what is written at this time, in seconds. Earlier versions began with 0. */
 export const editionAt = (time: number) => Math.floor(time / 1000)
@@ -174,7 +174,7 @@ export const openReacted = async (
   channelId: string,
   { kind, id, born, value }: NewRow,
 ) => {
-  if (!value || !isAnswer(kind)) return undefined
+  if (!value || !isReactionOrVote(kind)) return undefined
   const row = decode(reaction.codec, value)
   const { authorId, device, keys, box, signature, messageId, sentAt, edition } = row
   if (!community.speaksFor(authorId, device, born)) return undefined

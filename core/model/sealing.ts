@@ -133,8 +133,8 @@ export class Sealing {
 
   constructor(
     private readonly device: Device,
-    /** The account's rows, sealed keys among them. */
-    private readonly own: RowSet,
+    /** Contains the sealed keys. */
+    private readonly accountRows: RowSet,
     private readonly office: KeyOffice,
   ) {}
 
@@ -163,24 +163,24 @@ export class Sealing {
     refused: ReadonlySet<string> = new Set(),
   ): Promise<SealedWithKey> {
     const { community, channelId } = identity
-    const known = community.get(channel, channelId)
+    const channelRow = community.get(channel, channelId)
     // The channel was deleted a moment ago. Without this check it would count as an open one, and the content wouldn't be
     // sealed.
-    if (!known) throw new CoreError('That channel no longer exists.')
+    if (!channelRow) throw new CoreError('That channel no longer exists.')
     const { accountId, signer } = this.device
     const context = contextOf(identity, accountId)
     const sign = (sealed: Pick<Sealed, 'keys' | 'box'>) =>
       signer.sign(writtenPurpose, encode(Statement, { context, ...sealed }))
-    if (!known.encrypted) {
+    if (!channelRow.encrypted) {
       const open = { keys: [], box: content }
       return { ...open, signature: await sign(open), newKey: undefined }
     }
     const present = await this.#presentKey(community, channelId, refused)
-    const first = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
-    const twice = messageKey !== undefined && first !== undefined && messageKey !== present.id
-    const inner = twice ? await seal(first, content, context) : content
+    const messageSecret = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
+    const isSealedTwice = messageKey !== undefined && messageSecret !== undefined && messageKey !== present.id
+    const inner = isSealedTwice ? await seal(messageSecret, content, context) : content
     const box = await seal(present.secret, inner, context)
-    const keys = twice ? [messageKey, present.id] : [present.id]
+    const keys = isSealedTwice ? [messageKey, present.id] : [present.id]
     return { keys, box, signature: await sign({ keys, box }), newKey: present.newKey }
   }
 
@@ -192,10 +192,10 @@ export class Sealing {
     sealed: Sealed,
   ): Promise<Uint8Array | typeof locked | undefined> {
     const { community, channelId } = identity
-    const known = community.get(channel, channelId)
+    const channelRow = community.get(channel, channelId)
     const author = deviceOf(community, authorId, deviceId)
     const { keys, box, signature } = sealed
-    if (!known || known.encrypted === (keys.length === 0) || !belongs(community, authorId)) return undefined
+    if (!channelRow || channelRow.encrypted === (keys.length === 0) || !belongs(community, authorId)) return undefined
     const context = contextOf(identity, authorId)
     const signed = encode(Statement, { context, keys, box })
     if (!author || !(await isSigned(author.signKey, writtenPurpose, signed, signature))) return undefined
@@ -238,7 +238,7 @@ export class Sealing {
     return isTrue ? box : undefined
   }
 
-  /** Makes a new key for the readers of a channel if they use `spoilt`, which this device can't open. Else undefined. */
+  /** Makes a new key for the readers of a channel if they use `broken`, which this device can't open. Else undefined. */
   async replaceBroken(community: Community, channelId: string, broken: string): Promise<NewKey | undefined> {
     if (!community.get(channel, channelId)?.encrypted) return undefined
     const readers = community.readers(channelId)
@@ -257,7 +257,7 @@ export class Sealing {
   async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
     const oneTimeKey = await Receiver.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
-    for (const { id, key } of [...this.#own, ...this.#largeChannelKeys.values()]) {
+    for (const { id, key } of [...this.#accountKeys, ...this.#largeChannelKeys.values()]) {
       const { communityId, publicKey } = key
       const community = communityOf(communityId)
       const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
@@ -266,12 +266,12 @@ export class Sealing {
     return { sealedWith: oneTimeKey.publicKey, keys }
   }
 
-  get #own(): readonly NamedKey[] {
-    return [...this.own.all(sealedKey)].map(([id, key]) => ({ id: keyOfRow(id), key }))
+  get #accountKeys(): readonly NamedKey[] {
+    return [...this.accountRows.all(sealedKey)].map(([id, key]) => ({ id: keyOfRow(id), key }))
   }
 
   #key({ id: communityId }: Community, keyId: string) {
-    const find = (rowId: string) => this.own.get(sealedKey, rowId)
+    const find = (rowId: string) => this.accountRows.get(sealedKey, rowId)
     return find(rowOfKey(keyId, communityId, find)) ?? this.#largeChannelKeys.get(nameIn(communityId, keyId))?.key
   }
 
@@ -287,24 +287,24 @@ export class Sealing {
     const name = await nameOf(readers, readersText)
     const large = isLarge(readers)
     let known: NamedKey | undefined
-    for (const { id, key } of large ? this.#largeChannelKeys.values() : this.#own) {
+    for (const { id, key } of large ? this.#largeChannelKeys.values() : this.#accountKeys) {
       const isTheirs = key.readers === name && key.communityId === community.id && this.#madeBy(readers, key)
       if (isTheirs && key.number >= (known?.key.number ?? 0)) known = { id, key }
     }
     const secret = known && !refused.has(known.id) ? await this.#secret(community, known.id) : undefined
     if (known && secret) return { id: known.id, secret, newKey: undefined }
     return large
-      ? this.#presentOfGroups(community, channelId, readers, name, refused)
-      : this.#make(community.id, name, known?.id ?? '', readers.map(deviceHolder))
+      ? this.#presentKeyOfLarge(community, channelId, readers, name, refused)
+      : this.#makeKey(community.id, name, known?.id ?? '', readers.map(deviceHolder))
   }
 
-  /** Whether one of the readers has made the key. If not, somebody knows it who may not read the channel. */
+  /** Whether one of the readers has made the key. If not, somebody who may not read the channel knows it. */
   #madeBy(readers: readonly ReadingDevice[], { makerId, makerDevice }: SealedKey) {
     return readers.some(({ userId, device }) => userId === makerId && device.id === makerDevice)
   }
 
   /** Asks the node for the key of a large channel. If there is none, makes it, and a key for each group that lacks one. */
-  async #presentOfGroups(
+  async #presentKeyOfLarge(
     community: Community,
     channelId: string,
     readers: readonly ReadingDevice[],
@@ -319,7 +319,7 @@ export class Sealing {
       if (secret) return { id: present.id, secret, newKey: undefined }
     }
     // all together: signatures are checked on other threads, and a hundred round trips one after the other take long
-    const looked = await Promise.all(
+    const checked = await Promise.all(
       groupsOf(readers).map(async (group) => {
         const groupName = await nameOf(group, groupText)
         const known = groups.find(({ key }) => key.readers === groupName)
@@ -328,17 +328,23 @@ export class Sealing {
       }),
     )
     const holders: Holder[] = []
-    for (const { group, groupName, known, isSound } of looked) {
+    for (const { group, groupName, known, isSound } of checked) {
       if (known && isSound) {
         holders.push({ id: known.id, sealKey: known.key.publicKey })
         continue
       }
       // race: if another device has offered a key for the group first, the node refuses what is sealed to this one
-      const { id, newKey } = await this.#make(community.id, groupName, known?.id ?? '', group.map(deviceHolder), true)
+      const { id, newKey } = await this.#makeKey(
+        community.id,
+        groupName,
+        known?.id ?? '',
+        group.map(deviceHolder),
+        true,
+      )
       await this.office.offer(community.id, channelId, newKey)
       holders.push({ id, sealKey: newKey.publicKey })
     }
-    return this.#make(community.id, name, present?.id ?? '', holders)
+    return this.#makeKey(community.id, name, present?.id ?? '', holders)
   }
 
   /**
@@ -353,7 +359,7 @@ export class Sealing {
     )
   }
 
-  async #make(communityId: string, readers: string, replaces: string, holders: readonly Holder[], isGroup = false) {
+  async #makeKey(communityId: string, readers: string, replaces: string, holders: readonly Holder[], isGroup = false) {
     const secret = randomBytes(32)
     const id = await keyIdOf(secret)
     const oneTimeKey = await Receiver.from(randomBytes(32))
@@ -405,7 +411,7 @@ export class Sealing {
       ...key.passedOn,
     ] as readonly OpenedBox[]) {
       const isGroup = key.publicKey.length > 0
-      const opener = holder === deviceId ? receiver : isGroup ? undefined : await this.#ofGroup(community, holder)
+      const opener = holder === deviceId ? receiver : isGroup ? undefined : await this.#groupReceiver(community, holder)
       if (!opener) continue
       try {
         const secret = await opener.open(sealedWith, keyPurpose, box, keyId)
@@ -421,7 +427,7 @@ export class Sealing {
   }
 
   /** The group's key pair, which opens what is sealed to the group; undefined if this device isn't in it. */
-  async #ofGroup(community: Community, keyId: string) {
+  async #groupReceiver(community: Community, keyId: string) {
     const key = this.#key(community, keyId)
     const secret = key?.publicKey.length ? await this.#secret(community, keyId) : undefined
     return secret && Receiver.from(secret)

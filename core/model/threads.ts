@@ -8,13 +8,8 @@ const isForum = (community: Community, channelId: string) => {
   return known?.kind === 'forum' && !known.isVoice
 }
 
-interface ThreadPosition {
-  readonly community: Community
-  readonly channelId: string
-}
-
 /** The thread that shows a message; empty for one in the main list. In a forum each post is a thread. */
 export const threadWith = (
-  { community, channelId }: ThreadPosition,
+  { community, channelId }: { readonly community: Community; readonly channelId: string },
   { id, threadId }: Pick<Said, 'id' | 'threadId'>,
 ) => (threadId === '' && isForum(community, channelId) ? id : threadId)

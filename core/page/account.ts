@@ -4,7 +4,7 @@ import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { bool, bytes, make, text, type Value } from '../../src/core_bridge/wire'
 import { isImpostor } from '../../src/platform/host_operations'
-import { deletionOf, deletionPurpose } from '../model/deletion'
+import { deletionPurpose, deletionText } from '../model/deletion'
 import { field, growing } from '../model/growing'
 import { type Bytes, derive, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
 import {
@@ -412,7 +412,7 @@ export class Account {
   /** Signs the deletion of the account: nodes and the account's other devices demand this proof. */
   async signDeletion() {
     const owner = await accountSigner(await this.entropy())
-    return owner.sign(deletionPurpose, deletionOf(this.stored.id))
+    return owner.sign(deletionPurpose, deletionText(this.stored.id))
   }
 
   /** Signs in at a website. Uses the account's own key, because the website knows none of the account's devices. */

@@ -35,7 +35,7 @@ export const demandAttaching = (session: Session, { community, channel }: Channe
 }
 
 /** Makes the pictures of a draft as small as they are sent, to save room on the device. */
-export const keptPictures = (pictures: readonly Uint8Array[]) =>
+export const draftPictures = (pictures: readonly Uint8Array[]) =>
   Promise.all(pictures.map(async (picture) => (await fitPicture(picture, inMessages)).content))
 
 export const attachedPicture = async (session: Session, picture: Uint8Array): Promise<AttachedPicture> => {

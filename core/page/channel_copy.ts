@@ -9,7 +9,7 @@ import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { RowSet } from '../model/kind'
 import { noContent, voteId } from '../model/rows'
-import { isAnswer, isVoteFor, longestOnItsWayMs, openReacted, openSaid, Reacted, Said } from '../model/said'
+import { isReactionOrVote, isVoteFor, longestOnItsWayMs, openReacted, openSaid, Reacted, Said } from '../model/said'
 import type { Sealing } from '../model/sealing'
 import type { NewRow } from '../protocol/node_operations'
 import { put, remove, type Store } from './store'
@@ -200,7 +200,7 @@ export class ChannelCopy {
       }
       this.#insert(held)
       for (const { kind, id, born, value } of rows) {
-        if (value || !isAnswer(kind)) continue
+        if (value || !isReactionOrVote(kind)) continue
         stored.push(remove(this.#reactedKey(born, id)))
         this.#removeReaction(born, id)
       }

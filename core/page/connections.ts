@@ -4,7 +4,7 @@ import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { decodeReply, type Operation } from '../../src/core_bridge/operations'
 import { encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
-import { deletionOf, deletionPurpose } from '../model/deletion'
+import { deletionPurpose, deletionText } from '../model/deletion'
 import { randomId } from '../model/ids'
 import { isSigned, type Signer, sameBytes } from '../model/keys'
 import { accountIdOf, readProfile, type SignedProfile } from '../model/profile'
@@ -189,7 +189,7 @@ export class Connections extends Owner {
       return proof !== undefined && this.identity.isRemovedBy(proof)
     }
     const proof = await link.call(findDeletion, { accountId })
-    return proof !== undefined && isSigned(accountKey, deletionPurpose, deletionOf(accountId), proof)
+    return proof !== undefined && isSigned(accountKey, deletionPurpose, deletionText(accountId), proof)
   }
 
   async #open(address: string, forget: () => void) {

@@ -1,6 +1,6 @@
 /**
  * Which node keeps each community: its keeper. Nodes aren't believed about that, since anybody can work out the id of a
- * conversation of two. What counts is the row `enteredAt`, which all devices of the account share. It is written by
+ * conversation of two. What counts is the row `communityKeeper`, which all devices of the account share. It is written by
  *
  * - `join`, after the node has let the account in. If the page ends before that, or no answer comes, nothing is noted: the
  *   person still has the invitation or link.
@@ -14,7 +14,7 @@ import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { type Community, directPair } from '../model/community'
 import { channelScope } from '../model/kind'
-import { enteredAt, mostFormerKeepers, profile } from '../model/rows'
+import { communityKeeper, mostFormerKeepers, profile } from '../model/rows'
 import { communityMoved } from '../protocol/moving_operations'
 import type { NodeClient } from './node_client'
 import type { ChannelPlace, Session } from './session'
@@ -35,7 +35,7 @@ export class Keepers {
   }
 
   #entered(communityId: string) {
-    return this.session.home.copy.accountRows.get(enteredAt, communityId)
+    return this.session.home.copy.accountRows.get(communityKeeper, communityId)
   }
 
   /**
@@ -91,7 +91,7 @@ export class Keepers {
       try {
         await create()
       } catch (error) {
-        if (!(error instanceof ConnectionLost)) await this.session.decide(enteredAt, communityId, before)
+        if (!(error instanceof ConnectionLost)) await this.session.decide(communityKeeper, communityId, before)
         throw error
       }
       // race: another device may have found that the node doesn't have the community yet
@@ -143,7 +143,7 @@ export class Keepers {
   async forget(address: string, communityId: string, isThere: boolean) {
     const { node, former = [] } = this.#entered(communityId) ?? {}
     if (node === address && (isThere || former.length === 0))
-      await this.session.decide(enteredAt, communityId, undefined)
+      await this.session.decide(communityKeeper, communityId, undefined)
   }
 
   /**
@@ -152,7 +152,7 @@ export class Keepers {
    * be on its way.
    */
   missingAt({ copy }: NodeClient) {
-    return [...this.session.home.copy.accountRows.all(enteredAt)].flatMap(([id, { node, former }]) =>
+    return [...this.session.home.copy.accountRows.all(communityKeeper)].flatMap(([id, { node, former }]) =>
       node === copy.address && former.length === 0 && !copy.communities.has(id) && !copy.hasSkipped(id) ? id : [],
     )
   }
@@ -161,7 +161,7 @@ export class Keepers {
   async #note(node: NodeClient, communityId: string, former: readonly string[]) {
     const { address } = node.copy
     if (this.addressOf(communityId) !== address)
-      await this.session.decide(enteredAt, communityId, { node: address, former })
+      await this.session.decide(communityKeeper, communityId, { node: address, former })
     await node.fetchSkipped(communityId)
   }
 
@@ -180,7 +180,7 @@ export class Keepers {
   get addresses(): ReadonlySet<string> {
     const { home, nodes, me } = this.session
     const needed = new Set<string>()
-    for (const [communityId, { node, former }] of home.copy.accountRows.all(enteredAt)) {
+    for (const [communityId, { node, former }] of home.copy.accountRows.all(communityKeeper)) {
       if (node === '') continue
       needed.add(node)
       const community = nodes.get(node)?.copy.communities.get(communityId)

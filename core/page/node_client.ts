@@ -149,7 +149,7 @@ export class NodeClient {
    * Seals a signal with a channel key that the node has already, so that everybody who may read the channel can open it at
    * once.
    */
-  async sealInPassing(identity: RowIdentity, content: Uint8Array) {
+  async sealWithSharedKey(identity: RowIdentity, content: Uint8Array) {
     const { community, channelId } = identity
     for (let i = 0; i < mostSealings; i++) {
       await this.#waitForMembers(identity)
@@ -165,7 +165,7 @@ export class NodeClient {
   async prepare(written: Omit<RowIdentity, 'id' | 'edition'>, content: Uint8Array) {
     const { community, channelId, kind, belongsTo } = written
     const identity = { id: randomId(), edition: editionAt(this.copy.now) }
-    const sealed = await this.sealInPassing({ ...written, ...identity }, content)
+    const sealed = await this.sealWithSharedKey({ ...written, ...identity }, content)
     const about = { communityId: community.id, channelId, kind, belongsTo, ...identity, edits: false, files: [] }
     return () => {
       // a page that is closed can't wait for the answer
@@ -176,7 +176,7 @@ export class NodeClient {
   /** Makes the channel's key when the person begins to type: for thousands of readers that takes a while. */
   async makeKeyReady(community: Community, channelId: string) {
     if (!community.get(channel, channelId)?.encrypted) return
-    await this.sealInPassing({ community, channelId, kind: 0, id: '', belongsTo: '', edition: 0 }, new Uint8Array())
+    await this.sealWithSharedKey({ community, channelId, kind: 0, id: '', belongsTo: '', edition: 0 }, new Uint8Array())
   }
 
   /** Waits until all members are known, because things are sealed for exactly the readers. Open channels needn't wait. */

@@ -173,7 +173,7 @@ export class NodeCopy {
   }
 
   /** Everything up to this birth is read, in the channel and in its threads. */
-  unreadFrom(channel: ChannelCopy) {
+  allReadUpTo(channel: ChannelCopy) {
     return Math.min(this.readUpTo(channel), ...this.threadMarks(channel).values())
   }
 
@@ -315,7 +315,7 @@ export class NodeCopy {
     this.#needsAll = this.latest === 0
     // `endRemoved` ignores whatever a removed device wrote after the copy's latest change. If the last answer wasn't complete,
     // genuine messages from before the removal may still be missing, so wait for the rest.
-    if (highestSeen === latest) for (const community of this.communities.values()) community.endRemoved(latest)
+    if (highestSeen === latest) for (const community of this.communities.values()) community.noteRemovedDevices(latest)
   }
 
   /**
@@ -417,7 +417,7 @@ export class NodeCopy {
       from,
     )
     applied.stored.push(...stored, put(`${this.#folder}run/${nameOf(scope)}`, CopiedRange, copy.copiedRange))
-    if (arrived.length > 0) copy.unloadRead(this.unreadFrom(copy))
+    if (arrived.length > 0) copy.unloadRead(this.allReadUpTo(copy))
     for (const said of arrived) {
       applied.toCount.push({ channel: copy, said })
       if (before > 0 && said.born > before) applied.arrived.push({ channel: copy, said })
@@ -430,7 +430,7 @@ export class NodeCopy {
     this.#needsAll = false
     for (const scope of this.#withProfiles) {
       if (this.#membersPending.has(scope)) continue
-      this.communities.get(scope)?.endRemoved(latest)
+      this.communities.get(scope)?.noteRemovedDevices(latest)
       this.#withProfiles.delete(scope)
     }
   }

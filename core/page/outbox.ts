@@ -210,7 +210,7 @@ export class Outbox {
   }
 
   /** The account is no longer in a community: discards its queued messages, so that they aren't sent if it joins again. */
-  async end(communityId: string) {
+  async discardAll(communityId: string) {
     for (const entry of this.queued) if (entry.communityId === communityId) await this.discard(entry.localId)
   }
 

@@ -17,7 +17,7 @@ import {
   blocked,
   channel,
   chosenStatus,
-  enteredAt,
+  communityKeeper,
   keyOfRow,
   member,
   otherNode,
@@ -126,7 +126,7 @@ export class Session extends Owner {
       if (this.outbox.queued.some(({ communityId }) => communityId === scope)) this.sendWaiting().catch(() => {})
     })
     // another device has followed the community to its new node: fetch what this device skipped there
-    this.onChanged(enteredAt, ({ id }) => {
+    this.onChanged(communityKeeper, ({ id }) => {
       for (const node of this.nodes.values())
         if (this.keepers.isKeeper(node.copy.address, id)) node.fetchSkipped(id).catch(() => {})
     })
@@ -464,7 +464,7 @@ export class Session extends Owner {
     // the person may be joining again
     await this.keepers.settled(communityId)
     if (this.nodeOf(communityId)) return
-    await this.outbox.end(communityId)
+    await this.outbox.discardAll(communityId)
     await this.keepers.forget(node.copy.address, communityId, isHere)
   }
 

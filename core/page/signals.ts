@@ -174,7 +174,7 @@ export class Signals extends Owner {
     const identity = this.#sealedIn(node, kind, scope)
     if (!identity) return content
     const moment = this.#moments.next()
-    const sealed = await node.sealInPassing({ ...identity, id: moment.page, edition: moment.at }, content)
+    const sealed = await node.sealWithSharedKey({ ...identity, id: moment.page, edition: moment.at }, content)
     return encode(SealedSignal, { ...sealed, ...moment })
   }
 

@@ -63,7 +63,7 @@ export const isUnread = (session: Session, node: NodeClient, channel: ChannelCop
 
 /** The unread messages that memory holds, newest first. */
 export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>
-  [...channel.after(node.copy.unreadFrom(channel))].filter((said) => isUnread(session, node, channel, said))
+  [...channel.after(node.copy.allReadUpTo(channel))].filter((said) => isUnread(session, node, channel, said))
 
 const scopeOf = ({ community, channelId }: ChannelCopy) => channelScope(community.id, channelId)
 
@@ -86,13 +86,13 @@ export class Unread {
       this.#tallies.set(key, value)
     }
     const uncounted = [...node.copy.channels.values()].filter(
-      (channel) => channel.copiedRange.newest > node.copy.unreadFrom(channel) && !this.#counted(node, channel),
+      (channel) => channel.copiedRange.newest > node.copy.allReadUpTo(channel) && !this.#counted(node, channel),
     )
-    await Promise.all(uncounted.map((channel) => channel.loadSince(node.copy.unreadFrom(channel))))
+    await Promise.all(uncounted.map((channel) => channel.loadSince(node.copy.allReadUpTo(channel))))
   }
 
   of(node: NodeClient, channel: ChannelCopy): Omit<Tally, 'readUpTo' | 'upTo'> {
-    const from = node.copy.unreadFrom(channel)
+    const from = node.copy.allReadUpTo(channel)
     if (channel.copiedRange.newest <= from) return { unread: 0, calls: 0, callingThread: '' }
     const counted = this.#counted(node, channel)
     if (counted && counted.unread > mostShown) return counted

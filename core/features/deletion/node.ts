@@ -1,5 +1,5 @@
 /** Deletes an account at its node. It leaves all communities, but what it wrote stays there. */
-import { deletedAccount, deletedScope, deletionOf, deletionPurpose } from '../../model/deletion'
+import { deletedAccount, deletedScope, deletionPurpose, deletionText } from '../../model/deletion'
 import { officeScope } from '../../model/kind'
 import { membership } from '../../model/rows'
 import { anybody } from '../../node/guards'
@@ -15,7 +15,7 @@ export const serveDeletion = (node: HomeNode) => {
 
   node.remove(eraseAccount, anybody, ({ signature }, { accountId }) => {
     const { accountKey } = accounts.find(accountId)?.profile ?? refuse('unknown account')
-    demand(isSigned(accountKey, deletionPurpose, deletionOf(accountId), signature), 'bad login signature')
+    demand(isSigned(accountKey, deletionPurpose, deletionText(accountId), signature), 'bad login signature')
     const entered = rows.stored(accountId, membership).flatMap(({ id }) => communities.find(id) ?? [])
     const [owned] = entered.filter((community) => ownedWithOthers(community, accountId))
     if (owned?.about) {

@@ -12,7 +12,7 @@ import type { Said } from '../../model/said'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { CachedKind } from '../../page/file_cache'
 import type { NodeClient } from '../../page/node_client'
-import { toldText } from '../../page/records/attached'
+import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { communityName, inOrder } from '../feeds/communities'
@@ -181,7 +181,7 @@ class Export {
           author: nameIn(community, authorId),
           authorId,
           sentAt: new Date(sentAt).toISOString(),
-          text: withNames(community, toldText(content)),
+          text: withNames(community, contentAsText(content)),
           ...(threadId && { thread: threadId }),
           ...(content.replyTo && { answers: content.replyTo }),
           ...(files.length > 0 && { files }),

@@ -12,7 +12,7 @@ import { nameIn } from '../../model/names'
 import { blocked, member } from '../../model/rows'
 import { threadWith } from '../../model/threads'
 import { fingerprint } from '../../page/fingerprint'
-import { toldText } from '../../page/records/attached'
+import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { callsMe, isUnread } from '../../page/unread'
@@ -152,7 +152,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         communityName: communityName(session, community),
         channelName: session.channelName(channel),
         authorName: nameIn(community, said.authorId),
-        text: withNames(community, toldText(said.content)),
+        text: withNames(community, contentAsText(said.content)),
         mentionsMe: callsMe(session, channel, said),
         direct: community.about?.kind !== 'community',
         missedCall: said.content.missedCall,

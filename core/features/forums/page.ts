@@ -12,7 +12,7 @@ import type { Said } from '../../model/said'
 import { threadWith } from '../../model/threads'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { forwardToCommunity } from '../../page/forward'
-import { quotedKind, toldText } from '../../page/records/attached'
+import { contentAsText, quotedKind } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { callsMe, unreadIn } from '../../page/unread'
@@ -47,7 +47,7 @@ type Post = Omit<core.ForumPostView, 'callCount'>
 const postView = (session: Session, { community }: ChannelCopy, id: string, thread: Thread): Post => {
   const { post, replies, newest } = thread
   const isReadable = post && !post.withdrawn && !post.unreadable && !session.isBlocked(post.authorId)
-  const [title = '', ...lines] = isReadable ? withNames(community, toldText(post.content)).trim().split('\n') : []
+  const [title = '', ...lines] = isReadable ? withNames(community, contentAsText(post.content)).trim().split('\n') : []
   return {
     id,
     title,

@@ -9,7 +9,7 @@ import { mentionedIn } from '../../model/mentions'
 import { nameIn } from '../../model/names'
 import { threadWith } from '../../model/threads'
 import { isHidden } from '../../page/hidden'
-import { toldText } from '../../page/records/attached'
+import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
 import { callsMe } from '../../page/unread'
@@ -50,7 +50,7 @@ export const serveInbox = (table: OperationTable<Session>) => {
           messageId: id,
           authorId,
           authorName: nameIn(community, authorId),
-          text: withNames(community, toldText(content)),
+          text: withNames(community, contentAsText(content)),
           at: session.toPageTime(community.id, sentAt),
           kind: content.replyAuthorId === session.me && !isNamed ? 'reply' : 'mention',
           threadId: threadWith(channel, said),

@@ -4,7 +4,7 @@ import * as core from '../../../src/core_bridge/core'
 import { isId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
 import { newLinkCode } from '../../model/protection'
-import { enteredAt, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
+import { communityKeeper, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import { dayMs } from '../../model/times'
 import { anybody, evenStrangers, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
@@ -77,7 +77,7 @@ export const serveInvitations = (node: HomeNode) => {
     rows.remove(accountId, invitation, communityId),
   )
 
-  node.decisions.take(enteredAt, mostCommunities, (communityId, entered) =>
+  node.decisions.take(communityKeeper, mostCommunities, (communityId, entered) =>
     demand(
       isId(communityId) &&
         (!entered || [entered.node, ...entered.former].every((address) => address.length <= longestAddress)),

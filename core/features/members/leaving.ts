@@ -9,7 +9,7 @@ import { text, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
-import { enteredAt } from '../../model/rows'
+import { communityKeeper } from '../../model/rows'
 import { DeliveryQueue } from '../../page/delivery_queue'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
@@ -25,14 +25,14 @@ class Leaving {
     const nameOf = ({ communityId }: QueuedLeaving) => communityId
     this.#queue = new DeliveryQueue(session, 'leaving-owed/', QueuedLeaving, nameOf, (owed) => this.#leaveLate(owed))
     // all devices take part, since the one on which the person has left may never be opened again
-    session.onChanged(enteredAt, ({ id }) => this.#queueLeaving(id))
+    session.onChanged(communityKeeper, ({ id }) => this.#queueLeaving(id))
     session.onHomeReturned(() => {
-      for (const id of session.home.copy.accountRows.all(enteredAt).keys()) this.#queueLeaving(id)
+      for (const id of session.home.copy.accountRows.all(communityKeeper).keys()) this.#queueLeaving(id)
     })
   }
 
   #queueLeaving(communityId: string) {
-    const { node, former: [address] = [] } = this.session.home.copy.accountRows.get(enteredAt, communityId) ?? {}
+    const { node, former: [address] = [] } = this.session.home.copy.accountRows.get(communityKeeper, communityId) ?? {}
     // if this fails, the next connection to the home node tries again
     if (node === '' && address) this.#queue.add({ address, communityId }).catch(() => {})
   }
@@ -40,9 +40,9 @@ class Leaving {
   async leave(communityId: string) {
     const { session } = this
     const { node } = session.community(communityId)
-    if (await this.#leaveNow(node, communityId)) return session.decide(enteredAt, communityId, undefined)
+    if (await this.#leaveNow(node, communityId)) return session.decide(communityKeeper, communityId, undefined)
     // an empty address hides the community on all devices, and has them tell the node when it is back
-    await session.decide(enteredAt, communityId, { node: '', former: [node.copy.address] })
+    await session.decide(communityKeeper, communityId, { node: '', former: [node.copy.address] })
   }
 
   async #leaveNow(node: NodeClient, communityId: string) {
@@ -69,9 +69,9 @@ class Leaving {
       if (error instanceof ConnectionLost || !(error instanceof CoreError) || isMoving) throw error
       // the node has refused, as it does for owners: show the community again
       if (!isRefusal(error, 'unknown community'))
-        return session.decide(enteredAt, communityId, { node: address, former: [] })
+        return session.decide(communityKeeper, communityId, { node: address, former: [] })
     }
-    if (await this.#isOut(communityId)) await session.decide(enteredAt, communityId, undefined)
+    if (await this.#isOut(communityId)) await session.decide(communityKeeper, communityId, undefined)
   }
 
   /** Whether the person has left, and isn't joining again just now. */

@@ -12,7 +12,7 @@ import { filterRefusal, filtersOf, mentionsTooMany, protectionOf } from '../../m
 import { Content, longestText, message, reaction, reply, textContent } from '../../model/rows'
 import { isEmoji, reactionContent } from '../../model/said'
 import type { Readable } from '../../model/searched'
-import { attachAll, attachVoice, keptPictures } from '../../page/attaching'
+import { attachAll, attachVoice, draftPictures } from '../../page/attaching'
 import { fileViews, gifView } from '../../page/records/attached'
 import type { MessagePlace } from '../../page/sealed_files'
 import type { ChannelPlace, Session } from '../../page/session'
@@ -72,7 +72,7 @@ export const serveDrafts = (table: OperationTable<Session>) => {
   table.serve(core.keepDraft, async ({ key, draft }, { store }) => {
     const { replyTo, pictures, gif, files } = draft
     const isEmpty = !replyTo && !gif && pictures.length + files.length === 0
-    const kept = { ...draft, pictures: await keptPictures(pictures) }
+    const kept = { ...draft, pictures: await draftPictures(pictures) }
     await store.write([isEmpty ? remove(draftKey(key)) : put(draftKey(key), Draft, kept)])
   })
 

@@ -1,6 +1,6 @@
 /** Tells a new device which communities it can't show yet, because their nodes can't be reached. */
 import { seal, unseal } from '../../model/keys'
-import { about, enteredAt } from '../../model/rows'
+import { about, communityKeeper } from '../../model/rows'
 import type { Session } from '../../page/session'
 import { communityName } from '../feeds/communities'
 import { nodesTimed } from './known_nodes'
@@ -24,7 +24,7 @@ export const listenForNames = (session: Session) => {
   const note = () => noteNames(session).catch(() => {})
   session.onReturned(note)
   session.onChanged(about, note)
-  session.onChanged(enteredAt, ({ id, value }) => {
+  session.onChanged(communityKeeper, ({ id, value }) => {
     if (!value && session.home.copy.accountRows.get(sealedName, id)) session.decide(sealedName, id, undefined)
   })
 }
@@ -33,7 +33,7 @@ export const listenForNames = (session: Session) => {
 export const awayCommunities = async (session: Session) => {
   const { home } = session
   await home.sync.caughtUp().catch(() => {})
-  const entered = [...home.copy.accountRows.all(enteredAt)].filter(([, { node }]) => node !== '')
+  const entered = [...home.copy.accountRows.all(communityKeeper)].filter(([, { node }]) => node !== '')
   const nodes = await nodesTimed(entered.map(([, { node }]) => node))
   const away = new Set(nodes.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? address : [])))
   const secret = await secretOf(session)

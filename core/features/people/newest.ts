@@ -85,7 +85,7 @@ class Newest {
     // trust what it sends.
     if (newerOf(community.get(profile, id) ?? here, newest) !== newest) return
     community.put(profile, id, newest)
-    community.endRemoved(node.copy.latest)
+    community.noteRemovedDevices(node.copy.latest)
   }
 
   #askHome(id: string, homeServer: string) {

@@ -12,7 +12,7 @@ import { normalized, searchedText } from '../../model/searched'
 import { threadWith } from '../../model/threads'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { isHidden } from '../../page/hidden'
-import { toldText } from '../../page/records/attached'
+import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
 import { mostHits, searchOpen } from './model'
@@ -66,7 +66,7 @@ export const serveSearch = (table: OperationTable<Session>) => {
         channelId: channel.channelId,
         channelName: session.channelName(channel),
         authorName: session.nameOf(communityId, said.authorId),
-        text: withNames(community, toldText(said.content)),
+        text: withNames(community, contentAsText(said.content)),
         sentAt: session.toPageTime(communityId, said.sentAt),
         threadId: threadWith(channel, said),
         authorId: said.isCopied ? '' : said.authorId,

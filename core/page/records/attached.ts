@@ -79,7 +79,7 @@ export const quotedKind = ({ picture, gif, poll, voice, files, sticker }: Attach
 }
 
 /** A text for places that show only text, such as notifications; empty for a picture alone. */
-export const toldText = ({ text, poll, voice, files, gif, sticker }: Content) =>
+export const contentAsText = ({ text, poll, voice, files, gif, sticker }: Content) =>
   text ||
   poll?.question ||
   voice?.label ||
