@@ -70,13 +70,13 @@ const askNode = async (address: string, entropy: Bytes) => {
 const askIfThere = (address: string, entropy: Bytes) => askNode(address, entropy).catch(() => undefined)
 
 /** Merges the profiles that several nodes or devices have of an account. Undefined if none of them has one. */
-const mergedProfile = async (accountId: string, ...said: readonly (SignedProfile | undefined)[]) => {
-  let all: Profile | undefined
-  for (const signed of said) {
+const mergedProfile = async (accountId: string, ...found: readonly (SignedProfile | undefined)[]) => {
+  let merged: Profile | undefined
+  for (const signed of found) {
     const { id, profile } = signed ? await openProfile(signed) : {}
-    if (id === accountId && profile) all = all ? mergeProfiles(all, profile) : profile
+    if (id === accountId && profile) merged = merged ? mergeProfiles(merged, profile) : profile
   }
-  return all
+  return merged
 }
 
 /** The account's newest profile: asks the named node and the account's home node, and merges in the profile `newest`. */
@@ -146,7 +146,7 @@ export class Account {
     const entropy = newEntropy()
     const owner = await accountSigner(entropy)
     const profile = make(Profile, { accountKey: owner.publicKey, name, homeServer, createdAt: Date.now() })
-    return Account.#join(store, entropy, profile, await newDevice())
+    return Account.#addThisDevice(store, entropy, profile, await newDevice())
   }
 
   /** Adds this device to the account that the words belong to, and makes the named node its home. */
@@ -176,7 +176,7 @@ export class Account {
   ): Promise<Account> {
     const { profile } = await findAccount(homeServer, entropy, newest)
     try {
-      return await Account.#join(store, entropy, profile, device, { homeServer, wordsShown: true })
+      return await Account.#addThisDevice(store, entropy, profile, device, { homeServer, wordsShown: true })
     } catch (error) {
       if (!isRefusal(error, 'device not in account document')) throw error
       // race: another device has changed the list first, so read it again
@@ -185,7 +185,7 @@ export class Account {
   }
 
   /** Signs a profile that lists this device too. Stores the account when its home node has accepted that. */
-  static async #join(
+  static async #addThisDevice(
     store: Store,
     entropy: Bytes,
     before: Profile,

@@ -1,16 +1,16 @@
 /**
  * Messages that came since the application last asked for them, which it does for notifications. After an absence there may be
- * a hundred thousand: only the newest of each channel are kept, and those that call the person.
+ * a hundred thousand: only the newest of each channel are kept, and those that mention or answer the person (`callsMe`).
  */
 import type { ChannelCopy } from './channel_copy'
 import type { Arrived } from './node_copy'
 import type { Session } from './session'
 import { callsMe } from './unread'
 
-const mostOfEach = 20
+const mostOfChannel = 20
 const mostCalls = 100
-/** Up to this number all are kept. */
-const few = 1000
+/** Up to this number all are kept: thinning out takes time. */
+const alwaysKept = 1000
 
 export class Arrivals {
   #all: readonly Arrived[] = []
@@ -25,7 +25,7 @@ export class Arrivals {
 
   add(arrived: readonly Arrived[]) {
     if (arrived.length > 0) this.#all = [...this.#all, ...arrived]
-    if (this.#all.length > few + 2 * this.#keptCount) this.#thin()
+    if (this.#all.length > alwaysKept + 2 * this.#keptCount) this.#thin()
   }
 
   drain() {
@@ -42,7 +42,7 @@ export class Arrivals {
     const kept = newestFirst.filter(({ channel, said }) => {
       const count = counts.get(channel) ?? { all: 0, calls: 0 }
       counts.set(channel, count)
-      return count.all++ < mostOfEach || (callsMe(this.session, channel, said) && count.calls++ < mostCalls)
+      return count.all++ < mostOfChannel || (callsMe(this.session, channel, said) && count.calls++ < mostCalls)
     })
     this.#all = kept.reverse()
     this.#keptCount = kept.length

@@ -19,7 +19,7 @@ const searchedAtOnce = 1000
 /** How many rows are opened at once. Between two batches the window can draw and react to the person. */
 const openedAtOnce = 250
 /** `unloadRead` keeps fewer messages than this in memory, unless the person has scrolled back further. */
-const mostHeld = 2000
+const mostInMemory = 2000
 
 export const CopiedRange = growing({
   /** The birth of the oldest message; 0 if the channel has no older ones. */
@@ -130,7 +130,7 @@ export class ChannelCopy {
   /** Loads messages of the main list until memory has `count` of them. False if the copy has fewer, and the node has more. */
   loadNewest(count: number) {
     this.#wanted = count
-    return this.#next(async () => {
+    return this.#inTurn(async () => {
       while (this.latest(count).length < count && this.#loaded > this.copiedRange.from) await this.#loadOlder()
       return this.copiedRange.from === 0 || this.latest(count).length >= count
     })
@@ -138,7 +138,7 @@ export class ChannelCopy {
 
   /** Loads everything back to a message. False if the copy doesn't go back that far, and the node has more. */
   loadBackToMessage(messageId: string) {
-    return this.#next(async () => {
+    return this.#inTurn(async () => {
       while (!this.#byId.has(messageId) && this.#loaded > this.copiedRange.from) await this.#loadOlder()
       return this.copiedRange.from === 0 || this.#byId.has(messageId)
     })
@@ -146,7 +146,7 @@ export class ChannelCopy {
 
   /** Loads everything that was written after a birth. */
   loadSince(birth: number) {
-    return this.#next(async () => {
+    return this.#inTurn(async () => {
       while (this.#loaded > Math.max(birth + 1, this.copiedRange.from)) await this.#loadOlder()
     })
   }
@@ -155,7 +155,7 @@ export class ChannelCopy {
   loadSingle(births: readonly number[]): Promise<readonly number[]> {
     const missing = births.filter((born) => born > 0 && born < this.#loaded && !this.#requestedSingles.has(born))
     if (missing.length === 0) return Promise.resolve(missing)
-    return this.#next(async () => {
+    return this.#inTurn(async () => {
       for (const born of missing) this.#requestedSingles.add(born)
       const stored = missing.filter((born) => born >= this.copiedRange.from)
       for (const said of await Promise.all(stored.map((born) => this.store.read(this.#saidKey(born), Said)))) {
@@ -172,12 +172,12 @@ export class ChannelCopy {
 
   /** Applies rows from the node. Returns the messages that are new, and what to write to the store. */
   apply(rows: readonly NewRow[], from: number) {
-    return this.#next(async () => {
+    return this.#inTurn(async () => {
       const { community, channelId, sealing } = this
       if (this.#loaded <= this.copiedRange.from) this.#loaded = from
       const stored: StoredChange[] = []
       const arrived: Said[] = []
-      const held: Said[] = []
+      const toInsert: Said[] = []
       for (let start = 0; start < rows.length; start += openedAtOnce) {
         const some = rows.slice(start, start + openedAtOnce)
         const [said, reacted] = await Promise.all([
@@ -189,16 +189,16 @@ export class ChannelCopy {
           const one = this.#deleted.has(opened.id) ? { ...opened, withdrawn: true, content: noContent } : opened
           if (one.born >= from) stored.push(put(this.#saidKey(one.born), Said, one))
           if (one.born > this.copiedRange.newest) arrived.push(one)
-          if (one.born >= this.#loaded) held.push(one)
+          if (one.born >= this.#loaded) toInsert.push(one)
           else if (this.#requestedSingles.has(one.born)) this.#single.set(one.id, one)
         }
         for (const one of reacted) {
           if (!one || (await this.#isForged(one))) continue
           if (one.born >= from) stored.push(put(this.#reactedKey(one.born, one.id), Reacted, one))
-          if (one.born >= this.#loaded) this.#react(one)
+          if (one.born >= this.#loaded) this.#addReaction(one)
         }
       }
-      this.#insert(held)
+      this.#insert(toInsert)
       for (const { kind, id, born, value } of rows) {
         if (value || !isReactionOrVote(kind)) continue
         stored.push(remove(this.#reactedKey(born, id)))
@@ -217,9 +217,9 @@ export class ChannelCopy {
    */
   async #mustIgnore(opened: Said & { readonly mayBeEdited: boolean }) {
     const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = opened
-    // The copy had everything from this device when it was removed. What comes now may carry a false date.
+    // When the device was removed, the copy had everything that it had written: this was written later, and may be backdated.
     if (born > this.copiedRange.newest)
-      return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#wasSaid(opened)
+      return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#isRepeated(opened)
     const known =
       this.get(id) ?? (born >= this.copiedRange.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
     if (known?.id !== id) return born >= this.copiedRange.from && !mayBeEdited
@@ -239,21 +239,20 @@ export class ChannelCopy {
    * Whether a message that arrives as new is in the copy already. If memory doesn't have it, the store is searched, but only if
    * the time that its author signed is old enough.
    */
-  async #wasSaid({ id, sentAt }: Said) {
+  async #isRepeated({ id, sentAt }: Said) {
     if (this.#byId.has(id)) return true
-    const since = sentAt - longestOnItsWayMs
-    if (since > this.copiedRange.newestAt - 2 * longestOnItsWayMs) return false
+    if (sentAt > this.copiedRange.newestAt - longestOnItsWayMs) return false
     for await (const some of this.stored()) {
       if (some.some((one) => one.id === id)) return true
-      if (some.some((one) => one.sentAt < since)) return false
+      if (some.some((one) => one.sentAt < sentAt - longestOnItsWayMs)) return false
     }
     return false
   }
 
   /** Removes old messages from memory if they were read, so that it doesn't fill up while a page is open for weeks. */
   unloadRead(readUpTo: number) {
-    if (this.#said.length < Math.max(mostHeld, 4 * this.#wanted)) return
-    const surplus = this.#said.length - mostHeld / 2
+    if (this.#said.length < Math.max(mostInMemory, 4 * this.#wanted)) return
+    const surplus = this.#said.length - mostInMemory / 2
     const first = this.#said[surplus]
     if (!first || first.born > readUpTo) return
     for (const { id, threadId } of this.#said.splice(0, surplus)) {
@@ -296,7 +295,7 @@ export class ChannelCopy {
     return this.store.measure({ from: this.#saidKey(from), to: this.#saidKey(upTo + 1) })
   }
 
-  #next<T>(work: () => Promise<T>): Promise<T> {
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = this.#work.then(work)
     this.#work = done.catch(() => {})
     return done
@@ -311,13 +310,13 @@ export class ChannelCopy {
   }
 
   #prepend(older: readonly Said[]) {
-    for (const one of older) this.#know(one)
+    for (const one of older) this.#index(one)
     if (older.length > 0) this.#said = [...older, ...this.#said]
   }
 
   /** Inserts a message, or replaces its earlier version. */
   #insertOne(said: Said) {
-    this.#know(said)
+    this.#index(said)
     const newest = this.#said.at(-1)
     if (!newest || newest.born < said.born) {
       this.#said.push(said)
@@ -339,13 +338,13 @@ export class ChannelCopy {
     return low
   }
 
-  #know(said: Said) {
+  #index(said: Said) {
     const { id, threadId } = said
     if (threadId !== '' && !this.#byId.has(id)) this.#replyCounts.set(threadId, this.replyCount(threadId) + 1)
     this.#byId.set(id, said)
   }
 
-  #react(reacted: Reacted) {
+  #addReaction(reacted: Reacted) {
     const { id, messageId, edition } = reacted
     const known = this.#reactions.get(messageId) ?? noReactions
     // race: an older vote of the same person may arrive after the newer one, and doesn't replace it
@@ -376,7 +375,7 @@ export class ChannelCopy {
     const start = said.length < limit ? from : (said.at(-1)?.value.born ?? from)
     const reacted = await this.store.range({ from: this.#reactedKey(start), to: this.#reactedKey(before) }, Reacted)
     this.#prepend(said.map(({ value }) => value).reverse())
-    for (const { value } of reacted) this.#react(value)
+    for (const { value } of reacted) this.#addReaction(value)
     this.#loaded = start
   }
 

@@ -64,14 +64,14 @@ interface Identity {
 export const nodeAddress = (typed: string) => {
   const text = typed.trim().replace(/\/+$/, '')
   if (text === '') throw new CoreError('no address')
-  const named = /^[a-z]+:\/\//i.test(text)
-  const here = /^(localhost|127\.[\d.]+|\[::1\])(:|$)/.test(text)
-  const whole = named ? text : `${here ? 'http' : 'https'}://${text}`
-  if (!URL.canParse(whole)) throw new CoreError(`not a node address: ${typed.trim()}`)
-  const { protocol, hostname, origin, pathname } = new URL(whole)
+  const hasScheme = /^[a-z]+:\/\//i.test(text)
+  const isLocal = /^(localhost|127\.[\d.]+|\[::1\])(:|$)/.test(text)
+  const withScheme = hasScheme ? text : `${isLocal ? 'http' : 'https'}://${text}`
+  if (!URL.canParse(withScheme)) throw new CoreError(`not a node address: ${typed.trim()}`)
+  const { protocol, hostname, origin, pathname } = new URL(withScheme)
   const onThisMachine = /^(localhost|127\.[\d.]+|\[::1\])$/.test(hostname)
-  const safe = protocol === 'https:' || (protocol === 'http:' && onThisMachine)
-  if (!safe || pathname !== '/' || !(onThisMachine || hostname.includes('.'))) {
+  const isSafe = protocol === 'https:' || (protocol === 'http:' && onThisMachine)
+  if (!isSafe || pathname !== '/' || !(onThisMachine || hostname.includes('.'))) {
     throw new CoreError(`not a node address: ${typed.trim()}`)
   }
   return origin

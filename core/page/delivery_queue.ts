@@ -24,7 +24,7 @@ interface ForNode {
 }
 
 export class DeliveryQueue<T extends ForNode> {
-  readonly #giving = new Set<string>()
+  readonly #delivering = new Set<string>()
 
   constructor(
     private readonly session: Session,
@@ -32,38 +32,38 @@ export class DeliveryQueue<T extends ForNode> {
     private readonly codec: Lasting<T>,
     private readonly nameOf: (entry: T) => string,
     /** Delivers one entry. If this fails, it is retried later. */
-    private readonly give: (entry: T) => Promise<void>,
+    private readonly deliver: (entry: T) => Promise<void>,
   ) {
     const tryOthers = () => this.tryAgain(({ address }) => !session.nodes.has(address))
-    session.onReturned(({ copy }) => this.#giveTo(copy.address))
+    session.onReturned(({ copy }) => this.#deliverTo(copy.address))
     session.onHomeReturned(tryOthers)
     session.every(pollMs, tryOthers)
   }
 
   /** Retries some entries at once, because their node may accept them by now. */
   async tryAgain(isMeant: (entry: T) => boolean) {
-    for (const { address } of (await this.#all()).filter(isMeant)) this.#giveTo(address)
+    for (const { address } of (await this.#all()).filter(isMeant)) this.#deliverTo(address)
   }
 
   async add(...all: readonly T[]) {
     await this.session.store.write(all.map((entry) => put(this.#keyOf(entry), this.codec, entry)))
     // Try at once if the node is connected. If it isn't one of the account's nodes, its state is unknown: try too.
-    for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent ?? true) this.#giveTo(address)
+    for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent ?? true) this.#deliverTo(address)
   }
 
-  async #giveTo(address: string) {
-    if (this.#giving.has(address)) return
-    this.#giving.add(address)
+  async #deliverTo(address: string) {
+    if (this.#delivering.has(address)) return
+    this.#delivering.add(address)
     try {
       for (const entry of await this.#all()) {
         if (entry.address !== address) continue
-        await this.give(entry)
+        await this.deliver(entry)
         await this.session.store.write([remove(this.#keyOf(entry))])
       }
     } catch {
-      if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(retryMs, () => this.#giveTo(address))
+      if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(retryMs, () => this.#deliverTo(address))
     } finally {
-      this.#giving.delete(address)
+      this.#delivering.delete(address)
     }
   }
 

@@ -123,6 +123,7 @@ const redraw = async (moving: Moving, size: Size, { square, mostBytes }: Picture
     frames.push(...(await Promise.all(next.map((i) => redrawFrame(moving, i, size, square)))))
     const bytes = frames.reduce((all, { picture }) => all + picture.length + frameOverhead, 0)
     expected = (bytes / frames.length) * wanted.length
+    // with some room, because the frames after these may be smaller
     if (bytes > mostBytes || expected > mostBytes * 1.5) return { frames: undefined, expected }
   }
   return { frames, expected }
@@ -166,9 +167,10 @@ export const fitPicture = async (content: Uint8Array, needs: PictureNeeds): Prom
     height <= needs.mostHeight &&
     content.length <= needs.mostBytes &&
     (!needs.square || width === height)
-  const isChecked = !mayBeAnimated || !needs.longest
+  const mayHaveTooManyFrames = mayBeAnimated && needs.longest !== undefined
   // photos may be stored rotated, and a BMP is many times larger than necessary
-  if (fits && isChecked && kind !== 'jpeg' && kind !== 'bmp' && !hasMetadata(content)) return { content, width, height }
+  if (fits && !mayHaveTooManyFrames && kind !== 'jpeg' && kind !== 'bmp' && !hasMetadata(content))
+    return { content, width, height }
   if (!canBeDecoded(header)) throw new CoreError(needs.tooBig)
   const moving = mayBeAnimated ? await fitMoving(content, header, needs) : undefined
   return moving ?? fitStill(content, needs)

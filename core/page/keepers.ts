@@ -45,7 +45,8 @@ export class Keepers {
   of(communityId: string) {
     const nodes = [...this.session.nodes.values()]
     const entered = this.#entered(communityId)
-    if (!entered) return nodes.find(({ copy }) => this.#isWithOneOf(copy.address, copy.communities.get(communityId)))
+    if (!entered)
+      return nodes.find(({ copy }) => this.#isWithSomebodyFrom(copy.address, copy.communities.get(communityId)))
     if (entered.node === '') return undefined
     return [entered.node, ...entered.former]
       .flatMap((address) => this.session.nodes.get(address) ?? [])
@@ -56,10 +57,10 @@ export class Keepers {
    * Whether this is the conversation of two with somebody whose home is the given node. A bot's node creates one by itself when
    * the account uses the bot.
    */
-  #isWithOneOf(address: string, community: Community | undefined) {
-    const two = community ? directPair(community) : []
-    const other = two.find((userId) => userId !== this.session.me) ?? ''
-    if (!two.includes(this.session.me)) return false
+  #isWithSomebodyFrom(address: string, community: Community | undefined) {
+    const pair = community ? directPair(community) : []
+    const other = pair.find((userId) => userId !== this.session.me) ?? ''
+    if (!pair.includes(this.session.me)) return false
     // their former home node may still show the profile from when they lived there
     const known = [...this.session.nodes.values()].flatMap(({ copy }) =>
       [...copy.communities.values()].flatMap((one) => one.get(profile, other)?.profile ?? []),

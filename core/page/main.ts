@@ -34,7 +34,7 @@ interface CoreSettings {
 class PageCore {
   /** Operations that work without an account. */
   readonly #table = new OperationTable()
-  readonly #ofSession = sessionOperations()
+  readonly #sessionTable = sessionOperations()
   readonly #events = new Events()
   readonly #streams = new Map([
     [core.eventStream.number, this.#events],
@@ -60,6 +60,7 @@ class PageCore {
     const table = this.#table
     table.serve(core.appVersion, () => version)
     table.serve(core.checkUpdate, () => this.#session && findUpdate(this.#session, version))
+    // the application calls these four, but this core needs nothing of what they bring
     table.serve(core.newSession, () => {})
     table.serve(core.gameSetup, () => {})
     table.serve(core.setTranslations, () => {})
@@ -114,8 +115,8 @@ class PageCore {
       call: (operation, args) => this.#call(operation, args),
       callSync: (operation, args) => {
         const session = this.#session ?? this.#deletedSession
-        return session && this.#ofSession.serves(operation)
-          ? this.#ofSession.answerSync(operation, args, session)
+        return session && this.#sessionTable.serves(operation)
+          ? this.#sessionTable.answerSync(operation, args, session)
           : this.#table.answerSync(operation, args)
       },
       listen: (operation, post) => this.#streams.get(operation)?.listen(post) ?? (() => {}),
@@ -146,9 +147,10 @@ class PageCore {
     if (this.#table.serves(operation)) return this.#table.answer(operation, args)
     try {
       const session = this.#session
-      if (!session && this.#deletedSession) return await new Promise<never>(() => {}) // the account is deleted, and the screen is closing
+      // the account is deleted, and the screen that asks is closing: it gets no answer
+      if (!session && this.#deletedSession) return await new Promise<never>(() => {})
       if (!session) throw new CoreError('not signed in')
-      return await this.#ofSession.answer(operation, args, session)
+      return await this.#sessionTable.answer(operation, args, session)
     } catch (error) {
       traceFault(operationName(operation), error)
       return errorReply(error)

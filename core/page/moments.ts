@@ -21,7 +21,7 @@ interface Clock {
   readonly ahead: number
 }
 
-interface Said {
+interface Received {
   readonly scope: string
   readonly moment: Moment
   readonly act: () => void
@@ -30,7 +30,7 @@ interface Said {
 interface Question {
   readonly id: string
   readonly at: number
-  readonly waiting: Said[]
+  readonly waiting: Received[]
 }
 
 /** Signals that are older are dropped. On a line that still carries a call, none takes this long. */
@@ -57,17 +57,17 @@ export class Moments {
    * Acts on a signal if it was sent just now, and drops it if it is old. If the sender's clock has to be compared first, the
    * signal waits, and the result is the id of a question for the device. If this page `mayAsk` nothing, it acts at once.
    */
-  hear(device: string, said: Said, mayAsk: boolean): string | undefined {
-    if (this.#isOld(device, said)) return undefined
-    if (!mayAsk || this.#isNow(device, said)) {
-      this.#accept(device, said)
+  hear(device: string, received: Received, mayAsk: boolean): string | undefined {
+    if (this.#isOld(device, received)) return undefined
+    if (!mayAsk || this.#isNow(device, received)) {
+      this.#accept(device, received)
       return undefined
     }
     const known = this.#questions.get(device)
     const isOpen = known !== undefined && Date.now() - known.at < timeoutMs
     const question = isOpen ? known : { id: randomId(), at: Date.now(), waiting: [] }
     this.#questions.set(device, question)
-    if (question.waiting.length < mostWaiting) question.waiting.push(said)
+    if (question.waiting.length < mostWaiting) question.waiting.push(received)
     return question.id
   }
 
@@ -76,22 +76,22 @@ export class Moments {
     if (question?.id !== id || Date.now() - question.at > timeoutMs) return
     this.#questions.delete(device)
     this.#clocks.set(device, { page, ahead: at - question.at })
-    for (const said of question.waiting) {
-      if (!this.#isOld(device, said) && this.#isNow(device, said)) this.#accept(device, said)
+    for (const received of question.waiting) {
+      if (!this.#isOld(device, received) && this.#isNow(device, received)) this.#accept(device, received)
     }
   }
 
-  #isOld(device: string, { scope, moment }: Said) {
+  #isOld(device: string, { scope, moment }: Received) {
     return moment.at <= (this.#accepted.get(`${device} ${moment.page} ${scope}`) ?? Number.NEGATIVE_INFINITY)
   }
 
   /** Also false if a clock was corrected, or stood still while its computer slept: then the device is asked again. */
-  #isNow(device: string, { moment: { page, at } }: Said) {
+  #isNow(device: string, { moment: { page, at } }: Received) {
     const clock = this.#clocks.get(device)
     return clock?.page === page && Math.abs(Date.now() + clock.ahead - at) <= lateMs
   }
 
-  #accept(device: string, { scope, moment, act }: Said) {
+  #accept(device: string, { scope, moment, act }: Received) {
     this.#accepted.set(`${device} ${moment.page} ${scope}`, moment.at)
     act()
   }

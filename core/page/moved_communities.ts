@@ -1,6 +1,5 @@
 import { leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { randomId } from '../model/ids'
 import { membership } from '../model/rows'
 import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
@@ -38,8 +37,8 @@ export class MovedCommunities {
   followMoved(from: NodeClient, pauseMs = firstRetryMs) {
     for (const { id, about } of from.copy.communities.values()) {
       // an altered node could name any community: only those that the account has entered are followed
-      const entered = this.session.keepers.addressOf(id)
-      if (about?.keptBy && entered) this.follow(from, id, entered, pauseMs).catch(() => {})
+      const keeper = this.session.keepers.addressOf(id)
+      if (about?.keptBy && keeper) this.follow(from, id, keeper, pauseMs).catch(() => {})
     }
   }
 
@@ -62,9 +61,9 @@ export class MovedCommunities {
 
   /** Resolves when all known moves have been followed, or after a timeout. */
   async caughtUp() {
-    const known = Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
-    const there = known.then(() => Promise.allSettled(this.#running.values()))
-    await Promise.race([there, this.session.wait(timeoutMs)])
+    const caughtUp = Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
+    const allFollowed = caughtUp.then(() => Promise.allSettled(this.#running.values()))
+    await Promise.race([allFollowed, this.session.wait(timeoutMs)])
   }
 
   async #followToKeeper(from: NodeClient, communityId: string, first: string) {
@@ -89,20 +88,20 @@ export class MovedCommunities {
   /** Asks one node after the other who keeps the community, and returns the keeper's address. */
   async keeperOf(first: string, communityId: string) {
     const asked = new Set<string>()
-    let coming = ''
+    let openingAt = ''
     for (let address = first; !asked.has(address); ) {
       asked.add(address)
       const known = await this.session.askAnyNode(address, findKeeper, { communityId })
       if (known.isHere) return address
-      if (known.isComing) coming = address
+      if (known.isComing) openingAt = address
       if (known.address === '' || asked.size === mostNodes) throw new CoreError('unknown community')
       address = nodeAddress(known.address)
     }
     // Two nodes name each other: the community was copied to the new node, but not opened there yet. Its owner's page opens it
     // with this call; other members' calls are refused and tried again later.
-    if (coming === '') throw new CoreError(communityMoved)
-    await this.session.askAnyNode(coming, comeAfter, { communityId, marks: [], code: '' }, randomId())
-    return coming
+    if (openingAt === '') throw new CoreError(communityMoved)
+    await this.session.askAnyNode(openingAt, comeAfter, { communityId, marks: [], code: '' })
+    return openingAt
   }
 
   /**
@@ -110,8 +109,8 @@ export class MovedCommunities {
    * account is in it on another node: then the community has moved, and `#leaveRestored` does the rest.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
-    const entered = this.session.keepers.addressOf(communityId) ?? node.copy.address
-    if (entered === node.copy.address) await node.change(leaveCommunity, { communityId })
+    const keeper = this.session.keepers.addressOf(communityId) ?? node.copy.address
+    if (keeper === node.copy.address) await node.change(leaveCommunity, { communityId })
   }
 
   /**
@@ -122,10 +121,10 @@ export class MovedCommunities {
     const { session } = this
     const { address } = node.copy
     for (const communityId of node.copy.accountRows.all(membership).keys()) {
-      const entered = session.keepers.addressOf(communityId)
-      if (!entered || entered === address || this.#running.has(communityId)) continue
+      const notedKeeper = session.keepers.addressOf(communityId)
+      if (!notedKeeper || notedKeeper === address || this.#running.has(communityId)) continue
       try {
-        const keeper = await this.keeperOf(entered, communityId)
+        const keeper = await this.keeperOf(notedKeeper, communityId)
         if (keeper === address) {
           await session.keepers.moveTo(node, communityId)
           continue

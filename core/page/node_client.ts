@@ -51,8 +51,8 @@ export class NodeClient {
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
   /**
-   * Ids of changes whose answer was lost, by what was asked. If the same is asked again, it gets the same id, and the node
-   * makes the change only once.
+   * Ids of changes whose answer was lost, by operation and arguments. If the same change is asked for again, it gets the same
+   * id, and the node makes it only once.
    */
   readonly #unanswered = new Map<string, string>()
 
@@ -90,8 +90,8 @@ export class NodeClient {
   }
 
   /** Writes something new and returns its id. If a failed call is repeated, it is written only once. */
-  writeOnce(asked: string, written: Omit<Written, 'id'>) {
-    return this.#once(asked, async (id) => {
+  writeOnce(question: string, written: Omit<Written, 'id'>) {
+    return this.#once(question, async (id) => {
       await this.write({ ...written, id })
       return id
     })
@@ -103,21 +103,21 @@ export class NodeClient {
     edits = false,
     messageKey,
     files = [],
-    edition: next = this.#firstEdition(),
-    readers: written,
+    edition: nextEdition = this.#firstEdition(),
+    readers: readersThen,
     ...identity
   }: Written) {
     const { community, channelId, kind, id, belongsTo } = identity
     await this.#waitForMembers(identity)
-    const readers = written ?? peopleReading(community, channelId)
+    const readers = readersThen ?? peopleReading(community, channelId)
     const refused = new Set<string>()
     for (let i = 0; i < mostSealings; i++) {
       const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.has(userId))
-      // among few people, newcomers don't get to read what wasn't written for them: the outbox asks the author
+      // in private channels and conversations, the outbox asks the author before newcomers can read the message
       if (newcomers.length > 0 && isConfidential(community, channelId)) throw new CoreError(readersKeptChanging)
-      const edition = next()
-      const made = typeof content === 'function' ? content(newcomers) : content
-      const sealed = await this.copy.sealing.seal({ ...identity, edition }, made, messageKey, refused)
+      const edition = nextEdition()
+      const plain = typeof content === 'function' ? content(newcomers) : content
+      const sealed = await this.copy.sealing.seal({ ...identity, edition }, plain, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
       const arrived = this.#expectAnswer()
       const { taken, answer } = await this.#retryWhileLost(() =>
@@ -128,7 +128,7 @@ export class NodeClient {
       if (taken) return
       await this.#waitForMembers(identity)
       // race: another device may have changed the message at the same moment. If not, the key was refused.
-      if (next() === edition) refused.add(sealed.keys.at(-1) ?? '')
+      if (nextEdition() === edition) refused.add(sealed.keys.at(-1) ?? '')
     }
     throw new CoreError(readersKeptChanging)
   }
@@ -146,8 +146,8 @@ export class NodeClient {
   }
 
   /**
-   * Seals a signal with a channel key that the node has already, so that everybody who may read the channel can open it at
-   * once.
+   * Seals content with a channel key that the node has already, so that everybody who may read the channel can open it at once.
+   * If the key is new, the node gets it first.
    */
   async sealWithSharedKey(identity: RowIdentity, content: Uint8Array) {
     const { community, channelId } = identity
@@ -251,10 +251,7 @@ export class NodeClient {
     return this.#copyOlder(channel, () => channel.loadBackToMessage(messageId))
   }
 
-  /**
-   * Fetches `older` more messages on the way back to a birth. False if the copy goes back that far already, or the channel has
-   * no older ones.
-   */
+  /** Fetches `older` more messages, unless the copy goes back to a birth already. False if there was nothing to fetch. */
   async copyTowards(channel: ChannelCopy, birth: number, older: number) {
     const { from } = channel.copiedRange
     if (from <= birth) return false
@@ -278,10 +275,10 @@ export class NodeClient {
     await this.#fetchingSkipped
   }
 
-  /** Fetches older messages in parts until `reach` resolves with true, or the channel has no more. */
-  #copyOlder(channel: ChannelCopy, reach: () => Promise<boolean>, missing = () => copiedAtOnce) {
+  /** Fetches older messages in parts until `loadEnough` resolves with true, or the channel has no more. */
+  #copyOlder(channel: ChannelCopy, loadEnough: () => Promise<boolean>, missing = () => copiedAtOnce) {
     return this.#inTurn(channel, async () => {
-      for (let from = Number.POSITIVE_INFINITY; !(await reach()) && channel.copiedRange.from < from; ) {
+      for (let from = Number.POSITIVE_INFINITY; !(await loadEnough()) && channel.copiedRange.from < from; ) {
         from = channel.copiedRange.from
         await this.#copySome(channel, Math.min(missing(), copiedAtOnce))
       }
@@ -308,13 +305,13 @@ export class NodeClient {
     if (missing.length > 0) await this.sync.fetch([{ scope, older: 0, births: missing }])
   }
 
-  async #once<T>(asked: string, ask: (id: string) => Promise<T>) {
-    const id = this.#unanswered.get(asked) ?? randomId()
-    this.#unanswered.delete(asked)
+  async #once<T>(question: string, ask: (id: string) => Promise<T>) {
+    const id = this.#unanswered.get(question) ?? randomId()
+    this.#unanswered.delete(question)
     try {
       return await ask(id)
     } catch (error) {
-      if (error instanceof ConnectionLost) this.#unanswered.set(asked, id)
+      if (error instanceof ConnectionLost) this.#unanswered.set(question, id)
       throw error
     }
   }

@@ -28,8 +28,8 @@ import { put, remove, type Store, under } from './store'
 
 /** Whether a row can have come from its owner: a node may be altered, and some rows are signed or can only grow. */
 const isGenuine = ({ kind, id, value }: Decision, community?: Community) => {
-  const known = kindOf(kind)
-  return known?.isGenuine?.(id, value && decode(known.codec, value), community) ?? true
+  const declared = kindOf(kind)
+  return declared?.isGenuine?.(id, value && decode(declared.codec, value), community) ?? true
 }
 
 const emptyRange: CopiedRange = { from: 0, newest: 0, ahead: false, newestAt: 0 }
@@ -82,7 +82,10 @@ export class NodeCopy {
   clockAhead = 0
   /** The node's time when it last answered, and this page's `performance.now()` then: that one ignores a changed clock. */
   #nodeTime = { now: 0, at: 0 }
-  /** Whose numbers the copy has. During a resync it stays as it was: if that breaks off, the next connection resyncs again. */
+  /**
+   * From which starts of the node the copy's change numbers are. During a resync it stays as it was: if that breaks off, the
+   * next connection resyncs again.
+   */
   #past: Past = emptyOf(Past)
   /** The node has to send every scope in full. */
   #needsAll = true
@@ -99,6 +102,10 @@ export class NodeCopy {
   readonly #people = new Community('')
   /** Communities that got profiles since the copy was last complete. */
   readonly #withProfiles = new Set<string>()
+  /**
+   * Where the copy is in the device's store. Some folders in it have names of earlier versions: `untold` has unsent decisions,
+   * `missed` skipped scopes, `run` copied ranges, and `heard` is the highest change number seen.
+   */
   readonly #folder: string
   /** False after a failed write. `latest` is no longer stored then, so the next start fetches everything since. */
   #storeIsWhole = true
@@ -172,7 +179,7 @@ export class NodeCopy {
     )
   }
 
-  /** Everything up to this birth is read, in the channel and in its threads. */
+  /** Everything up to this birth is read, in the channel and in all of its threads: the lowest of their marks. */
   allReadUpTo(channel: ChannelCopy) {
     return Math.min(this.readUpTo(channel), ...this.threadMarks(channel).values())
   }
@@ -221,7 +228,6 @@ export class NodeCopy {
     await this.store.write(confirmed.map((decision) => remove(`${this.#folder}untold/${nameOfRow(decision)}`)))
   }
 
-  /** The folder is called `untold`, as on devices that have data in it. */
   #queueUnsent(decision: Decision) {
     const name = nameOfRow(decision)
     this.#unsent.set(name, decision)
@@ -233,18 +239,18 @@ export class NodeCopy {
    * One that another device has changed at the node since the restore stays as it is there.
    */
   #mergeDecisions(former: readonly Decision[], received: readonly NewRow[]) {
-    const mine = new Map(former.map((decision) => [nameOfRow(decision), decision]))
-    const again: Decision[] = []
+    const formerByName = new Map(former.map((decision) => [nameOfRow(decision), decision]))
+    const toSendAgain: Decision[] = []
     for (const row of received) {
       const known = kindOf(row.kind)
       if (!known?.isDecided) continue
       const name = nameOfRow(row)
-      const { value } = mine.get(name) ?? {}
-      mine.delete(name)
+      const { value } = formerByName.get(name) ?? {}
+      formerByName.delete(name)
       const isSame = row.value ? value && sameBytes(value, encode(known.codec, decode(known.codec, row.value))) : !value
-      if (!isSame && row.changed <= this.latest) again.push({ kind: row.kind, id: row.id, value })
+      if (!isSame && row.changed <= this.latest) toSendAgain.push({ kind: row.kind, id: row.id, value })
     }
-    return [...again, ...mine.values()].map((decision) => {
+    return [...toSendAgain, ...formerByName.values()].map((decision) => {
       this.accountRows.apply(decision.kind, decision.id, decision.value)
       return this.#queueUnsent(decision)
     })
@@ -252,9 +258,9 @@ export class NodeCopy {
 
   /** Communities that are back at a restored node, though this account left them after the backup was made. */
   #rejoinedByRestore(received: readonly NewRow[]) {
-    const isOver = ({ kind, id, value, changed }: NewRow) =>
+    const isBackByRestore = ({ kind, id, value, changed }: NewRow) =>
       kind === membership.number && value && changed <= this.latest && !this.accountRows.get(membership, id)
-    return received.filter(isOver).map(({ id }) => id)
+    return received.filter(isBackByRestore).map(({ id }) => id)
   }
 
   /** All decisions of the account. Numbers of messages in them, as in read marks, are cut to those that the node still has. */
@@ -519,8 +525,8 @@ export class NodeCopy {
       this.channels.delete(scope)
       this.communities.get(communityId)?.put(channel, channelId, undefined)
     }
-    const run = `${this.#folder}run/${nameOf(scope)}`
-    return [under(this.#rowsOf(scope)), under(this.#historyOf(scope)), { from: run, to: `${run}\0` }]
+    const rangeKey = `${this.#folder}run/${nameOf(scope)}`
+    return [under(this.#rowsOf(scope)), under(this.#historyOf(scope)), { from: rangeKey, to: `${rangeKey}\0` }]
   }
 
   #skippedKey(scope: string) {

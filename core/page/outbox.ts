@@ -45,7 +45,7 @@ const retryMs = 2000
 const diskFullRetryMs = 30_000
 /** The same if the person has sent too many messages within a minute. */
 const tooFastRetryMs = 5000
-/** How long messages wait for the files of an earlier one. After that they are sent first. */
+/** How long messages wait for the files of an earlier one. After that they go ahead of it. */
 const filesFirstMs = 3000
 /** If the node doesn't accept a message within this time, the connection is shown as the reason. */
 const timeoutMs = 2000
@@ -113,8 +113,8 @@ export class Outbox {
     const goesNow = node.sync.isCurrent && !isConfidential(community, entry.channelId)
     try {
       // don't store thousands of readers: the message is sent now, and newcomers to such a channel don't hold it up
-      const kept = goesNow ? { ...queued, readers: [] } : queued
-      await this.#keep(queued, this.session.files.changesToStore(filesIn(entry.content)), kept)
+      const stored = goesNow ? { ...queued, readers: [] } : queued
+      await this.#store(queued, this.session.files.changesToStore(filesIn(entry.content)), stored)
     } catch (error) {
       this.#queued.delete(entry.localId)
       this.session.files.changesToDelete(filesIn(entry.content))
@@ -128,7 +128,7 @@ export class Outbox {
   async send(localId: string) {
     const entry = this.#queued.get(localId)
     if (entry?.failed || entry?.asksAuthor) {
-      await this.#keep({
+      await this.#store({
         ...entry,
         readers: this.#readersOf(entry),
         failed: false,
@@ -144,8 +144,8 @@ export class Outbox {
     const { node, community } = this.session.community(communityId)
     // Conversations always have the full list. Otherwise their node could claim that members are still missing, and let
     // somebody in without the author being asked.
-    const isKnown = community.about?.kind !== 'community' || node.copy.hasAllMembers(community)
-    return isKnown ? [...peopleReading(community, channelId)] : []
+    const areMembersKnown = community.about?.kind !== 'community' || node.copy.hasAllMembers(community)
+    return areMembersKnown ? [...peopleReading(community, channelId)] : []
   }
 
   /**
@@ -194,7 +194,7 @@ export class Outbox {
     const here = this.queued.filter((entry) => entry.communityId === communityId)
     // an attempt during the move may have failed, because neither node had the conversation
     const fresh = { channelId, failed: false, asksAuthor: false, error: undefined }
-    await Promise.all(here.map((entry) => this.#keep({ ...entry, ...fresh })))
+    await Promise.all(here.map((entry) => this.#store({ ...entry, ...fresh })))
     await this.flush()
   }
 
@@ -223,7 +223,7 @@ export class Outbox {
           this.#write(entry, place),
         )
       } catch (error) {
-        const waits = await this.#keepReason(entry, error)
+        const waits = await this.#storeReason(entry, error)
         // a refused message doesn't hold up those behind it
         if (waits || entry.localId === localId) throw error
         continue
@@ -235,7 +235,7 @@ export class Outbox {
   }
 
   /** Stores why a message wasn't sent. True if it will be sent automatically later. */
-  async #keepReason(entry: Queued, error: unknown) {
+  async #storeReason(entry: Queued, error: unknown) {
     // race: during the attempt the author may have discarded the message, or its conversation may have gone on elsewhere
     const known = this.#queued.get(entry.localId)
     const hasGoneOn = known !== undefined && known.channelId !== entry.channelId
@@ -255,7 +255,7 @@ export class Outbox {
     const waitMs = reason === undefined ? 0 : waitIn(reason)
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
     if (known && !hasGoneOn)
-      await this.#keep({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() })
+      await this.#store({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() })
     return waits
   }
 
@@ -271,7 +271,7 @@ export class Outbox {
         )
         this.#uploaded.add(localId)
       } catch (error) {
-        await this.#keepReason(entry, error)
+        await this.#storeReason(entry, error)
         throw error
       } finally {
         this.#uploads.delete(localId)
@@ -343,8 +343,8 @@ export class Outbox {
     return `Not sent yet: since you wrote this, others can read here too (${names}). Send it again if they may read it.`
   }
 
-  async #keep(entry: Queued, files: readonly StoredChange[] = [], kept = entry) {
+  async #store(entry: Queued, files: readonly StoredChange[] = [], stored = entry) {
     this.#queued.set(entry.localId, entry)
-    await this.session.store.write([put(keyOf(entry), Queued, kept), ...files])
+    await this.session.store.write([put(keyOf(entry), Queued, stored), ...files])
   }
 }

@@ -30,20 +30,20 @@ const needs: Readonly<Record<OwnPicture, PictureNeeds>> = {
 const idIn = (known: Profile, of: OwnPicture) => (of === 'portrait' ? known.picture : known.banner)
 
 /** How many pictures stay in memory: the application asks for them again whenever something changes. */
-const mostAtHand = 200
+const mostInMemory = 200
 
 /** A node that still has to get a picture. It gets the one that is current when it is delivered. */
 const QueuedPicture = growing({ address: field(1, text), of: field(2, oneOf(...ownPictures)) })
 type QueuedPicture = Value<typeof QueuedPicture>
 
 export class Portraits {
-  readonly #atHand = new Map<string, Uint8Array>()
+  readonly #inMemory = new Map<string, Uint8Array>()
 
   readonly #queue: DeliveryQueue<QueuedPicture>
 
   constructor(private readonly session: Session) {
     const nameOf = ({ address, of }: QueuedPicture) => `${of} ${address}`
-    this.#queue = new DeliveryQueue(session, 'pictures-owed/', QueuedPicture, nameOf, (owed) => this.#bring(owed))
+    this.#queue = new DeliveryQueue(session, 'pictures-owed/', QueuedPicture, nameOf, (entry) => this.#bring(entry))
   }
 
   /**
@@ -51,10 +51,10 @@ export class Portraits {
    * have the picture yet.
    */
   async of(userId: string, of: OwnPicture = 'portrait') {
-    const places = this.#placesOf(userId)
-    const [newest] = places
+    const profiles = this.#profilesOf(userId)
+    const [newest] = profiles
     if (!newest) return undefined
-    const nodes = [...new Set(places.map(({ node }) => node))]
+    const nodes = [...new Set(profiles.map(({ node }) => node))]
     let problem: unknown
     for (const node of nodes.filter((one) => one === newest.node || one.sync.isCurrent)) {
       try {
@@ -67,14 +67,14 @@ export class Portraits {
   }
 
   /** The nodes that know a person, each with the profile that it has; the newest profile first. */
-  #placesOf(userId: string): readonly { readonly known: Profile; readonly node: NodeClient }[] {
+  #profilesOf(userId: string): readonly { readonly known: Profile; readonly node: NodeClient }[] {
     const { me, account, home, nodes, communities } = this.session
     if (userId === me) return [home, ...nodes.values()].map((node) => ({ known: account.ownProfile, node }))
-    const places = communities.flatMap(({ node, community }) => {
+    const profiles = communities.flatMap(({ node, community }) => {
       const known = community.get(profile, userId)?.profile
       return known ? { known, node } : []
     })
-    return places.sort((a, b) => b.known.number - a.known.number)
+    return profiles.sort((a, b) => b.known.number - a.known.number)
   }
 
   /** Changes or removes one of the account's own pictures. Nodes that are offline get it later. */
@@ -136,11 +136,11 @@ export class Portraits {
     if (id === '') return undefined
     // banners are shown rarely, so they don't stay in memory
     if (of === 'banner') return this.#fetch(userId, of, id, node)
-    const content = this.#atHand.get(id) ?? (await this.#fetch(userId, of, id, node))
-    this.#atHand.delete(id)
-    this.#atHand.set(id, content)
-    const [oldest = ''] = this.#atHand.keys()
-    if (this.#atHand.size > mostAtHand) this.#atHand.delete(oldest)
+    const content = this.#inMemory.get(id) ?? (await this.#fetch(userId, of, id, node))
+    this.#inMemory.delete(id)
+    this.#inMemory.set(id, content)
+    const [oldest = ''] = this.#inMemory.keys()
+    if (this.#inMemory.size > mostInMemory) this.#inMemory.delete(oldest)
     return content
   }
 

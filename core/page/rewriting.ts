@@ -15,11 +15,8 @@ import type { ChannelCopy } from './channel_copy'
 import type { NodeClient } from './node_client'
 import type { ChannelPlace, Session } from './session'
 
-/**
- * How many of a channel's newest messages are compared. The next number is used only if the keeper lacks even the oldest of
- * them.
- */
-const reaches = [50, 500, 5000]
+/** How many of a channel's newest messages are compared. While the keeper lacks even the oldest of them, more are compared. */
+const comparedCounts = [50, 500, 5000]
 
 const kindOfSaid = ({ threadId }: Said) => (threadId === '' ? message : reply).number
 const kindOfAnswer = ({ emoji }: Reacted) => (emoji === '' ? vote : reaction).number
@@ -49,15 +46,15 @@ class ChannelToRewrite {
   ) {}
 
   async rewrite() {
-    const { missing, older } = await this.#compare()
+    const { missing, older: outdated } = await this.#compare()
     const { said, answers } = this.#own
     for (const one of said) {
       if (missing.has(one.id) && !one.withdrawn) await this.#sendAgain(one)
-      if (!older.has(one.id)) continue
+      if (!outdated.has(one.id)) continue
       if (!one.withdrawn) await unlessRefused(this.#edit(one))
       else if (this.deleted.has(one.id)) await unlessRefused(this.#delete(one))
     }
-    for (const one of answers) if (missing.has(one.id) || older.has(one.id)) await unlessRefused(this.#answer(one))
+    for (const one of answers) if (missing.has(one.id) || outdated.has(one.id)) await unlessRefused(this.#answer(one))
   }
 
   /** The messages, reactions and votes of this account that memory holds, oldest first. */
@@ -70,14 +67,14 @@ class ChannelToRewrite {
     }
   }
 
-  get #names() {
+  get #ids() {
     return { communityId: this.place.community.id, channelId: this.place.channel.channelId }
   }
 
   async #compare() {
     const missing = new Set<string>()
     const older = new Set<string>()
-    for (const count of reaches) {
+    for (const count of comparedCounts) {
       await this.written.loadNewest(count)
       const latest = this.written.latest(count)
       const { said, answers } = this.#own
@@ -90,7 +87,7 @@ class ChannelToRewrite {
         })),
       ]
       if (written.length === 0) break
-      const found = await this.place.node.ask(compareWritten, { ...this.#names, written: written.slice(-mostCompared) })
+      const found = await this.place.node.ask(compareWritten, { ...this.#ids, written: written.slice(-mostCompared) })
       for (const id of found.missing) missing.add(id)
       for (const id of found.older) older.add(id)
       // if the keeper has the oldest one, both nodes have the same messages before it
@@ -102,13 +99,13 @@ class ChannelToRewrite {
   async #sendAgain({ id: localId, threadId, content }: Said) {
     const { outbox, files } = this.session
     if (outbox.queued.some((one) => one.localId === localId)) return
-    await unlessRefused(files.prepareAgain(this.from, { ...this.#names, messageId: localId }, content))
+    await unlessRefused(files.prepareAgain(this.from, { ...this.#ids, messageId: localId }, content))
     const readers = [...peopleReading(this.written.community, this.written.channelId)]
-    await outbox.add({ ...this.#names, localId, threadId, content }, readers)
+    await outbox.add({ ...this.#ids, localId, threadId, content }, readers)
   }
 
   #delete({ id: messageId }: Said) {
-    return this.place.node.change(deleteMessage, { ...this.#names, messageId })
+    return this.place.node.change(deleteMessage, { ...this.#ids, messageId })
   }
 
   async #edit(said: Said) {

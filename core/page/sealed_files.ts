@@ -24,7 +24,7 @@ export interface MessagePlace {
  * The name of a file in the cache. Made from the message and the file's key too: senders choose the id, so somebody could use
  * one again in a message of their own, and replace the file here.
  */
-const keptName = async ({ communityId, channelId, messageId }: MessagePlace, { fileId, key }: SealedFile) =>
+const cacheName = async ({ communityId, channelId, messageId }: MessagePlace, { fileId, key }: SealedFile) =>
   idFromBytes(await digest(joined(utf8.encode([communityId, channelId, messageId, fileId, ''].join('/')), key)))
 
 const utf8 = new TextEncoder()
@@ -90,7 +90,7 @@ export class SealedFiles {
   /** Puts the files of a sent message into the cache, so that they show at once. */
   async keep(message: MessagePlace, content: Attached) {
     for (const { kind, file } of kindsOf(content))
-      await this.cache.put(kind, await keptName(message, file), await this.waiting(file))
+      await this.cache.put(kind, await cacheName(message, file), await this.waiting(file))
   }
 
   /** Fetches the files of a sent message, and prepares them for being sent to another node. */
@@ -110,7 +110,7 @@ export class SealedFiles {
 
   async open(node: NodeClient, message: MessagePlace, file: SealedFile, kind: CachedKind) {
     const { fileId, key } = file
-    const name = await keptName(message, file)
+    const name = await cacheName(message, file)
     const known = await this.cache.get(kind, name)
     if (known) return known
     const sealed = await download((from, most) => node.ask(readPiece, { ...message, fileId, from, most }))

@@ -157,17 +157,17 @@ export class Session extends Owner {
   ) {
     const session = new Session(account, store, events, ownNode)
     startFeatures(session)
-    await session.#goHome()
+    await session.#connectHome()
     await Promise.all(session.#needed.map((address) => session.#openNode(address)))
     // only the copies of the present keepers tell which former ones are needed
     await Promise.all(session.#needed.map((address) => session.#openNode(address)))
     session.#resolveLoaded()
     account.onNewer = () => {
       events.emit('profile')
-      session.#goHome().catch(console.error)
+      session.#connectHome().catch(console.error)
     }
     account.onWordsNeeded = () => events.emit('words')
-    session.onReturned(() => session.#goHome())
+    session.onReturned(() => session.#connectHome())
     await session.outbox.load()
     return session
   }
@@ -225,8 +225,8 @@ export class Session extends Owner {
     return [...new Set([...this.nodes.keys(), ...others])]
   }
 
-  /** Connects to the home node that the profile names. If that is a new one, the account's settings are copied to it. */
-  async #goHome() {
+  /** Connects to the home node that the profile names. If that is a new one, copies the account's settings to it. */
+  async #connectHome() {
     const { account } = this
     const home = await this.#openNode(account.view.serverAddress)
     const { formerHome } = account
@@ -372,7 +372,7 @@ export class Session extends Owner {
     const node = new NodeClient(copy, this.account.connections, {
       connected: async () => {
         // a node assumes that a device isn't idle when it connects
-        if (this.#isIdle) await this.#tellIdle(address)
+        if (this.#isIdle) await this.#sendIdle(address)
         if (copy.latest === 0) await keepInvisible()
         await node.sendDecisions().catch(() => {})
       },
@@ -411,7 +411,7 @@ export class Session extends Owner {
     return node
   }
 
-  #forget(address: string) {
+  #dropNode(address: string) {
     this.nodes.delete(address)
     this.#openNodes.delete(address)
   }
@@ -430,7 +430,7 @@ export class Session extends Owner {
     const { changed, communities, arrived, toCount, toLeaveAgain, outdatedAtNode } = await copy.apply(news)
     for (const person of outdatedAtNode) node.change(bringProfile, { person }).catch(() => {})
     this.unread.count(node, toCount)
-    this.arrived.add(arrived.filter((one) => !this.#isKnown(one, copy)))
+    this.arrived.add(arrived.filter((one) => !this.#wasCopiedElsewhere(one, copy)))
     if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')
     await this.signals.deliver(node, news.signals)
     for (const { id, key } of news.keys) this.#replaceBrokenKey(node, id, key)
@@ -439,14 +439,14 @@ export class Session extends Owner {
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
     for (const address of this.#needed)
-      if (!this.nodes.has(address)) this.#openNode(address).catch(() => this.#forget(address))
+      if (!this.nodes.has(address)) this.#openNode(address).catch(() => this.#dropNode(address))
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)
       this.events.emit(communityId)
       if (this.keepers.hasClosed(copy.address, communityId)) this.#followOrDiscard(node, communityId).catch(() => {})
     }
-    this.#tellChanged(node, changed)
+    this.#notifyChanged(node, changed)
     this.keepers.noteBegun(node, communities).catch(() => {})
     this.movedCommunities.followMoved(node)
     for (const communityId of toLeaveAgain) this.movedCommunities.leaveAgain(node, communityId).catch(() => {})
@@ -468,7 +468,7 @@ export class Session extends Owner {
     await this.keepers.forget(node.copy.address, communityId, isHere)
   }
 
-  #tellChanged(node: NodeClient, changed: readonly ChangedRow[]) {
+  #notifyChanged(node: NodeClient, changed: readonly ChangedRow[]) {
     if (changed.some(({ kind }) => kindOf(kind)?.concernsAll)) this.events.emit('')
     for (const row of changed) for (const listener of this.#listeners.get(row.kind) ?? []) listener(node, row)
   }
@@ -476,16 +476,16 @@ export class Session extends Owner {
   /** Changes a setting of the account: on this device at once, at the node when it can be reached. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined, node = this.home) {
     await node.decide(kind, id, value)
-    this.#tellChanged(node, [{ scope: this.me, kind: kind.number, id, value: value && encode(kind.codec, value) }])
+    this.#notifyChanged(node, [{ scope: this.me, kind: kind.number, id, value: value && encode(kind.codec, value) }])
   }
 
   setIdle(isIdle: boolean) {
     this.#isIdle = isIdle
-    for (const address of this.nodes.keys()) this.#tellIdle(address)
+    for (const address of this.nodes.keys()) this.#sendIdle(address)
   }
 
   /** Errors are ignored: `#createNode` sends the state again with each new connection. */
-  async #tellIdle(address: string) {
+  async #sendIdle(address: string) {
     await this.account.connections.ask(address, setIdle, { idle: this.#isIdle }).catch(() => {})
   }
 
@@ -540,8 +540,8 @@ export class Session extends Owner {
     }
   }
 
-  /** A moved community brings its old messages to the new node: they don't count as new. */
-  #isKnown({ channel: { community, channelId }, said }: Arrived, copy: NodeCopy) {
+  /** Whether another node's copy has the message already: a moved community brings its old messages along. */
+  #wasCopiedElsewhere({ channel: { community, channelId }, said }: Arrived, copy: NodeCopy) {
     const scope = channelScope(community.id, channelId)
     return [...this.nodes.values()].some(
       (other) => other.copy !== copy && (other.copy.channels.get(scope)?.copiedRange.newest ?? 0) >= said.born,

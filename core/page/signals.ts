@@ -30,8 +30,11 @@ export const SealedSignal = growing({
 
 /** How often a device is asked whether it is there, and how often such a question is answered. */
 const pauseMs = 1000
-/** Other pages ask whether this one is there only when they get a signal from it, which on a slow line takes up to so long. */
-const askedForMs = 30_000
+/**
+ * Pages that get a signal from this one ask whether it is there. It answers only for this long after the signal: by then even a
+ * slow line has delivered it.
+ */
+const answeredForMs = 30_000
 
 export interface Received<T> {
   readonly node: NodeClient
@@ -66,7 +69,7 @@ export class Signals extends Owner {
     super()
     this.on(areYouThere, ({ node, scope, from, device, value }) => {
       const isExpected = [scope, from, device].some(
-        (to) => performance.now() - (this.#sentAt.get(to) ?? Number.NEGATIVE_INFINITY) < askedForMs,
+        (to) => performance.now() - (this.#sentAt.get(to) ?? Number.NEGATIVE_INFINITY) < answeredForMs,
       )
       if (isExpected) this.#throttle.ask(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device))
     })
@@ -125,7 +128,11 @@ export class Signals extends Owner {
         const act = () => {
           for (const listener of listeners) listener({ node, scope, from, device, value })
         }
-        const question = moment ? this.#moments.hear(device, { scope, moment, act }, !this.isHiddenIn(scope)) : act()
+        if (!moment) {
+          act()
+          continue
+        }
+        const question = this.#moments.hear(device, { scope, moment, act }, !this.isHiddenIn(scope))
         if (question) {
           this.#throttle.ask(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
         }

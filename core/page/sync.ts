@@ -141,18 +141,18 @@ export class Sync {
   /** Resolves when the copy has what is `wanted`, even if other news is still to come. */
   async fetch(wanted: readonly Wanted[]) {
     this.#resume()
-    const arrived = this.expectAnswer(false)
+    const arrived = this.expectAnswer('applied')
     await arrived(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /**
    * Call this before a request. The node's reply names one of its answers to the question for news: pass that number to the
-   * result, which resolves when the copy has applied that answer. If `whole`, it also waits until nothing more is due.
+   * result, which resolves when the copy has applied that answer, and by default also all news that the node still has.
    */
-  expectAnswer(whole = true) {
+  expectAnswer(until: 'applied' | 'complete' = 'complete') {
     const lost = this.#lost
     return (answer: number) =>
-      this.#until(() => (this.#applied >= answer || this.#lost > lost) && (this.#complete || !whole))
+      this.#until(() => (this.#applied >= answer || this.#lost > lost) && (this.#complete || until === 'applied'))
   }
 
   /** Resolves when the copy has all members of a community. */
@@ -180,7 +180,7 @@ export class Sync {
       await giveKeys(this.copy, this.connections, this.copy.deviceKeys)
       answer = await ask(this.copy.copied)
     }
-    for (let returned = false; ; ) {
+    for (let hasReturned = false; ; ) {
       // ask now, so that the node prepares the next answer while this one is applied
       const next = ask()
       next.catch(() => {})
@@ -190,12 +190,12 @@ export class Sync {
       this.#applied++
       this.#pause = firstRetryMs
       this.#complete = answer.complete
-      const over = this.#waiting.filter(({ isOver }) => isOver())
-      this.#waiting = this.#waiting.filter((one) => !over.includes(one))
-      for (const { done } of over) done()
-      if (answer.complete && !returned) {
+      const finished = this.#waiting.filter(({ isOver }) => isOver())
+      this.#waiting = this.#waiting.filter((one) => !finished.includes(one))
+      for (const { done } of finished) done()
+      if (answer.complete && !hasReturned) {
         this.listener.returned()
-        returned = true
+        hasReturned = true
       }
       answer = await next
     }

@@ -56,6 +56,7 @@ export class Upload {
   ) {}
 
   async bring(node: NodeClient, target: UploadTarget) {
+    // an empty piece asks whether the node still has the whole file
     const isThere = this.#at === this.sealed.length && (await this.#sendPiece(node, target, 0))
     if (!isThere) await inTurn(node, () => this.#sendRest(node, target))
   }

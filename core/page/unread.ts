@@ -23,7 +23,7 @@ const Tally = growing({
   /** The birth of the newest message that is counted. */
   upTo: field(2, u64),
   unread: field(3, u32),
-  /** How many of them call the person (`callsMe`). */
+  /** How many of them call the person: by a mention or as an answer (`callsMe`). */
   calls: field(4, u32),
   /** The thread with the first of these calls; empty if none is in a thread. */
   callingThread: field(5, text),
@@ -49,9 +49,9 @@ export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, 
  * unread until they open the thread. Others are also read if the channel is.
  */
 const readUpTo = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) => {
-  const seen = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
-  if (seen === undefined) return copy.readUpTo(channel)
-  return callsMe(session, channel, said) ? seen : Math.max(seen, copy.readUpTo(channel))
+  const threadMark = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
+  if (threadMark === undefined) return copy.readUpTo(channel)
+  return callsMe(session, channel, said) ? threadMark : Math.max(threadMark, copy.readUpTo(channel))
 }
 
 export const isUnread = (session: Session, node: NodeClient, channel: ChannelCopy, said: Said) =>
@@ -99,8 +99,8 @@ export class Unread {
     if (!channel.holdsAllAfter(from)) {
       if (counted) return counted
       // another device has read a part of them: load the rest, then have the application ask again
-      const read = channel.loadSince(from)
-      read.then(() => this.session.events.emit(channel.community.id)).catch(() => {})
+      const loaded = channel.loadSince(from)
+      loaded.then(() => this.session.events.emit(channel.community.id)).catch(() => {})
     }
     const unread = unreadIn(this.session, node, channel)
     const calls = unread.filter((said) => callsMe(this.session, channel, said))
@@ -115,32 +115,33 @@ export class Unread {
       if (known) known.push(said)
       else channels.set(channel, [said])
     }
-    const kept = [...channels].map(([channel, said]) => {
-      const tally = this.#with(node, channel, said)
+    const stored = [...channels].map(([channel, said]) => {
+      const tally = this.#tallyAfter(node, channel, said)
       const key = this.#folder(node) + scopeOf(channel)
       this.#tallies.set(key, tally)
       return put(key, Tally, tally)
     })
     // if this fails, the next start counts again
-    if (kept.length > 0) this.session.store.write(kept).catch(() => {})
+    if (stored.length > 0) this.session.store.write(stored).catch(() => {})
   }
 
-  #with(node: NodeClient, channel: ChannelCopy, said: readonly Said[]): Tally {
+  #tallyAfter(node: NodeClient, channel: ChannelCopy, said: readonly Said[]): Tally {
     const readUpTo = node.copy.readUpTo(channel)
     const upTo = channel.copiedRange.newest
     const first = said[0]?.born ?? 0
-    const known = this.#tallies.get(this.#folder(node) + scopeOf(channel))
-    const isKnown = known?.readUpTo === readUpTo && known.upTo < first
-    const goesOn = isKnown && (known.unread > mostShown || !channel.holdsAllAfter(readUpTo))
-    if (!goesOn || node.copy.threadMarks(channel).size > 0) return { readUpTo, upTo, ...this.of(node, channel) }
+    const before = this.#tallies.get(this.#folder(node) + scopeOf(channel))
+    const isValid = before?.readUpTo === readUpTo && before.upTo < first
+    // what memory holds is counted anew, because messages may have been deleted since
+    const mustAdd = isValid && (before.unread > mostShown || !channel.holdsAllAfter(readUpTo))
+    if (!mustAdd || node.copy.threadMarks(channel).size > 0) return { readUpTo, upTo, ...this.of(node, channel) }
     const unread = said.filter((one) => isUnread(this.session, node, channel, one))
     const calls = unread.filter((one) => callsMe(this.session, channel, one))
     return {
       readUpTo,
       upTo,
-      unread: known.unread + unread.length,
-      calls: known.calls + calls.length,
-      callingThread: known.callingThread || firstThread(calls.reverse()),
+      unread: before.unread + unread.length,
+      calls: before.calls + calls.length,
+      callingThread: before.callingThread || firstThread(calls.reverse()),
     }
   }
 

@@ -17,7 +17,7 @@ import type { NodeClient } from './node_client'
 import type { Session } from './session'
 import { put, remove, under } from './store'
 
-/** How long verdicts are stored, since no node is restored from an older backup. */
+/** How long verdicts are stored: nobody restores a node from an older backup. */
 const keptMs = 60 * dayMs
 const tooOften = 'too many changes; wait a moment'
 
@@ -42,7 +42,10 @@ interface Rules<A> {
    * expired.
    */
   again(args: A, community: Community, now: number): A | undefined
-  /** What `about` names and still holds, for verdicts that others can undo without a trace in the copy. */
+  /**
+   * Asks the node which verdicts still hold, and returns what they are `about`. Needed where others can undo a verdict without
+   * a trace in the copy, as with bans.
+   */
   holding?(node: NodeClient, communityId: string): Promise<readonly string[]>
 }
 
@@ -132,6 +135,7 @@ export class Verdicts {
             if (isTemporary(error) || isRefusal(error, tooOften)) throw error
           }
         } else if (!isDue && Date.now() < passedAt + keptMs) continue
+        // too old, refused by the node, or about a community that isn't there any more
         await session.store.write([this.#remove(node, known)])
       }
       await this.#forgetUndone(node)

@@ -1,9 +1,10 @@
 /**
- * Who owns a community: its founder, or whoever got it from the owner before.
+ * Handing a community over: it belongs to its founder, until the owner signs it over to another member, and so on.
  *
- * A node that was restored from a backup has forgotten the latest handovers, and members' pages bring them back. The former
- * owner could sign others meanwhile. So the node marks every handover that it accepts, and of two by the same owner the earlier
- * one counts.
+ * A node that was restored from a backup has forgotten the latest handovers. It takes the former owner for the owner again, who
+ * may now give the community to somebody else. When a member's page brings the forgotten handovers (`page/handovers.ts`), the
+ * node recognises them by the mark that it puts on each one that it accepts. Of two handovers by the same owner the earlier one
+ * counts.
  */
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { decode, encode, list } from '../../../src/core_bridge/wire'
@@ -32,13 +33,13 @@ import { bringHandovers, handOver } from '../../protocol/moving_operations'
 const none = new Uint8Array()
 
 const handoversADay = 10
-/** Checking signatures takes time. */
+/** Limited, because checking their signatures takes time. */
 export const mostHandovers = 500
 const broughtAnHour = 100
 
 /**
- * Whether the owner that this node knows has handed the community on. Only their signature counts, since earlier owners can
- * still sign handovers.
+ * Whether `handovers` begin with those that this node knows, and the next one is by the owner that it knows. Others don't count,
+ * since former owners can still sign handovers. The signatures have to be checked with `ownerOf`.
  */
 export const isHandedOn = (
   { accounts }: HomeNode,
@@ -47,7 +48,7 @@ export const isHandedOn = (
 ) => {
   const next = handovers[before.length]
   if (!next || before.some(({ to }, i) => to !== handovers[i]?.to)) return false
-  // a removed device can't take over a community that is in use here
+  // somebody with a removed device of the owner mustn't get a community that is in use here
   const devices = accounts.find(ownerId)?.profile.devices ?? []
   return keptBy !== '' || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
 }
@@ -55,12 +56,12 @@ export const isHandedOn = (
 export const serveHandovers = (node: HomeNode) => {
   const { rows, changes, people, accounts, rates } = node
   const secretScope = officeScope('handovers')
-  const kept = rows.read(secretScope, handoverSecret, '')
-  const { secret } = kept ?? { secret: randomBytes(32) }
-  // stored with the node's first start, because every backup has to contain it
-  if (!kept) changes.make(() => rows.put(secretScope, handoverSecret, '', { secret })).catch(console.error)
+  const stored = rows.read(secretScope, handoverSecret, '')
+  const { secret } = stored ?? { secret: randomBytes(32) }
+  // at the node's first start, so that every backup contains the secret
+  if (!stored) changes.make(() => rows.put(secretScope, handoverSecret, '', { secret })).catch(console.error)
 
-  /** The mark of the last handover. */
+  /** The mark for the last handover. It is made of all handovers, so that none of them can be changed. */
   const markOf = (communityId: string, handovers: readonly Handover[]) => {
     const unmarked = handovers.map((one, i) => (i === handovers.length - 1 ? { ...one, mark: none } : one))
     return createHmac('sha256', secret)
@@ -75,7 +76,8 @@ export const serveHandovers = (node: HomeNode) => {
     node.log(communityId, handovers.at(-2)?.to ?? founderOf(known), { action: 'owner', memberId: ownerId })
   }
 
-  const isMarked = (communityId: string, handovers: readonly Handover[]) => {
+  /** Whether this node has accepted these handovers before: nobody else can make its mark. */
+  const wereAccepted = (communityId: string, handovers: readonly Handover[]) => {
     const { mark = none } = handovers.at(-1) ?? {}
     const expected = markOf(communityId, handovers)
     return mark.length === expected.length && timingSafeEqual(mark, expected)
@@ -117,38 +119,40 @@ export const serveHandovers = (node: HomeNode) => {
   }
 
   /**
-   * Accepts handovers that this node, as the keeper, had accepted before it was restored. What the former owner has done since
-   * is undone: `firstNew` is the first handover that the node had lost.
+   * Accepts handovers once more that this node had accepted before it was restored, and undoes what the former owner has done
+   * since. `firstLost` is the index of the first handover that the node has forgotten.
    */
-  const acceptAgain = (communityId: string, known: About, handovers: readonly Handover[], firstNew: number) => {
+  const acceptAgain = (communityId: string, known: About, handovers: readonly Handover[], firstLost: number) => {
+    // the former owner may have moved the community away: it is here again
     accept(communityId, { ...known, keptBy: '', isComing: false }, handovers)
     rows.remove(movesScope, goneTo, communityId)
     for (const [code, link] of people.links.of(communityId))
       if (link.movedTo) rows.put(linksScope, inviteLink, code, { ...link, movedTo: '' })
-    const former = handovers[firstNew - 1]?.to ?? founderOf(known)
-    undoRemovals(communityId, new Set([former, ...known.handovers.slice(firstNew).map(({ to }) => to)]))
+    const former = handovers[firstLost - 1]?.to ?? founderOf(known)
+    undoRemovals(communityId, new Set([former, ...known.handovers.slice(firstLost).map(({ to }) => to)]))
   }
 
   node.change(bringHandovers, evenStrangers, ({ handovers, profiles }, { communityId, community }, { accountId }) => {
     const known = community?.about
     if (known?.kind !== 'community') return
     demand(Math.max(handovers.length, profiles.length - 1) <= mostHandovers, 'too large')
-    const firstNew = handovers.findIndex(
+    const firstLost = handovers.findIndex(
       ({ signature }, i) => !sameBytes(signature, known.handovers[i]?.signature ?? none),
     )
-    const brought = handovers[firstNew]
-    const isEarlier = brought && brought.at < (known.handovers[firstNew]?.at ?? Number.POSITIVE_INFINITY)
-    if (isEarlier && isMarked(communityId, handovers)) {
-      acceptAgain(communityId, known, handovers, firstNew)
+    const lost = handovers[firstLost]
+    // the former owner may have made another one in its place since
+    const isEarlier = lost && lost.at < (known.handovers[firstLost]?.at ?? Number.POSITIVE_INFINITY)
+    if (isEarlier && wereAccepted(communityId, handovers)) {
+      acceptAgain(communityId, known, handovers, firstLost)
     } else if (!known.keptBy && handovers.at(-1)?.to === accountId && isHandedOn(node, known, handovers)) {
-      // accepted by another node, to which the community had moved
+      // these were accepted by another node, to which the community had moved
       rates.demand(`${accountId} brings handovers`, broughtAnHour, hourMs, 'too many changes; wait a moment')
       const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
       const all = withNew(communityId, known, handovers.slice(known.handovers.length))
       demand(ownerOf(communityId, { ...known, handovers: all }, (id) => owners.get(id)) === accountId)
       accept(communityId, known, all)
     }
-    // the former owner may have removed or banned the new one
+    // the former owner may have removed or banned the present one
     const { ownerId, keptBy } = community?.about ?? known
     if (ownerId !== accountId || keptBy || community?.get(member, accountId)) return
     rows.remove(officeScope(communityId), ban, accountId)
