@@ -64,7 +64,7 @@ test('a device doesn’t believe a node that falsely says its account was delete
   await home.end()
 })
 
-test('a node that announces news which never come can’t keep people from leaving or changing their picture', async () => {
+test('people can leave a community or change their picture although its node announces news that never come', async () => {
   const away = await node.other()
   const [anna, eve] = [await Person.create('Anna', node), await Person.create('Eve', away)]
   const room = await Room.create(eve)
@@ -81,10 +81,10 @@ test('a node that announces news which never come can’t keep people from leavi
   await away.end()
 })
 
-test('a page stops following nodes that name one another without end', async () => {
+test('a page gives up when each node names yet another one as the keeper', async () => {
   let nodes = 0
-  const visit = async () => ({ isHere: false, isComing: false, address: `https://node${++nodes}.example` })
-  const moved = new MovedCommunities({ askAnyNode: visit, onReturned() {} } as unknown as Session)
+  const nameAnother = async () => ({ isHere: false, isComing: false, address: `https://node${++nodes}.example` })
+  const moved = new MovedCommunities({ askAnyNode: nameAnother, onReturned() {} } as unknown as Session)
   await expect(moved.keeperOf('https://node.example', randomId())).rejects.toThrow('unknown community')
   expect(nodes).toBeLessThan(100)
 })

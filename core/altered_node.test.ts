@@ -62,13 +62,13 @@ test('an altered node can’t replace a friend by somebody else, to read message
   const person = await signProfile(eve.owner, { ...withContent(hers).profile, name: 'Dan', number: 1000 })
   const known = { relation: 'friend', person, since: 0, asked: false, toTell: '', toMeet: false } as const
   const forged = { kind: friend.number, id: dan.id, value: encode(friend.codec, known) }
-  const take = NodeCopy.prototype.confirmSent
+  const confirmSent = NodeCopy.prototype.confirmSent
   const refusing = vi.spyOn(NodeCopy.prototype, 'confirmSent').mockImplementation(function (
     this: NodeCopy,
-    told,
+    sent,
     refused,
   ) {
-    return take.call(this, told, [...refused, forged])
+    return confirmSent.call(this, sent, [...refused, forged])
   })
   await clara.ask(core.setStatus, { status: 'dnd' })
   await clara.ask(core.sync)
@@ -244,7 +244,7 @@ test('an altered node can’t repeat messages or change their time', async () =>
   expect(others.every(({ sentAt }) => Math.abs(sentAt - Date.now()) < hourMs)).toBe(true)
 })
 
-test('whoever runs the node can’t slip in a key of their own', async () => {
+test('an altered node can’t make pages seal messages with a key of somebody who isn’t a member', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   const ghost = await Stranger.to(node.address)
@@ -285,7 +285,7 @@ test('a channel that was just deleted doesn’t count as an open one: nothing is
   expect(await page.copy.sealing.open(place, anna.id, '', forged)).toBeUndefined()
 })
 
-test('an encrypted channel can’t be opened', async () => {
+test('an altered node can’t make a page write unencrypted into an encrypted channel', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   const scope = channelScope(room.communityId, room.channelId)
@@ -298,7 +298,7 @@ test('an encrypted channel can’t be opened', async () => {
   expect(node.files).not.toContain(Buffer.from('Maiglöckchen').toString('latin1'))
 })
 
-test('nobody joins a conversation of two', async () => {
+test('an altered node can’t add somebody to a conversation of two', async () => {
   const address = `${ben.id}::${node.address}`
   const { conversationId } = await anna.ask(core.startConversation, { addresses: [address], name: '' })
   const channels = (await anna.community(conversationId))?.channels ?? []
@@ -328,12 +328,12 @@ test('an altered node can’t bring back earlier versions, or attach reactions a
     const before = await node.alter((rows) => rows.history(scope, 0, rows.latest + 1))
     await anna.ask(core.editMessage, { ...room, messageId: kept, text: 'second' })
     await anna.ask(core.deleteMessage, { ...room, messageId: deleted })
-    const isRight = [
+    const expected = [
       { text: 'second', withdrawn: false, reactions: [{ emoji: '👍' }] },
       { text: '', withdrawn: true },
       { text: 'other', withdrawn: false, reactions: [] },
     ]
-    await expect.poll(() => room.lines(ben)).toMatchObject(isRight)
+    await expect.poll(() => room.lines(ben)).toMatchObject(expected)
     await node.alter((rows) => {
       for (const { kind, id, value } of before) {
         if (kind === message.number && value && id !== other) rows.put(scope, message, id, decode(message.codec, value))
@@ -347,7 +347,7 @@ test('an altered node can’t bring back earlier versions, or attach reactions a
       rows.put(scope, message, randomId(), { ...own, authorId: anna.id, device: hers.device })
     })
     await anna.ask(core.sync)
-    expect(await room.lines(ben)).toMatchObject(isRight)
+    expect(await room.lines(ben)).toMatchObject(expected)
   }
 })
 
@@ -366,7 +366,7 @@ test('an altered node can’t hide that a message was edited', async () => {
   await expect.poll(() => room.lines(ben)).toMatchObject([{ text: 'I owe you 1', edited: true, editedAt: 0 }])
 })
 
-test('an altered node can’t put another message under the reactions to one', async () => {
+test('an altered node can’t replace the message to which people have reacted', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   const eve = await Stranger.to(node.address)
@@ -392,11 +392,11 @@ test('an altered node can’t put another message under the reactions to one', a
 test('a call doesn’t ring again if the node repeats its signal, not even when the caller is offline', async () => {
   const heard: Signal[] = []
   let repeats = false
-  const take = Signals.prototype.deliver
+  const deliver = Signals.prototype.deliver
   const passing = vi.spyOn(Signals.prototype, 'deliver').mockImplementation(function (this: Signals, node, signals) {
     const repeated = repeats ? heard.slice() : []
     heard.push(...signals.filter(({ number }) => number === callSignal.number))
-    return take.call(this, node, [...repeated, ...signals])
+    return deliver.call(this, node, [...repeated, ...signals])
   })
   const { conversationId } = await anna.ask(core.startConversation, {
     addresses: [`${ben.id}::${node.address}`],

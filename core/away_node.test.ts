@@ -24,7 +24,7 @@ const neighbours = async () => {
   return { anna, dora, room }
 }
 
-test('status and picture chosen while a node is away are there when it comes back, with nobody shown as there', async () => {
+test('a node that was offline gets the picture chosen meanwhile, and doesn’t show somebody who became invisible', async () => {
   const { anna, dora } = await neighbours()
   const statusOf = async () => (await dora.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
   await expect.poll(statusOf).toBe('online')
@@ -50,7 +50,7 @@ test('the person’s own device shows a new status immediately, also while their
   await home.start()
 })
 
-test('a community whose node is away can be left, for good', async () => {
+test('a community can be left while its node is offline, and joined again later', async () => {
   const { anna, dora, room } = await neighbours()
   const laptop = await anna.onNewDevice()
   await expect.poll(() => laptop.communities()).toHaveLength(1)
@@ -96,18 +96,19 @@ test('joining and leaving while the home node is offline reaches all of the pers
 test('two people who write to each other first, one of them while the other’s home node is offline, end up in one conversation', async () => {
   const pair = await Promise.all([Person.create('Anna', home), Person.create('Ben', far)])
   const [first, later] = pair.sort((a, b) => (a.id < b.id ? -1 : 1)) as [Person, Person]
-  const theirs = first.name === 'Anna' ? home : far
+  // the home node of the person whose id comes first keeps the conversation
+  const keeper = first.name === 'Anna' ? home : far
   const room = await Room.create(later)
   await room.addMembers(later, first)
   await later.ask(core.sync)
-  await theirs.kill()
+  await keeper.kill()
   const talkOf = async (person: Person, { id: userId }: Person) => {
     const { conversationId } = await person.ask(core.messageMember, { communityId: room.communityId, userId })
     const { channels = [] } = (await person.community(conversationId)) ?? {}
     return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
   }
   await (await talkOf(later, first)).queue(later, 'Are you there?')
-  await theirs.start()
+  await keeper.start()
   await first.ask(core.sync)
   const talk = await talkOf(first, later)
   await talk.queue(first, 'Now I am')
@@ -152,8 +153,8 @@ test('a channel that is read while its node is offline is read on all devices, e
   anna.close()
   await anna.open()
   await far.start()
-  const called = { unreadCount: 1, mentionCount: 1, callingThread: question }
-  for (const device of [anna, laptop]) await expect.poll(() => room.channel(device)).toMatchObject(called)
+  const onlyMention = { unreadCount: 1, mentionCount: 1, callingThread: question }
+  for (const device of [anna, laptop]) await expect.poll(() => room.channel(device)).toMatchObject(onlyMention)
   await far.kill()
   await laptop.ask(core.markThreadRead, { ...room, threadId: question })
   await far.start()

@@ -26,7 +26,7 @@ const meeting = async () => {
   return { anna, ben, room }
 }
 
-test('a large file arrives over a slow line that is cut again and again, and texts behind it go ahead', async () => {
+test('a large file arrives over a slow line that is cut again and again, and later messages don’t wait for it', async () => {
   const { anna, ben, room } = await meeting()
   const plan = randomBytes(300_000)
   const files = [{ name: 'plan.txt', type: '', bytes: plan }]

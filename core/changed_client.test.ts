@@ -126,11 +126,13 @@ const idOfTwo = (...people: [string, string]) => communityIdOf({ kind: 'direct',
 test('nobody can find out by a conversation’s id whether two people talk with each other', async () => {
   const [eve, cleo] = [await liar(), await Person.create('Cleo', node)]
   await anna.ask(core.messageMember, { communityId: room.communityId, userId: ben.id })
-  const look = async (communityId: string) => ({
+  const answersAbout = async (communityId: string) => ({
     keeper: await eve.links.ask(node.address, findKeeper, { communityId }),
     refusal: await eve.links.ask(node.address, joinInvited, { communityId }).catch(String),
   })
-  expect(await look(await idOfTwo(anna.id, ben.id))).toEqual(await look(await idOfTwo(anna.id, cleo.id)))
+  expect(await answersAbout(await idOfTwo(anna.id, ben.id))).toEqual(
+    await answersAbout(await idOfTwo(anna.id, cleo.id)),
+  )
 })
 
 test('a false invitation can’t replace one to a conversation of two other people', async () => {
@@ -154,14 +156,15 @@ test('no page is told that somebody invisible comes or goes', async () => {
   await ben.open()
   await ben.ask(core.sync)
   await anna.ask(core.setStatus, { status: 'dnd' })
-  const told: { readonly userId: string; readonly status: string }[] = []
-  const isLast = ({ userId, status }: (typeof told)[number]) => userId === anna.id && status === 'dnd'
-  while (!told.some(isLast)) told.push(...(await eve.links.call(node.address, news, { start: undefined })).statuses)
-  expect(told.filter(({ userId, status }) => userId === ben.id && status !== '')).toEqual([])
+  const heardStatuses: { readonly userId: string; readonly status: string }[] = []
+  const isLast = ({ userId, status }: (typeof heardStatuses)[number]) => userId === anna.id && status === 'dnd'
+  while (!heardStatuses.some(isLast))
+    heardStatuses.push(...(await eve.links.call(node.address, news, { start: undefined })).statuses)
+  expect(heardStatuses.filter(({ userId, status }) => userId === ben.id && status !== '')).toEqual([])
   for (const person of [anna, ben]) await person.ask(core.setStatus, { status: 'online' })
 })
 
-test('no page finds out by signals that somebody invisible is there, whose calls still ring', async () => {
+test('no page finds out by signals that somebody invisible is there, though calls still ring at their page', async () => {
   const [cleo, dan] = await Person.gather(node, 'Cleo', 'Dan')
   const eve = await Stranger.to(node.address)
   await eve.resync()
@@ -175,8 +178,8 @@ test('no page finds out by signals that somebody invisible is there, whose calls
   await eve.resync()
   eve.listen().catch(() => {})
 
-  const tell = (to: string) => eve.signal(place, typing, new Uint8Array(), to)
-  expect([await tell(''), await tell(cleo.id)]).toEqual([[0], [0]])
+  const signalTyping = (to: string) => eve.signal(place, typing, new Uint8Array(), to)
+  expect([await signalTyping(''), await signalTyping(cleo.id)]).toEqual([[0], [0]])
   await eve.signal(place, areYouThere, encode(areYouThere.codec, { question: 'x' }), cleo.id)
   const ring = encode(callSignal.codec, { what: 'ring', callId: 'first' })
   await eve.signal(place, callSignal, ring)
@@ -189,10 +192,10 @@ test('no page finds out by signals that somebody invisible is there, whose calls
   await cleo.ask(core.sync)
   expect(eve.heard.filter(({ from }) => from === cleo.id)).toEqual([])
 
-  // who answers is there
+  // whoever answers a call shows that they are there
   await cleo.ask(core.callAnswer, { conversationId, channelId, callId: 'first', answer: 'accept' })
   await expect.poll(() => eve.heard.map(({ number }) => number)).toContain(callSignal.number)
-  expect(await tell(cleo.id)).toEqual([1])
+  expect(await signalTyping(cleo.id)).toEqual([1])
 })
 
 test('a game table that somebody has started shows nobody that they are there while they are invisible, until they open it', async () => {
@@ -250,7 +253,7 @@ test('nobody finds out by a home node of their own that somebody invisible is th
   own.close()
 })
 
-test('however much somebody writes, the others get it in small answers and in order', async () => {
+test('very long messages reach the others in answers of limited size, and in order', async () => {
   const open = await Room.create(anna, { encrypted: false })
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...open, validDays: 1 }))
@@ -284,7 +287,7 @@ test('signatures and keys that are far too long are cut off', async () => {
   expect(cleo.largestAnswer).toBeLessThan(long.length)
 })
 
-test('a report names nothing but ids', async () => {
+test('a report that names something else than ids is refused', async () => {
   const eve = await liar()
   const about = { userId: anna.id, communityId: room.communityId, reason: 'Spam', text: '' }
   for (const changed of [{ userId: 'x'.repeat(100_000) }, { communityId: 'x'.repeat(100_000) }])
@@ -332,7 +335,7 @@ test('a reply that names a false author shows the real one', async () => {
   expect((await room.lines(ben)).at(-1)?.reply).toMatchObject({ text: 'I am a liar', authorName: 'Eve' })
 })
 
-test.each([32, 5])('somebody whose device lists %d bytes that are no key keeps nobody from writing', async (length) => {
+test.each([32, 5])('a device whose key is %d meaningless bytes keeps nobody from writing', async (length) => {
   await liar({ sealKey: new Uint8Array(length) })
   const text = `despite ${length}`
   await room.say(anna, text)

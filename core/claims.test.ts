@@ -110,7 +110,7 @@ test('a member’s file doesn’t replace the picture of their community', async
   expect(await ben.ask(core.communityIcon, { communityId })).toEqual(picture)
 })
 
-test('whoever began a conversation reads nothing there after leaving', async () => {
+test('the person who started a group can’t read it after leaving', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const eve = await Stranger.to(node.address)
   const groupId = randomId()
@@ -132,10 +132,10 @@ test('the person who started a conversation can’t delete it or its files for t
   await anna.ask(core.sync)
   const { conversationId: communityId } = await anna.ask(core.messagePeer, { userId: ben.id })
   await ben.ask(core.messagePeer, { userId: anna.id })
-  const wishes = { communityId, oldestFirst: true, keepDays: 1 }
+  const storageRules = { communityId, oldestFirst: true, keepDays: 1 }
   for (const person of [anna, ben]) {
     await expect(person.ask(core.deleteCommunity, { communityId })).rejects.toThrow('only the owner')
-    await expect(person.ask(core.setCommunityStorage, wishes)).rejects.toThrow('only the owner')
+    await expect(person.ask(core.setCommunityStorage, storageRules)).rejects.toThrow('only the owner')
   }
 })
 
@@ -234,7 +234,7 @@ test.each(['has them there', 'invites one of them', 'invites one of them and bre
 
 test('nobody hides somebody else’s invitation behind one of their own', async () => {
   const anna = await Person.create('Anna', node)
-  // the same short hash: anybody can find an id with that of somebody's conversation
+  // the page numbers invitations by a short hash, which is the same for these two ids: anybody can search for such a pair
   for (const communityId of ['gardenzwabaaaaaaaaaaaaaaaa', 'gardenqaqbaaaaaaaaaaaaaaaa']) {
     const { links } = await Stranger.to(node.address)
     const left = { accountId: anna.id, communityId, node: far.address, present: '' }
@@ -244,7 +244,7 @@ test('nobody hides somebody else’s invitation behind one of their own', async 
   expect(await anna.ask(core.checkInvites)).toHaveLength(2)
 })
 
-test('no other node is believed about a conversation while the one where it begins is silent', async () => {
+test('no other node is believed about a conversation while the node where it would begin is offline', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const { talk } = await claimTalk(anna, ben, true)
   await node.kill()
@@ -256,7 +256,7 @@ test('no other node is believed about a conversation while the one where it begi
   expect(await anna.community(talk.communityId)).toMatchObject({ serverAddress: node.address })
 })
 
-test('the node where somebody lived before keeps no conversation with them that nobody began there', async () => {
+test('a conversation that a person’s former home node has invented isn’t shown', async () => {
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', far)])
   const garden = await Room.create(ben)
   await garden.addMembers(ben, anna)
@@ -315,7 +315,7 @@ const amongThousandsOfChannels = (rows: Rows, accountId: string) => {
 test.each([
   ['is in thousands of communities', inThousandsOfCommunities],
   ['sees thousands of channels', amongThousandsOfChannels],
-])('somebody who %s can begin to ask for news less often', async (_where, put) => {
+])('somebody who %s can start the feed only a few times in a row', async (_where, put) => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const eve = await Stranger.to(paced.address)
   await paced.alter((rows) => put(rows, eve.id))
@@ -356,6 +356,7 @@ test('a thousand decisions together are stored before the page gives up waiting'
     const decisions = Array.from({ length: 1000 }, one)
     return (await eve.links.ask(eve.node, keepDecisions, { decisions })).length
   }
+  // an account can block ten thousand people
   for (let i = 0; i < 10; i++) expect(await decide()).toBe(0)
   expect(await decide()).toBe(1000)
   await eve.links.disconnect(eve.node)
@@ -375,7 +376,7 @@ test('an owner who pauses the changes of a community all the time keeps its memb
   await eve.links.disconnect(eve.node)
 })
 
-test('nobody hands a community back and forth until its next owner can’t move it any more', async () => {
+test('a community can’t be handed back and forth so often that it couldn’t be moved any more', async () => {
   const paced = await node.other({ VELWYN_NODE_PACE: '' })
   const [eve, friend] = [await Stranger.to(paced.address), await Stranger.to(paced.address)]
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Garden' })

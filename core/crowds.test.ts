@@ -32,7 +32,7 @@ const namesFor = async (person: Person) => {
   return members.map(({ name }) => name)
 }
 
-test('a newcomer reads what anybody wrote and who it was, is answered, and then knows everybody', async () => {
+test('a new member can read and write at once, sees who has written, and gets the whole list of members later', async () => {
   const [zoe, ben] = await Person.gather(node, 'Zoe', 'Ben')
   await join(zoe)
   await room.say(zoe, 'for those who are here')

@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('a node that is killed at random moments loses nothing confirmed and doubles nothing', async () => {
+test('a node that is killed at random moments loses no message, and has none twice', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
@@ -46,7 +46,7 @@ test('a node that is killed at random moments loses nothing confirmed and double
   expect(his).toEqual(hers)
 })
 
-test('a message of a page that was closed while sending goes once, after its restart', async () => {
+test('a message arrives exactly once if its page is closed while sending and opened again', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
@@ -81,7 +81,7 @@ test('while the node is offline everything can be read, and messages wait to be 
   await expect.poll(() => room.texts(ben)).toEqual(['kept on the device', 'written meanwhile'])
 })
 
-test('what is asked while the node stands still is done when it goes on, and only once', async () => {
+test('a change that is sent while the node’s process is paused is made once when that goes on', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const { communityId } = await Room.create(anna)
   const { pid = 0 } = servingProcess(node.folder) ?? {}
@@ -93,7 +93,7 @@ test('what is asked while the node stands still is done when it goes on, and onl
   expect((await anna.community(communityId))?.categories).toMatchObject([{ name: 'Garden' }])
 })
 
-test('what was read without the node stays read, and the other devices hear of it', async () => {
+test('a channel that was read while the node was offline is read on all devices', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const laptop = await anna.onNewDevice()
   const room = await Room.create(anna)
@@ -126,7 +126,7 @@ test('after the node’s restart people who have left are offline, and idle ones
   await expect.poll(statuses).toEqual(['idle', undefined])
 })
 
-test('a connection that breaks while it begins is made again', async () => {
+test('a connection that breaks while the page signs in is opened again', async () => {
   const owner = await Signer.from(randomBytes(32))
   const device = await newDevice()
   const known = await connectionsOf(owner, node.address, 2, [device.listed], device)
@@ -150,8 +150,9 @@ test('a page whose first question for news and a change arrive together waits fo
   // behind other requests, so that the two below arrive together
   for (let i = 0; i < 20; i++) link.call(flush, { wanted: [] })
   const change = link.call(passOn, { id: randomId(), operation: core.createCommunity.number, args })
-  const told = await link.call(news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } })
-  const hasIt = told.scopes.some(({ scope }) => scope !== id)
+  const first = await link.call(news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } })
+  const hasIt = first.scopes.some(({ scope }) => scope !== id)
+  // the node's second answer brings the change, unless the first has it already
   expect((await change).answer).toBe(hasIt ? 0 : 2)
 })
 

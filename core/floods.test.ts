@@ -131,15 +131,15 @@ test('expensive requests from one address don’t hold up those from another', a
   await Promise.all(flood)
 })
 
-test('pages from one address that begin again and again don’t keep others from beginning', async () => {
+test('pages from one address that start their feed again and again don’t keep others from starting theirs', async () => {
   const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
-  const begin = ({ link }: Page) => link.call(news, { start })
+  const startFeed = ({ link }: Page) => link.call(news, { start })
   const pages = await Promise.all(Array.from({ length: 10 }, () => pageFrom(node.address, elsewhere)))
   const honest = await pageFrom(node.address, home)
   let done = 0
-  const flood = pages.flatMap((page) => Array.from({ length: 50 }, () => begin(page).then(() => done++)))
+  const flood = pages.flatMap((page) => Array.from({ length: 50 }, () => startFeed(page).then(() => done++)))
   await Promise.race(flood)
-  await begin(honest)
+  await startFeed(honest)
   expect(done).toBeLessThan(250)
   await Promise.all(flood)
 })
@@ -186,12 +186,13 @@ test('what the node stores in a day is limited by address, however many accounts
   }
   const brought: number[] = []
   for (let i = 0; i < 6; i++) brought.push(await bring(elsewhere))
+  // three megabytes for each account, and fifteen for the address
   expect(brought).toEqual([3, 3, 3, 3, 3, 0])
   expect(await bring(home)).toBe(3)
   await small.end()
 })
 
-test('fifty bots with a thousand conditions each don’t hold up others when somebody writes', async () => {
+test('thirty bots with six hundred conditions each don’t hold up others when somebody writes', async () => {
   const [eve, honest] = [await pageFrom(node.address, elsewhere), await pageFrom(node.address, home)]
   const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
   const channelId = await ask(eve, core.createChannel, {

@@ -36,7 +36,7 @@ const meet = async () => {
 
 const names = async (person: Person) => (await person.communities()).map(({ name }) => name).sort()
 const livesAt = async (person: Person) => (await person.ask(core.accountInfo)).serverAddress
-const blocked = async (person: Person) => (await person.ask(core.friends)).map(({ relation }) => relation)
+const relations = async (person: Person) => (await person.ask(core.friends)).map(({ relation }) => relation)
 
 test('an account moves with everything while its former home node is online, and can still be found by its old address', async () => {
   const { anna, ben, dora, room, words } = await meet()
@@ -47,13 +47,13 @@ test('an account moves with everything while its former home node is online, and
   for (const device of [anna, laptop]) {
     await expect.poll(() => livesAt(device)).toBe(present.address)
     await expect.poll(() => names(device)).toEqual(['Garden', 'Home'])
-    await expect.poll(() => blocked(device)).toEqual(['blocked'])
+    await expect.poll(() => relations(device)).toEqual(['blocked'])
   }
   await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
   await ben.ask(core.addFriend, { address: `${anna.id}::${former.address}` })
-  for (const device of [anna, laptop]) await expect.poll(() => blocked(device)).toEqual(['incoming'])
+  for (const device of [anna, laptop]) await expect.poll(() => relations(device)).toEqual(['incoming'])
   await anna.ask(core.acceptFriend, { userId: ben.id })
-  await expect.poll(() => blocked(ben)).toEqual(['friend'])
+  await expect.poll(() => relations(ben)).toEqual(['friend'])
 
   await former.kill()
   await anna.ask(core.setDisplayName, { name: 'Anna Elsewhere' })
@@ -75,7 +75,7 @@ test('an account whose home node is gone for good is brought back at another one
   await room.say(laptop, 'back')
   expect(await room.texts(dora)).toEqual(['back'])
   await expect.poll(() => livesAt(anna)).toBe(present.address)
-  await expect.poll(() => blocked(laptop)).toEqual(['blocked'])
+  await expect.poll(() => relations(laptop)).toEqual(['blocked'])
 
   const renamed = anna.ask(core.setDisplayName, { name: 'Anna' })
   await expect.poll(() => anna.events).toContain('words')
@@ -108,7 +108,7 @@ test('an account that lived on this computer moves to a node that has never hear
   )
 })
 
-test('an open account moves with one word from its person, where a device that reaches only the new node can be added', async () => {
+test('an account can move while it is open, and a device that reaches only the new node can then be added', async () => {
   elsewhere.address = present.address
   const anna = await Person.create('Anna', former)
   await Room.create(anna, { name: 'Home' })
@@ -118,7 +118,7 @@ test('an open account moves with one word from its person, where a device that r
   await expect.poll(() => livesAt(anna)).toBe(present.address)
   const dora = await Person.create('Dora', present)
   await dora.ask(core.addFriend, { address: `${anna.id}::${present.address}` })
-  await expect.poll(() => blocked(anna)).toEqual(['incoming'])
+  await expect.poll(() => relations(anna)).toEqual(['incoming'])
   await former.kill()
   expect(await anna.ask(core.recoveryWords)).toEqual(words)
   const laptop = anna.withNewDevice(present)
@@ -182,7 +182,7 @@ test.for(['here', 'on another device', 'by its words on another computer'])(
   },
 )
 
-test('a community on this computer takes invitations only for people who can reach it', async () => {
+test('people can’t be invited to a community on this computer if they can’t reach it', async () => {
   elsewhere.address = present.address
   const [anna, cleo] = await Person.gather(former, 'Anna', 'Cleo')
   const ben = await Person.create('Ben', present)
@@ -203,7 +203,7 @@ test('an open account leaves a home node that is gone for good with its recovery
   await anna.ask(core.giveWords, { recoveryWords: words })
   await moving
   await expect.poll(() => livesAt(anna)).toBe(present.address)
-  await expect.poll(() => blocked(anna)).toEqual(['blocked'])
+  await expect.poll(() => relations(anna)).toEqual(['blocked'])
   expect((await anna.ask(core.recoveryWords)).join(' ')).toBe(words)
   await Room.create(anna, { name: 'New' })
 })
@@ -244,10 +244,10 @@ test('what people wrote to each other while one could not be reached arrives at 
   await former.kill()
   expect(await read(ben)).toEqual(['from Anna'])
   expect(await read(anna)).toEqual(['from Dora'])
-  await expect.poll(() => blocked(anna)).toEqual(['incoming'])
+  await expect.poll(() => relations(anna)).toEqual(['incoming'])
 })
 
-test('a node runs under no other name than the one by which its people know it', async () => {
+test('a node doesn’t start with another address than the one that its people know', async () => {
   await Person.create('Anna', former)
   noteGroupAddress(former.folder, 'https://chat.example.org')
   await former.kill()

@@ -40,7 +40,7 @@ afterAll(() => node.end())
 
 const stranger = () => Stranger.to(node.address)
 
-test('a changed client that was removed gets nothing, whatever it claims to have', async () => {
+test('a removed member with an altered page gets nothing, whatever copies it claims to have', async () => {
   const { id, links } = await stranger()
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   await links.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
@@ -102,28 +102,28 @@ const perms = {
 }
 
 test.each<[string, () => Promise<unknown>]>([
-  ['a role by whoever may not make one', () => ben.ask(core.saveRole, { ...room, name: 'Boss', perms })],
+  ['making a role without the right', () => ben.ask(core.saveRole, { ...room, name: 'Boss', perms })],
   [
-    'a channel by whoever may not make one',
+    'making a channel without the right',
     () => ben.ask(core.createChannel, { ...room, name: 'x', encrypted: true, isPrivate: false, roleIds: [] }),
   ],
   ['removing the owner', () => ben.ask(core.removeMember, { ...room, userId: anna.id, banned: false })],
-  ['taking over', () => ben.ask(core.transferOwnership, { ...room, userId: ben.id })],
-  ['deleting what is another’s', () => ben.ask(core.deleteCommunity, room)],
-  ['the log', () => ben.ask(core.moderationLog, { ...room, offset: 0, pageSize: 100 })],
-  ['a community that one isn’t in', () => ben.ask(core.membersUpdate, { communityId: ben.id, token: '' })],
+  ['making oneself the owner', () => ben.ask(core.transferOwnership, { ...room, userId: ben.id })],
+  ['deleting somebody else’s community', () => ben.ask(core.deleteCommunity, room)],
+  ['reading the log without the right', () => ben.ask(core.moderationLog, { ...room, offset: 0, pageSize: 100 })],
+  ['reading a community without being in it', () => ben.ask(core.membersUpdate, { communityId: ben.id, token: '' })],
   [
     'a right in a channel for somebody who isn’t there',
     () => anna.ask(core.setChannelOverwrite, { ...room, kind: 'member', targetId: randomId(), allow: 1, deny: 0 }),
   ],
   ['a channel without a name', () => anna.ask(core.renameChannel, { ...room, name: '  ' })],
-  ['a topic without end', () => anna.ask(core.setChannelTopic, { ...room, topic: 'x'.repeat(1025) })],
+  ['a topic that is too long', () => anna.ask(core.setChannelTopic, { ...room, topic: 'x'.repeat(1025) })],
   [
-    'tags without end',
+    'too many tags',
     () => anna.ask(core.setForumTags, { ...open, tagIds: new Array(1000).fill(1), tagNames: [], known: [] }),
   ],
-  ['a text without end', () => room.say(anna, 'x'.repeat(4001))],
-  ['calling everybody', () => open.say(ben, 'hey <@everyone>')],
+  ['a text that is too long', () => room.say(anna, 'x'.repeat(4001))],
+  ['mentioning everyone without the right', () => open.say(ben, 'hey <@everyone>')],
 ])('%s is refused in words that can be translated', async (_what, attempt) => {
   const error = await attempt().then(
     () => undefined,
@@ -133,7 +133,7 @@ test.each<[string, () => Promise<unknown>]>([
   expect(lookupErrorCatalog(error?.message ?? '')).toBeDefined()
 })
 
-test('a timeout and slow mode hold a message back, which says why and can be sent again', async () => {
+test('a message that a timeout or slow mode refuses says why, and can be sent again', async () => {
   await anna.ask(core.setTimeout, { ...room, userId: ben.id, seconds: 60, reason: 'Too loud' })
   expect(await ben.community(room.communityId)).toMatchObject({ channels: [{ canSend: false, canReact: false }, {}] })
   expect(await ben.ask(core.memberTimeout, { ...room, userId: ben.id })).toMatchObject({ reason: 'Too loud' })
@@ -156,7 +156,7 @@ test('a timeout and slow mode hold a message back, which says why and can be sen
   expect(await room.texts(anna)).toEqual(['but I …', 'first', 'it does not hold me'])
 })
 
-test('a device that its account removed is signed out at once, whoever it says it is by then', async () => {
+test('a removed device is signed out at once, even if it has tried to sign in as another account meanwhile', async () => {
   const owner = await Signer.from(randomBytes(32))
   const [lost, kept] = [await newDevice(), await newDevice()]
   const before = await connectionsOf(owner, node.address, 1, [lost.listed, kept.listed], lost)

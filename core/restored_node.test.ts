@@ -103,7 +103,7 @@ test('a removed device doesn’t get the recovery words from a restored node tha
   await expect.poll(() => stolen.ask(core.sync).catch(String)).toContain('DEVICE_REMOVED')
 })
 
-test('what devices decided holds after their home node came back from a backup, and reaches those of others', async () => {
+test('friends, blocked people, status, picture and read marks from after the backup still hold, on all devices', async () => {
   const far = await node.other()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const dora = await Person.create('Dora', far)
@@ -172,7 +172,7 @@ test('people who have left a community or were removed aren’t in it again when
   }
 })
 
-test('devices that two others added without knowing of each other, since their home node forgot the first, are all there', async () => {
+test('if two devices have each added another one, because their home node forgot the first, all four stay', async () => {
   const far = await node.other()
   const [anna, dora] = [await Person.create('Anna', node), await Person.create('Dora', far)]
   const room = await Room.create(dora)
@@ -206,7 +206,7 @@ test('devices that two others added without knowing of each other, since their h
   await far.end()
 })
 
-test('a community that has moved away isn’t back at its old node when that is restored, for nobody', async () => {
+test('a community that has moved stays at its new node for everybody when the old one is restored', async () => {
   const far = await node.other()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
@@ -232,7 +232,7 @@ test('a community that has moved away isn’t back at its old node when that is 
   await far.end()
 })
 
-test('a community that has moved away is closed at its old node, though the new one was away when that was restored', async () => {
+test('a community that has moved is closed at its restored old node, even if the new one was offline at first', async () => {
   const far = await node.other()
   const anna = await Person.create('Anna', node)
   const { communityId } = await Room.create(anna)
@@ -301,7 +301,7 @@ test('what somebody does at a restored node from which their community had moved
   await far.end()
 })
 
-test('whoever comes by a link to a restored node follows the community that had moved, unless they were removed or the link has ended', async () => {
+test('people who join by link at a restored node follow the community to its new one, unless they or the link were removed', async () => {
   const far = await node.other()
   const [anna, ben, cleo, zoe, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Zoe', 'Eve')
   const room = await Room.create(anna)
@@ -374,7 +374,7 @@ test('a community that was handed over since the backup belongs to its new owner
   expect(await zoe.ask(core.joinLink, { joinAddress })).toBe(communityId)
 })
 
-test('a community that was handed over after it had moved isn’t back at its old node when that is restored', async () => {
+test('a community that was handed over after it had moved stays at its new node when the old one is restored', async () => {
   const far = await node.other()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)

@@ -51,13 +51,14 @@ test('new members can’t read earlier messages, and removed ones can’t read l
   ])
 })
 
-test('a private channel is there for its roles alone, and its copy goes with the role', async () => {
+test('only people with its roles see a private channel, and whoever loses the role doesn’t see it any more', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   const { communityId } = room
   const perms = (await anna.ask(core.moderation, { communityId })).perms
   const roleId = await anna.ask(core.saveRole, { communityId, name: 'Council', perms, color: 0xff0000 })
+  // a private channel is encrypted, whatever is asked for
   const secret = { communityId, name: 'council', encrypted: false, isPrivate: true, roleIds: [roleId] }
   const council = new Room(communityId, await anna.ask(core.createChannel, secret))
   await council.say(anna, 'before the vote')
@@ -79,7 +80,7 @@ test('a private channel is there for its roles alone, and its copy goes with the
   expect(readersOfNewest(council)).toEqual([anna.id])
 })
 
-test('a second device reads from now on, and both share what was read', async () => {
+test('a new device reads only messages from then on, and both devices have the same unread ones', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)

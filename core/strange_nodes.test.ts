@@ -72,7 +72,7 @@ test('whoever was removed from the last community at a node no longer signs in t
   expect(await signInsOfStart(anna)).toEqual(new Set([home.address]))
 })
 
-test('a page that ends before a node’s late answer has no unchecked keeper, and loses no conversation', async () => {
+test('a page that ends before the node has answered notes no unchecked keeper, and loses no conversation', async () => {
   const late = await TestNode.startAltered((source) =>
     source.replace(
       'return { reply, answer: this.flush(connection) }',
@@ -92,7 +92,7 @@ test('a page that ends before a node’s late answer has no unchecked keeper, an
     return signInsOfStart(person)
   }
 
-  // Ben was invited: nothing says that the node is right, but the invitation is still there
+  // Ben was invited: his page hasn't noted the unchecked node as the keeper, and he still has the invitation
   const room = await Room.create(dora)
   await dora.ask(core.invitePerson, { ...room, userId: ben.id, serverAddress: home.address })
   const invitation = async () => (await ben.ask(core.checkInvites))[0]?.id ?? -1

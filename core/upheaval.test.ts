@@ -64,6 +64,7 @@ const play = async (seed: number, happened: string[]) => {
    */
   const backedUp = new Set<TestNode>()
   let keeper = here
+  /** The keeper was restored, so messages may be lost. */
   let isLossy = false
 
   const events: readonly (() => Promise<string>)[] = [
@@ -125,11 +126,11 @@ const play = async (seed: number, happened: string[]) => {
       }
       const failed = await moving
       let address: string | undefined
-      const look = async () => {
+      const findKeeper = async () => {
         address = (await anna.community(room.communityId).catch(() => undefined))?.serverAddress
         return address
       }
-      await expect.poll(look, settled).toBeDefined()
+      await expect.poll(findKeeper, settled).toBeDefined()
       keeper = address === here.address ? here : there
       backedUp.delete(keeper)
       return `it moves to ${nodes.indexOf(to)} ${failed}, and is at ${nodes.indexOf(keeper)}`
@@ -148,10 +149,10 @@ const play = async (seed: number, happened: string[]) => {
     .poll(async () => {
       const [hers = [], ...others] = await seen()
       const missing = wanted.filter((text) => !hers.includes(text))
-      const others1 = others.map((texts) => (texts.join() === hers.join() ? 'the same' : [hers, texts]))
-      return { missing, others: others1 }
+      const compared = others.map((texts) => (texts.join() === hers.join() ? 'the same' : [hers, texts]))
+      return { missing, compared }
     }, settled)
-    .toEqual({ missing: [], others: ['the same', 'the same'] })
+    .toEqual({ missing: [], compared: ['the same', 'the same'] })
   const talking = async () => {
     const statuses = await Promise.all(people.map((person) => person.ask(core.voiceStatus)))
     return people.flatMap(({ name }, i) => (statuses[i]?.inVoice && statuses[i].endReason === '' ? name : []))

@@ -35,7 +35,7 @@ test('the folders of the first version open with everything in them', async () =
   }
 })
 
-test('a page deals with an older node, and says what that can not do', async () => {
+test('a page works with an older node, and says so if that lacks an operation', async () => {
   node = await TestNode.startAltered((source) =>
     source
       // remove a field in the middle of a log entry, one of a stored role, and an operation
