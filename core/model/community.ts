@@ -188,10 +188,14 @@ export class Community extends RowSet {
   }
 
   #devicesReading(channelId: string, userId: string): readonly ReadingDevice[] {
-    const known = this.get(profile, userId)
-    if (!known || !mayInChannel(this, channelId, userId, ChannelRight.view)) return []
-    const ever = known.profile.devices.length
-    return activeDevices(known.profile).map((device) => ({ userId, device, name: `${userId}.${device.id}.${ever}` }))
+    const profileRow = this.get(profile, userId)
+    if (!profileRow || !mayInChannel(this, channelId, userId, ChannelRight.view)) return []
+    const deviceCount = profileRow.profile.devices.length
+    return activeDevices(profileRow.profile).map((device) => ({
+      userId,
+      device,
+      name: `${userId}.${device.id}.${deviceCount}`,
+    }))
   }
 }
 

@@ -109,9 +109,9 @@ const setNames = new WeakMap<readonly ReadingDevice[], Promise<string>>()
 
 /** The name of a set of devices, or of a group of them. */
 const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) => {
-  const known = setNames.get(devices) ?? digest(utf8.encode(write(devices))).then(idFromBytes)
-  setNames.set(devices, known)
-  return known
+  const name = setNames.get(devices) ?? digest(utf8.encode(write(devices))).then(idFromBytes)
+  setNames.set(devices, name)
+  return name
 }
 
 const deviceOf = (community: Community, userId: string, deviceId: string) =>
@@ -322,24 +322,24 @@ export class Sealing {
     const checked = await Promise.all(
       groupsOf(readers).map(async (group) => {
         const groupName = await nameOf(group, groupText)
-        const known = groups.find(({ key }) => key.readers === groupName)
-        const isSound = known && !refused.has(known.id) && (await this.#isSound(community, readers, known))
-        return { group, groupName, known, isSound }
+        const groupKey = groups.find(({ key }) => key.readers === groupName)
+        const isSound = groupKey && !refused.has(groupKey.id) && (await this.#isSound(community, readers, groupKey))
+        return { group, groupName, groupKey, isSound }
       }),
     )
     const holders: Holder[] = []
-    for (const { group, groupName, known, isSound } of checked) {
-      if (known && isSound) {
-        holders.push({ id: known.id, sealKey: known.key.publicKey })
+    for (const { group, groupName, groupKey, isSound } of checked) {
+      if (groupKey && isSound) {
+        holders.push({ id: groupKey.id, sealKey: groupKey.key.publicKey })
         continue
       }
       // race: if another device has offered a key for the group first, the node refuses what is sealed to this one
       const { id, newKey } = await this.#makeKey(
         community.id,
         groupName,
-        known?.id ?? '',
+        groupKey?.id ?? '',
         group.map(deviceHolder),
-        true,
+        'group',
       )
       await this.office.offer(community.id, channelId, newKey)
       holders.push({ id, sealKey: newKey.publicKey })
@@ -359,11 +359,17 @@ export class Sealing {
     )
   }
 
-  async #makeKey(communityId: string, readers: string, replaces: string, holders: readonly Holder[], isGroup = false) {
+  async #makeKey(
+    communityId: string,
+    readers: string,
+    replaces: string,
+    holders: readonly Holder[],
+    usedBy: 'channel' | 'group' = 'channel',
+  ) {
     const secret = randomBytes(32)
     const id = await keyIdOf(secret)
     const oneTimeKey = await Receiver.from(randomBytes(32))
-    const publicKey = isGroup ? (await Receiver.from(secret)).publicKey : noBytes
+    const publicKey = usedBy === 'group' ? (await Receiver.from(secret)).publicKey : noBytes
     const boxes = await Promise.all(
       holders.map(async (holder) => ({
         holder: holder.id,
@@ -379,8 +385,8 @@ export class Sealing {
 
   #secret(community: Community, keyId: string): Promise<Bytes | undefined> {
     const name = nameIn(community.id, keyId)
-    const known = this.#secrets.get(name)
-    if (known) return known
+    const cached = this.#secrets.get(name)
+    if (cached) return cached
     const key = this.#key(community, keyId)
     if (!key) return Promise.resolve(undefined)
     const opening = this.#openKey(community, keyId, key).then((secret) => {

@@ -4,8 +4,8 @@ import { channel } from './rows'
 import type { Said } from './said'
 
 const isForum = (community: Community, channelId: string) => {
-  const known = community.get(channel, channelId)
-  return known?.kind === 'forum' && !known.isVoice
+  const row = community.get(channel, channelId)
+  return row?.kind === 'forum' && !row.isVoice
 }
 
 /** The thread that shows a message; empty for one in the main list. In a forum each post is a thread. */

@@ -83,15 +83,15 @@ const mergedProfile = async (accountId: string, ...found: readonly (SignedProfil
 const findAccount = async (named: string, entropy: Bytes, newest?: SignedProfile) => {
   const accountId = await idOf(entropy)
   const there = await askNode(named, entropy)
-  const known = await mergedProfile(accountId, there, newest)
-  if (!known) {
+  const merged = await mergedProfile(accountId, there, newest)
+  if (!merged) {
     throw new CoreError(`No account with these words on ${named}. Check the words, and that this is your home node.`)
   }
-  const { homeServer } = known
+  const { homeServer } = merged
   const atHome = homeServer === named ? there : await askIfThere(homeServer, entropy)
   // merge all of them, because a node accepts only a list of devices that continues its own
   return {
-    profile: (await mergedProfile(accountId, there, newest, atHome)) ?? known,
+    profile: (await mergedProfile(accountId, there, newest, atHome)) ?? merged,
     isHomeThere: atHome !== undefined,
   }
 }

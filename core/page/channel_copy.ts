@@ -220,11 +220,12 @@ export class ChannelCopy {
     // When the device was removed, the copy had everything that it had written: this was written later, and may be backdated.
     if (born > this.copiedRange.newest)
       return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#isRepeated(opened)
-    const known =
+    const former =
       this.get(id) ?? (born >= this.copiedRange.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
-    if (known?.id !== id) return born >= this.copiedRange.from && !mayBeEdited
-    if (known.born !== born || known.authorId !== authorId) return true
-    return !withdrawn && (known.withdrawn || known.edition > edition || (known.edition < edition && !mayBeEdited))
+    // the copy should have it but doesn't: accept it only if its device may still write
+    if (former?.id !== id) return born >= this.copiedRange.from && !mayBeEdited
+    if (former.born !== born || former.authorId !== authorId) return true
+    return !withdrawn && (former.withdrawn || former.edition > edition || (former.edition < edition && !mayBeEdited))
   }
 
   /** Whether a device has reacted or voted after it was removed. The birth doesn't show that, because it is the message's. */
@@ -346,10 +347,10 @@ export class ChannelCopy {
 
   #addReaction(reacted: Reacted) {
     const { id, messageId, edition } = reacted
-    const known = this.#reactions.get(messageId) ?? noReactions
+    const present = this.#reactions.get(messageId) ?? noReactions
     // race: an older vote of the same person may arrive after the newer one, and doesn't replace it
-    if (known.some((other) => other.id === id && other.edition > edition)) return
-    const others = known.filter((other) => other.id !== id)
+    if (present.some((other) => other.id === id && other.edition > edition)) return
+    const others = present.filter((other) => other.id !== id)
     this.#reactions.set(
       messageId,
       [...others, reacted].sort((a, b) => a.sentAt - b.sentAt),
@@ -358,9 +359,9 @@ export class ChannelCopy {
 
   #removeReaction(born: number, id: string) {
     const said = this.#said[this.#indexOf(born)]
-    const known = said?.born === born ? this.#reactions.get(said.id) : undefined
-    if (!said || !known) return
-    const others = known.filter((other) => other.id !== id)
+    const reactions = said?.born === born ? this.#reactions.get(said.id) : undefined
+    if (!said || !reactions) return
+    const others = reactions.filter((other) => other.id !== id)
     if (others.length > 0) this.#reactions.set(said.id, others)
     else this.#reactions.delete(said.id)
   }

@@ -101,8 +101,8 @@ export class Connections extends Owner {
 
   /** The signed-in connection to a node, which is opened if there is none. Fails if the node can't be reached. */
   to(address: string): Promise<Link> {
-    const known = this.#links.get(address)
-    if (known) return known
+    const existing = this.#links.get(address)
+    if (existing) return existing
     const forget = () => {
       if (this.#links.get(address) === opening) this.#links.delete(address)
     }

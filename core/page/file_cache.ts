@@ -42,21 +42,21 @@ export class FileCache {
   async get(kind: CachedKind, id: string) {
     await this.#load()
     const name = `${kind}/${id}`
-    const known = this.#entries.get(name)
-    if (!known) return undefined
-    const used = { ...known, usedAt: Date.now() }
+    const entry = this.#entries.get(name)
+    if (!entry) return undefined
+    const used = { ...entry, usedAt: Date.now() }
     this.#entries.set(name, used)
     // store the time only once a day: that is exact enough after a restart
-    if (used.usedAt - known.usedAt > dayMs) await this.store.write([put(entryFolder + name, Entry, used)])
+    if (used.usedAt - entry.usedAt > dayMs) await this.store.write([put(entryFolder + name, Entry, used)])
     return this.store.read(contentFolder + name, bytes)
   }
 
   async put(kind: CachedKind, id: string, content: Uint8Array) {
     await this.#load()
     const name = `${kind}/${id}`
-    const kept = { kind, size: content.length, usedAt: Date.now() }
-    this.#entries.set(name, kept)
-    await this.store.write([put(contentFolder + name, bytes, content), put(entryFolder + name, Entry, kept)])
+    const entry = { kind, size: content.length, usedAt: Date.now() }
+    this.#entries.set(name, entry)
+    await this.store.write([put(contentFolder + name, bytes, content), put(entryFolder + name, Entry, entry)])
     await this.#makeRoom()
   }
 

@@ -10,8 +10,8 @@ const utf8 = new TextEncoder()
 export const gifOf = async ({ home, fileCache }: Session, address: string) => {
   // hashed, because keys in the device's store aren't encrypted, and the address tells what the GIF shows
   const id = idFromBytes(await digest(utf8.encode(address)))
-  const known = await fileCache.get('gif', id)
-  if (known) return known
+  const cached = await fileCache.get('gif', id)
+  if (cached) return cached
   const gif = await download((from, most) => home.ask(readGif, { address, from, most }))
   await fileCache.put('gif', id, gif).catch(() => {})
   return gif

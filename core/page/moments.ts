@@ -63,9 +63,9 @@ export class Moments {
       this.#accept(device, received)
       return undefined
     }
-    const known = this.#questions.get(device)
-    const isOpen = known !== undefined && Date.now() - known.at < timeoutMs
-    const question = isOpen ? known : { id: randomId(), at: Date.now(), waiting: [] }
+    const latest = this.#questions.get(device)
+    const isOpen = latest !== undefined && Date.now() - latest.at < timeoutMs
+    const question = isOpen ? latest : { id: randomId(), at: Date.now(), waiting: [] }
     this.#questions.set(device, question)
     if (question.waiting.length < mostWaiting) question.waiting.push(received)
     return question.id

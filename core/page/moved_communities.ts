@@ -47,8 +47,8 @@ export class MovedCommunities {
    * community may have moved on meanwhile.
    */
   follow(from: NodeClient, communityId: string, first = from.copy.address, pauseMs = firstRetryMs) {
-    const known = this.#running.get(communityId)
-    if (known) return known
+    const running = this.#running.get(communityId)
+    if (running) return running
     const arrival = this.#followToKeeper(from, communityId, first).finally(() => this.#running.delete(communityId))
     this.#running.set(communityId, arrival)
     const retry = (afterMs: number, nextMs: number) => this.session.after(afterMs, () => this.followMoved(from, nextMs))
@@ -87,15 +87,15 @@ export class MovedCommunities {
 
   /** Asks one node after the other who keeps the community, and returns the keeper's address. */
   async keeperOf(first: string, communityId: string) {
-    const asked = new Set<string>()
+    const askedNodes = new Set<string>()
     let openingAt = ''
-    for (let address = first; !asked.has(address); ) {
-      asked.add(address)
-      const known = await this.session.askAnyNode(address, findKeeper, { communityId })
-      if (known.isHere) return address
-      if (known.isComing) openingAt = address
-      if (known.address === '' || asked.size === mostNodes) throw new CoreError('unknown community')
-      address = nodeAddress(known.address)
+    for (let address = first; !askedNodes.has(address); ) {
+      askedNodes.add(address)
+      const answer = await this.session.askAnyNode(address, findKeeper, { communityId })
+      if (answer.isHere) return address
+      if (answer.isComing) openingAt = address
+      if (answer.address === '' || askedNodes.size === mostNodes) throw new CoreError('unknown community')
+      address = nodeAddress(answer.address)
     }
     // Two nodes name each other: the community was copied to the new node, but not opened there yet. Its owner's page opens it
     // with this call; other members' calls are refused and tried again later.

@@ -193,9 +193,9 @@ export class NodeClient {
 
   /** Changes a setting on this device at once, and at the node when it can be reached. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
-    const kept = this.copy.decide(kind, id, value)
+    const stored = this.copy.decide(kind, id, value)
     this.sendDecisions().catch(() => {})
-    await kept
+    await stored
   }
 
   /** The account has moved to this node: copies the settings from its former home node. */
@@ -208,9 +208,9 @@ export class NodeClient {
     const { unsent } = this.copy
     for (let at = 0; at < unsent.length; at += sentAtOnce) {
       const decisions = unsent.slice(at, at + sentAtOnce)
-      const asked = questionOf(keepDecisions, { decisions })
+      const question = questionOf(keepDecisions, { decisions })
       const arrived = this.#expectAnswer()
-      const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, asked)
+      const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, question)
       const refused = readAnswer(keepDecisions, reply)
       // not before the copy has the answer: older news on its way would undo the settings
       arrived(answer)

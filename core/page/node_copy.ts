@@ -242,12 +242,14 @@ export class NodeCopy {
     const formerByName = new Map(former.map((decision) => [nameOfRow(decision), decision]))
     const toSendAgain: Decision[] = []
     for (const row of received) {
-      const known = kindOf(row.kind)
-      if (!known?.isDecided) continue
+      const declared = kindOf(row.kind)
+      if (!declared?.isDecided) continue
       const name = nameOfRow(row)
       const { value } = formerByName.get(name) ?? {}
       formerByName.delete(name)
-      const isSame = row.value ? value && sameBytes(value, encode(known.codec, decode(known.codec, row.value))) : !value
+      const isSame = row.value
+        ? value && sameBytes(value, encode(declared.codec, decode(declared.codec, row.value)))
+        : !value
       if (!isSame && row.changed <= this.latest) toSendAgain.push({ kind: row.kind, id: row.id, value })
     }
     return [...toSendAgain, ...formerByName.values()].map((decision) => {

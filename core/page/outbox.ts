@@ -237,8 +237,8 @@ export class Outbox {
   /** Stores why a message wasn't sent. True if it will be sent automatically later. */
   async #storeReason(entry: Queued, error: unknown) {
     // race: during the attempt the author may have discarded the message, or its conversation may have gone on elsewhere
-    const known = this.#queued.get(entry.localId)
-    const hasGoneOn = known !== undefined && known.channelId !== entry.channelId
+    const present = this.#queued.get(entry.localId)
+    const hasGoneOn = present !== undefined && present.channelId !== entry.channelId
     const asksAuthor = isRefusal(error, readersKeptChanging)
     const isAway = error instanceof ConnectionLost || isRefusal(error, communityMoved) || hasGoneOn
     const lacksRoom = isRefusal(error, nodeDiskFull)
@@ -254,7 +254,7 @@ export class Outbox {
     const reason = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
     const waitMs = reason === undefined ? 0 : waitIn(reason)
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
-    if (known && !hasGoneOn)
+    if (present && !hasGoneOn)
       await this.#store({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() })
     return waits
   }
@@ -262,8 +262,8 @@ export class Outbox {
   /** Uploads the files of a message before it is its turn, so that later messages don't wait for a large file. */
   #uploadFiles(entry: Queued) {
     const { localId, content } = entry
-    const known = this.#uploads.get(localId)
-    if (known || filesIn(content).length === 0) return known
+    const running = this.#uploads.get(localId)
+    if (running || filesIn(content).length === 0) return running
     const upload = async () => {
       try {
         await this.session.keepers.retryWhileMoving(entry.communityId, entry.channelId, (place) =>

@@ -121,8 +121,8 @@ export class Portraits {
     const { me, account } = this.session
     const fileId = idIn(account.ownProfile, of)
     if (fileId === '') return false
-    const asked = { communityId: me, fileId, from: 0, messageId: '', channelId: '', most: 1 }
-    return node.ask(readPiece, asked).then(
+    const firstByte = { communityId: me, fileId, from: 0, messageId: '', channelId: '', most: 1 }
+    return node.ask(readPiece, firstByte).then(
       () => true,
       (error) => {
         if (isTemporary(error)) throw error
@@ -147,8 +147,8 @@ export class Portraits {
   async #fetch(userId: string, of: OwnPicture, id: string, node: NodeClient) {
     const { fileCache } = this.session
     const kind = of === 'portrait' ? 'icon' : 'picture'
-    const known = await fileCache.get(kind, id)
-    if (known) return known
+    const cached = await fileCache.get(kind, id)
+    if (cached) return cached
     const content = await download((from, most) =>
       node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '', channelId: '', most }),
     )

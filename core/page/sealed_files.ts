@@ -111,8 +111,8 @@ export class SealedFiles {
   async open(node: NodeClient, message: MessagePlace, file: SealedFile, kind: CachedKind) {
     const { fileId, key } = file
     const name = await cacheName(message, file)
-    const known = await this.cache.get(kind, name)
-    if (known) return known
+    const cached = await this.cache.get(kind, name)
+    if (cached) return cached
     const sealed = await download((from, most) => node.ask(readPiece, { ...message, fileId, from, most }))
     if (key.length !== 32) throw new CoreError('bad file key')
     const content = await unseal(joined(key), sealed, fileId).catch(() => {

@@ -311,15 +311,15 @@ export class Session extends Owner {
   /** Connects to a node and adds it to the account's nodes, so that all devices connect to it. */
   async addNode(named: string) {
     const address = nodeAddress(named)
-    const known = this.nodes.get(address)
-    if (known === this.home) return known
+    const existing = this.nodes.get(address)
+    if (existing === this.home) return existing
     const { connections } = this.account
     // Signing in at home brings the newest profile, and the next node gets it from here: without it, a device that was just
     // added couldn't read there.
     if (this.home.sync.isCurrent) await connections.renew(this.home.copy.address).catch(() => {})
-    if (known) {
+    if (existing) {
       await connections.renew(address).catch(() => {})
-      return known
+      return existing
     }
     // connect first: an address where no node answers must not be stored
     await connections.to(address)

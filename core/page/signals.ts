@@ -171,10 +171,12 @@ export class Signals extends Owner {
     const { communityId, channelId } = parseScope(scope)
     if (!kind.sealed || channelId === undefined) return undefined
     const community = node.copy.communities.get(communityId)
-    const known = community?.get(channel, channelId)
+    const channelRow = community?.get(channel, channelId)
     // don't treat an unknown channel as an open one: this node may not keep it, or it has just been closed
-    if (!community || !known) throw new CoreError('That channel no longer exists.')
-    return known.encrypted ? { community, channelId, kind: firstSignalKind + kind.number, belongsTo: '' } : undefined
+    if (!community || !channelRow) throw new CoreError('That channel no longer exists.')
+    return channelRow.encrypted
+      ? { community, channelId, kind: firstSignalKind + kind.number, belongsTo: '' }
+      : undefined
   }
 
   async #seal(node: NodeClient, { kind, scope, content }: Waiting) {

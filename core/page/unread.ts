@@ -111,8 +111,8 @@ export class Unread {
   count(node: NodeClient, arrived: readonly Arrived[]) {
     const channels = new Map<ChannelCopy, Said[]>()
     for (const { channel, said } of arrived) {
-      const known = channels.get(channel)
-      if (known) known.push(said)
+      const ofChannel = channels.get(channel)
+      if (ofChannel) ofChannel.push(said)
       else channels.set(channel, [said])
     }
     const stored = [...channels].map(([channel, said]) => {

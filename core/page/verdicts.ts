@@ -124,19 +124,19 @@ export class Verdicts {
   async #repeat(node: NodeClient) {
     const { session } = this
     try {
-      for (const known of await this.#all(node)) {
-        const { communityId, operation, question, passedAt, isDue } = known
+      for (const stored of await this.#all(node)) {
+        const { communityId, operation, question, passedAt, isDue } = stored
         if (isDue && session.nodeOf(communityId) === node) {
           try {
             await repeated.get(operation)?.repeat(node, question)
-            await this.keep(node, known)
+            await this.keep(node, stored)
             continue
           } catch (error) {
             if (isTemporary(error) || isRefusal(error, tooOften)) throw error
           }
         } else if (!isDue && Date.now() < passedAt + keptMs) continue
         // too old, refused by the node, or about a community that isn't there any more
-        await session.store.write([this.#remove(node, known)])
+        await session.store.write([this.#remove(node, stored)])
       }
       await this.#forgetUndone(node)
     } catch {
@@ -147,13 +147,13 @@ export class Verdicts {
   /** Somebody else, or another device of the person, may have undone a verdict: it mustn't come back. */
   async #forgetUndone(node: NodeClient) {
     const asked = new Map<string, Promise<readonly string[] | undefined>>()
-    for (const known of await this.#all(node)) {
-      const { communityId, about, operation } = known
+    for (const stored of await this.#all(node)) {
+      const { communityId, about, operation } = stored
       const holding = repeated.get(operation)?.holding
       if (!holding || this.session.nodeOf(communityId) !== node) continue
       const answer = asked.get(communityId) ?? holding(node, communityId).catch(() => undefined)
       asked.set(communityId, answer)
-      if ((await answer)?.includes(about) === false) await this.session.store.write([this.#remove(node, known)])
+      if ((await answer)?.includes(about) === false) await this.session.store.write([this.#remove(node, stored)])
     }
   }
 
