@@ -46,8 +46,9 @@ type Size = Pick<FittedPicture, 'width' | 'height'>
 
 const sizeFor = ({ width, height }: Size, { mostWidth, mostHeight, square }: PictureNeeds, scale: number): Size => {
   if (square) {
-    const side = Math.max(1, Math.round(Math.min(mostWidth, Math.max(width, height)) * scale))
-    return { width: side, height: side }
+    const side = square === 'cut' ? Math.min(width, height) : Math.max(width, height)
+    const scaled = Math.max(1, Math.round(Math.min(mostWidth, side) * scale))
+    return { width: scaled, height: scaled }
   }
   const factor = Math.min(1, mostWidth / width, mostHeight / height) * scale
   return { width: Math.max(1, Math.round(width * factor)), height: Math.max(1, Math.round(height * factor)) }
