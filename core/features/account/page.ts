@@ -7,9 +7,9 @@ import type { Session } from '../../page/session'
 import { moveUnjoined } from '../invitations/direct'
 
 /**
- * Does what wasn't possible earlier, because a node was away: seals the recovery words, for which the former home node may be
- * needed. Also takes conversations along that nobody can join, if the account has left this computer on another device, which
- * doesn't reach the node here.
+ * When a node can be reached again, finishes what a move of the account left undone. Sealing the recovery words may need the
+ * former home node. And if another device moved the account away from a home node on this computer, only this page can fetch
+ * the conversations there that nobody could join.
  */
 export const listenForAccount = (session: Session) =>
   session.onReturned((node) => {

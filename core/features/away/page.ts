@@ -37,6 +37,7 @@ class Idleness {
     )
   }
 
+  /** Undefined if the browser doesn't tell. */
   get ms() {
     if (!this.#detector) return undefined
     return this.#since === undefined ? 0 : Math.round(performance.now() - this.#since)

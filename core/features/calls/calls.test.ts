@@ -14,9 +14,9 @@ const voiceIn = async (person: Person, conversationId: string) => {
   return channels.find(({ isVoice }) => isVoice)?.channelId ?? ''
 }
 
-const callsHeard = ({ events }: Person) => events.filter((event) => event.startsWith('call:'))
+const callEvents = ({ events }: Person) => events.filter((event) => event.startsWith('call:'))
 
-test('a call rings for all others in the conversation, and in a group it is refused only when all have refused, invisible people too', async () => {
+test('a call rings for everybody else in the conversation; in a group it ends only when all have declined, invisible people too', async () => {
   const [ada, ben, eve] = await Person.gather(node, 'Ada', 'Ben', 'Eve')
   const addresses = [ben, eve].map(({ id }) => `${id}::${node.address}`)
   const { conversationId } = await ada.ask(core.startConversation, { addresses, name: '' })
@@ -31,19 +31,19 @@ test('a call rings for all others in the conversation, and in a group it is refu
   const channelId = await voiceIn(ada, conversationId)
   expect(await ada.ask(core.callReadiness, { conversationId })).toBe('ready')
   const callId = await ada.ask(core.startCall, { conversationId, channelId })
-  const told = (what: string, from: Person, own = 0) =>
+  const eventOf = (what: string, from: Person, own = 0) =>
     `call:${what}:${conversationId}:${channelId}:${callId}:${from.id}:${own}`
-  await expect.poll(() => callsHeard(ben)).toEqual([told('ring', ada)])
-  await expect.poll(() => callsHeard(eve)).toEqual([told('ring', ada)])
+  await expect.poll(() => callEvents(ben)).toEqual([eventOf('ring', ada)])
+  await expect.poll(() => callEvents(eve)).toEqual([eventOf('ring', ada)])
 
   const answer = (person: Person, answer: string) =>
     person.ask(core.callAnswer, { conversationId, channelId, callId, answer })
   await answer(ben, 'busy')
-  await expect.poll(() => callsHeard(eve)).toContain(told('busy', ben))
+  await expect.poll(() => callEvents(eve)).toContain(eventOf('busy', ben))
   // it still rings for Eve, whom nobody sees
-  expect(callsHeard(ada)).toEqual([])
+  expect(callEvents(ada)).toEqual([])
   await answer(eve, 'decline')
-  await expect.poll(() => callsHeard(ada)).toEqual([told('decline', eve)])
+  await expect.poll(() => callEvents(ada)).toEqual([eventOf('decline', eve)])
   await expect(answer(eve, 'perhaps')).rejects.toThrow('unknown call answer')
 })
 
@@ -55,6 +55,7 @@ test('a call doesn’t ring in a community', async () => {
   await room.lines(ben)
   await ada.ask(core.startCall, { conversationId: room.communityId, channelId: room.channelId })
   await ada.ask(core.sendTyping, { communityId: room.communityId, channelId: room.channelId })
+  // signals arrive in order: that of the call would have come before this one
   await expect.poll(() => ben.events.some((event) => event.startsWith('typing:'))).toBe(true)
-  expect(callsHeard(ben)).toEqual([])
+  expect(callEvents(ben)).toEqual([])
 })

@@ -1,6 +1,6 @@
 /**
- * Rings at people, and passes on their answers. Once a call is answered, it consists of people in the voice channel of their
- * conversation.
+ * Makes the devices of the people in a conversation ring, and passes on their answers. Whoever accepts joins the conversation's
+ * voice channel, where the call takes place.
  */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
@@ -26,11 +26,11 @@ const betweenCallsMs = 3000
 
 class Calls {
   /**
-   * The call that this page made last, with the people who haven't refused it. Those who are offline count too: otherwise the
+   * The latest call from this page, with the people who haven't declined it. Those who are offline count too: otherwise the
    * call would end for somebody invisible, or its going on would show that they are there.
    */
-  #made: { readonly callId: string; readonly rung: Set<string> } | undefined
-  /** Writes that the call was missed, if this page is closed while it rings. */
+  #latest: { readonly callId: string; readonly undecided: Set<string> } | undefined
+  /** Writes the message that the call was missed. Called if this page is closed while the call rings. */
   #writeMissed: (() => void) | undefined
   #ringing: ReturnType<typeof setInterval> | undefined
   readonly #callers: Throttle
@@ -43,6 +43,7 @@ class Calls {
       if (channelId === undefined || session.nodeOf(communityId) !== node) return
       // only conversations have calls: nobody may ring at a whole community
       if (node.copy.communities.get(communityId)?.about?.kind === 'community') return
+      // colons separate the parts of the event below
       if (!signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
       if (what === 'accept') this.#endRinging(callId)
       // in a group one refusal doesn't end the call: others may still answer
@@ -65,8 +66,8 @@ class Calls {
     const others = this.#others(this.session.community(conversationId))
     const callId = randomId()
     this.#writeMissed = undefined
-    this.#made = { callId, rung: new Set(others) }
-    // without it, the call rings all the same
+    this.#latest = { callId, undecided: new Set(others) }
+    // the call rings even if this fails
     await this.#prepareMissed(conversationId, channelId, callId).catch(() => {})
     await this.#send(conversationId, channelId, 'ring', callId)
     return callId
@@ -96,9 +97,9 @@ class Calls {
     await this.#send(conversationId, channelId, answer, callId)
   }
 
-  /** The call was answered, or the caller has hung up: then the screen writes whether it was missed. */
+  /** The call was answered, or the caller hung up. From then on the caller's screen writes the message if it was missed. */
   #endRinging(callId: string) {
-    if (callId === this.#made?.callId) this.#writeMissed = undefined
+    if (callId === this.#latest?.callId) this.#writeMissed = undefined
   }
 
   /** Plays the ringtone until `stopRinging`. */
@@ -126,9 +127,9 @@ class Calls {
   }
 
   #isLastRefusal(callId: string, userId: string) {
-    if (this.#made?.callId !== callId) return true
-    this.#made.rung.delete(userId)
-    return this.#made.rung.size === 0
+    if (this.#latest?.callId !== callId) return true
+    this.#latest.undecided.delete(userId)
+    return this.#latest.undecided.size === 0
   }
 }
 

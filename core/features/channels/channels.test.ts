@@ -27,6 +27,7 @@ test('channels and categories stand where they are put, for everybody alike', as
 
   const garden = await anna.ask(core.createCategory, { communityId, name: 'Garden' })
   const house = await anna.ask(core.createCategory, { communityId, name: 'House' })
+  // any position beyond the last means the end
   await move(anna, ids.a, 0x40000000, garden)
   await move(anna, ids.c, 0, garden)
   await anna.ask(core.moveCategory, { communityId, categoryId: house, position: 0 })
@@ -70,15 +71,15 @@ test('older roles rank higher, and nobody gives permissions that they don’t ha
   const none = (await ben.ask(core.moderation, room)).perms
   const save = (person: Person, name: string, perms: core.PermsView, roleId?: number) =>
     person.ask(core.saveRole, { communityId, roleId, name, perms })
-  const keeper = await save(anna, 'Keeper', { ...none, manageRoles: true, kick: true })
-  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId: keeper, given: true })
+  const steward = await save(anna, 'Steward', { ...none, manageRoles: true, kick: true })
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId: steward, given: true })
   const helper = await save(ben, 'Helper', { ...none, kick: true })
   await expect(save(ben, 'Boss', { ...none, ban: true })).rejects.toThrow("You don't have the permission")
-  await expect(save(ben, 'Keeper', none, keeper)).rejects.toThrow("You don't have the permission")
+  await expect(save(ben, 'Steward', none, steward)).rejects.toThrow("You don't have the permission")
   await ben.ask(core.setMemberRole, { communityId, userId: cleo.id, roleId: helper, given: true })
   const { roles } = await ben.ask(core.moderation, { communityId, userId: cleo.id })
   expect(roles.map(({ name, editable, canGive }) => [name, editable, canGive])).toEqual([
-    ['Keeper', false, false],
+    ['Steward', false, false],
     ['Helper', true, true],
     ['everyone', true, false],
   ])
@@ -88,7 +89,7 @@ test('older roles rank higher, and nobody gives permissions that they don’t ha
   }
   await expect.poll(ranks).toEqual([
     ['Anna', 'Owner', false],
-    ['Ben', 'Keeper', false],
+    ['Ben', 'Steward', false],
     ['Cleo', 'Helper', false],
   ])
   await ben.ask(core.removeMember, { communityId, userId: cleo.id, banned: false })

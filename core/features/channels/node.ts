@@ -38,11 +38,10 @@ export const serveChannels = (node: HomeNode) => {
   node.change(core.createCommunity, anybody, ({ name }, who) => {
     const { accountId } = who
     node.countMemory(who)
-    const known = { kind: 'community' as const, seed: `${accountId} ${randomId()}`, ownerId: accountId }
-    const communityId = people.create(
-      { ...known, name: checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`) },
-      { send: true, invite: true },
-    )
+    const checked = checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`)
+    const seed = `${accountId} ${randomId()}`
+    const everyoneMay = { send: true, invite: true }
+    const communityId = people.create({ kind: 'community', seed, ownerId: accountId, name: checked }, everyoneMay)
     node.log(communityId, accountId, { action: 'created' })
     return communityId
   })
@@ -57,24 +56,29 @@ export const serveChannels = (node: HomeNode) => {
     { community }: Inside,
     who: SignedIn,
     wanted: Partial<Channel>,
-    privately: readonly number[] | undefined,
+    onlyForRoles: readonly number[] | undefined,
   ) => {
-    const roleIds = privately && [...new Set(privately)]
-    const areThere = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
-    demand(areThere, 'That role no longer exists.')
+    const roleIds = onlyForRoles && [...new Set(onlyForRoles)]
+    const rolesExist = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
+    demand(rolesExist, 'That role no longer exists.')
     demand(community.all(channel).size < mostChannels, 'too large')
     const channelId = wanted.encrypted === false ? openChannelId() : randomId()
     const uncategorized = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
-    const made: Channel = {
+    const created: Channel = {
       ...newChannel,
       position: Math.max(-1, ...uncategorized.map(({ position }) => position)) + 1,
       overwrites: roleIds ? privateTo(roleIds) : [],
       ...wanted,
     }
     // the creator can see the channel even if it is for other roles only: otherwise nobody could change it
-    const sees = (channelRights(community, channelId, who.accountId, made) & ChannelRight.view) !== 0
-    const own = { kind: 'member' as const, targetId: who.accountId, allow: ChannelRight.view, deny: 0 }
-    rows.put(channelScope(community.id, channelId), channel, channelId, sees ? made : withOverwrite(made, own))
+    const sees = (channelRights(community, channelId, who.accountId, created) & ChannelRight.view) !== 0
+    const forCreator = { kind: 'member' as const, targetId: who.accountId, allow: ChannelRight.view, deny: 0 }
+    rows.put(
+      channelScope(community.id, channelId),
+      channel,
+      channelId,
+      sees ? created : withOverwrite(created, forCreator),
+    )
     node.log(community.id, who.accountId, { action: 'channel_created', channelId })
     return channelId
   }
@@ -149,27 +153,27 @@ export const serveChannels = (node: HomeNode) => {
   })
 
   node.change(core.createCategory, unlessInTimeout(whoArranges), ({ name }, { community }, who) => {
-    const known = categoriesInOrder(community)
-    demand(known.length < mostCategories, 'A community can have at most 50 categories.')
-    const categoryId = Math.max(0, ...known.map(([id]) => Number(id))) + 1
-    const position = (known.at(-1)?.[1].position ?? -1) + 1
+    const categories = categoriesInOrder(community)
+    demand(categories.length < mostCategories, 'A community can have at most 50 categories.')
+    const categoryId = Math.max(0, ...categories.map(([id]) => Number(id))) + 1
+    const position = (categories.at(-1)?.[1].position ?? -1) + 1
     rows.put(community.id, category, String(categoryId), { name: categoryName(name), position })
     node.log(community.id, who.accountId, { action: 'layout' })
     return categoryId
   })
 
   node.change(core.renameCategory, unlessInTimeout(whoArranges), ({ categoryId, name }, { community }, who) => {
-    const known = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
-    rows.put(community.id, category, String(categoryId), { ...known, name: categoryName(name) })
+    const renamed = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
+    rows.put(community.id, category, String(categoryId), { ...renamed, name: categoryName(name) })
     node.log(community.id, who.accountId, { action: 'layout' })
   })
 
   node.change(core.moveCategory, whoArranges, ({ categoryId, position }, { community }, who) => {
     const moved = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
-    const ids = new Map(categoriesInOrder(community).map(([id, known]) => [known, id]))
-    const others = [...ids.keys()].filter((known) => known !== moved)
-    for (const [known, next] of movedBefore(others, moved, others[position])) {
-      rows.put(community.id, category, ids.get(known) ?? '', { ...known, position: next })
+    const ids = new Map(categoriesInOrder(community).map(([id, row]) => [row, id]))
+    const others = [...ids.keys()].filter((row) => row !== moved)
+    for (const [row, next] of movedBefore(others, moved, others[position])) {
+      rows.put(community.id, category, ids.get(row) ?? '', { ...row, position: next })
     }
     node.log(community.id, who.accountId, { action: 'layout' })
   })

@@ -5,14 +5,13 @@ import { part } from '../../../src/platform/part'
 import type { Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
 
-/** Whether the window is hidden. */
-const life = part((_session: Session) => ({ isHidden: false }))
+const appWindow = part((_session: Session) => ({ isHidden: false }))
 
 export const serveConnection = (table: OperationTable<Session>) => {
   table.serve(core.phase, ({ phase }, session) => {
-    life(session).isHidden = phase === 'background'
+    appWindow(session).isHidden = phase === 'background'
   })
-  // `phase` says the same
+  // the core needs only `phase`
   table.serve(core.pageActive, () => {})
 
   /**
@@ -20,12 +19,13 @@ export const serveConnection = (table: OperationTable<Session>) => {
    * lets all of them go until something is needed again.
    */
   table.serve(core.reapConnections, async (_args, session) => {
-    const { isHidden } = life(session)
+    const { isHidden } = appWindow(session)
     await Promise.all([...session.nodes.values()].map((node) => (isHidden ? node.sync.rest() : node.check())))
   })
 
   table.serve(core.keepAlive, async ({ waitSeconds }, session) => {
     await Promise.all([...session.nodes.values()].map((node) => node.check(waitSeconds * 1000)))
+    // the number of messages that `newMessages` will return, at most
     return session.arrived.count
   })
 

@@ -91,8 +91,8 @@ test('the last member of a group still waits for invited people; when all have l
   const addresses = [ben, cleo].map(({ id, account }) => `${id}::${account.serverAddress}`)
   const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Choir' })
   await cleo.ask(core.sync)
-  const [asked] = await cleo.ask(core.checkInvites)
-  await cleo.ask(core.joinInvite, { inviteId: asked?.id ?? 0 })
+  const [invitation] = await cleo.ask(core.checkInvites)
+  await cleo.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })
   expect(await cleo.community(conversationId)).toMatchObject({ memberCount: 2, pendingNames: [] })
   await anna.ask(core.leaveCommunity, { communityId: conversationId })
   expect(await cleo.community(conversationId)).toMatchObject({ memberCount: 1, pendingNames: ['Ben'] })
@@ -134,9 +134,9 @@ test('a member can’t destroy a group’s name for the others', async () => {
 })
 
 test('communities are listed in the order of joining, conversations by their latest message, across nodes', async () => {
-  const quiet = await node.other()
+  const otherNode = await node.other()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const cleo = await Person.create('Cleo', quiet)
+  const cleo = await Person.create('Cleo', otherNode)
   await Room.create(anna, { name: 'First' })
   const second = await Room.create(cleo, { name: 'Second' })
   await second.addMembers(cleo, anna)

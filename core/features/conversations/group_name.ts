@@ -26,7 +26,7 @@ class GroupNames {
   readonly #names = new Map<string, { readonly name: string; readonly signed: Uint8Array }>()
   readonly #sharing = new Set<string>()
 
-  /** The sealed name that was last tried to open, by group. */
+  /** The sealed name that this page last tried to open, by group. */
   readonly #tried = new Map<string, GroupName>()
 
   constructor(private readonly session: Session) {
@@ -39,6 +39,7 @@ class GroupNames {
     session.onChanged(member, shareLater)
     session.onChanged(invited, shareLater)
     session.onChanged(profile, shareLater)
+    // the person may have stopped being invisible
     session.onChanged(chosenStatus, () => {
       for (const { community } of session.communities) this.#shareLater(community.id)
     })
@@ -89,20 +90,21 @@ class GroupNames {
     this.#sharing.add(conversationId)
     this.session.after(Math.random() * longestWaitMs, () => {
       this.#sharing.delete(conversationId)
-      // not earlier: the group may have moved meanwhile
+      // looked up only now, because the group may have moved during the wait
       const node = this.session.nodeOf(conversationId)
-      // the others would see that an invisible person is there: until that is over, somebody else has to share the name
-      if (node) this.#share(node, conversationId, this.session.isInvisible).catch(() => {})
+      // others would notice that an invisible person is there: then only the person's own devices get the name from this page
+      const people = this.session.isInvisible ? [this.session.me] : undefined
+      if (node) this.#share(node, conversationId, people).catch(() => {})
     })
   }
 
-  async #share(node: NodeClient, conversationId: string, onlyOwn = false) {
+  /** Shares the name with the devices that lack it: those of `people`, or of everybody in the group. */
+  async #share(node: NodeClient, conversationId: string, people?: readonly string[]) {
     const community = node.copy.communities.get(conversationId)
-    const own = this.#names.get(conversationId)
-    if (!community || !own) return
-    const all = new Set([...community.all(member).keys(), ...community.all(invited).keys()])
-    const people = onlyOwn ? [this.session.me] : all
-    const lacking = [...people].flatMap((accountId) => {
+    const opened = this.#names.get(conversationId)
+    if (!community || !opened) return
+    const everybody = new Set([...community.all(member).keys(), ...community.all(invited).keys()])
+    const lacking = [...(people ?? everybody)].flatMap((accountId) => {
       const devices = lackingName(community, accountId)
       return devices.length > 0 ? { accountId, devices } : []
     })
@@ -110,7 +112,7 @@ class GroupNames {
     const names = await Promise.all(
       lacking.map(async ({ accountId, devices }) => ({
         accountId,
-        name: await sealTo(devices, own.signed, purpose),
+        name: await sealTo(devices, opened.signed, purpose),
       })),
     )
     await node.change(shareGroupName, { conversationId, names })

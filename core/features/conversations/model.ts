@@ -22,10 +22,10 @@ export const groupName = kind(28, 'community', GroupName)
 
 /** The devices for which a person still needs a group's name: all of them if one lacks it, else none. */
 export const lackingName = (community: Community, accountId: string): readonly Device[] => {
-  const known = community.get(profile, accountId)
-  const devices = known ? activeDevices(known.profile) : []
-  const held = new Set(community.get(groupName, accountId)?.boxes.map(({ holder }) => holder))
-  return devices.some(({ id }) => !held.has(id)) ? devices : []
+  const row = community.get(profile, accountId)
+  const devices = row ? activeDevices(row.profile) : []
+  const havingIt = new Set(community.get(groupName, accountId)?.boxes.map(({ holder }) => holder))
+  return devices.some(({ id }) => !havingIt.has(id)) ? devices : []
 }
 
 /** Stores a group's name for its people, each sealed for their own devices. */

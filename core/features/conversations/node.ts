@@ -19,21 +19,24 @@ const mostPeople = 50
 /** In bytes, sealed for all devices of a person. */
 const largestName = 32 * 1024
 
-/** Returns the id of the conversation with this seed. Creates it if there is none yet. */
+/**
+ * Returns the id of the conversation with this seed. Creates it if there is none yet, which counts towards the limits of `who`.
+ * Bots leave that out.
+ */
 const openConversation = (
   node: HomeNode,
-  begun: { readonly kind: 'direct' | 'group'; readonly seed: string; readonly name: string; readonly ownerId: string },
+  wanted: { readonly kind: 'direct' | 'group'; readonly seed: string; readonly name: string; readonly ownerId: string },
   who?: SignedIn,
 ) => {
   const { communities, people, rows } = node
-  const id = communityIdOf(begun)
+  const id = communityIdOf(wanted)
   if (communities.find(id)) return id
   if (who) node.countMemory(who)
-  const isGroup = begun.kind === 'group'
-  people.create(begun, { send: true, invite: isGroup, mentionEveryone: isGroup })
-  for (const first of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
+  const isGroup = wanted.kind === 'group'
+  people.create(wanted, { send: true, invite: isGroup, mentionEveryone: isGroup })
+  for (const row of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
     const channelId = randomId()
-    rows.put(channelScope(id, channelId), channel, channelId, { ...newChannel, ...first })
+    rows.put(channelScope(id, channelId), channel, channelId, { ...newChannel, ...row })
   }
   return id
 }
@@ -46,15 +49,15 @@ export const openDirect = (node: HomeNode, accountId: string, person: SignedProf
   const { people, rows } = node
   const other = node.profiles.open(person)
   demand(other.id !== accountId, "That's you.")
-  const begun = { kind: 'direct', seed: directSeed(accountId, other.id), name: '', ownerId: accountId } as const
-  const conversationId = openConversation(node, begun, who)
+  const wanted = { kind: 'direct', seed: directSeed(accountId, other.id), name: '', ownerId: accountId } as const
+  const conversationId = openConversation(node, wanted, who)
   people.join(conversationId, accountId)
   const waits = rows.read(conversationId, member, other.id) === undefined
   if (waits) people.invite(conversationId, other.id, other.known, accountId)
   return { conversationId, waits }
 }
 
-const whoTalksThere: Guard<{ readonly conversationId: string }, Inside> = (node, { conversationId }, who) =>
+const membersOfConversation: Guard<{ readonly conversationId: string }, Inside> = (node, { conversationId }, who) =>
   members(node, { communityId: conversationId }, who)
 
 export const serveConversations = (node: HomeNode) => {
@@ -65,31 +68,31 @@ export const serveConversations = (node: HomeNode) => {
     return openDirect(node, who.accountId, person, who)
   })
 
-  node.change(startGroup, anybody, ({ attempt, people: asked }, who) => {
+  node.change(startGroup, anybody, ({ attempt, people: invitees }, who) => {
     const { accountId } = who
-    demand(isId(attempt) && asked.length < mostPeople, 'bad id')
-    limitInvitations(node.rates, accountId, asked.length)
-    const begun = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
-    const conversationId = openConversation(node, begun, who)
+    demand(isId(attempt) && invitees.length < mostPeople, 'bad id')
+    limitInvitations(node.rates, accountId, invitees.length)
+    const wanted = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
+    const conversationId = openConversation(node, wanted, who)
     members(node, { communityId: conversationId }, who)
-    for (const { id, known } of asked.map((person) => node.profiles.open(person))) {
+    for (const { id, known } of invitees.map((person) => node.profiles.open(person))) {
       if (id !== accountId) people.invite(conversationId, id, known, accountId)
     }
     return conversationId
   })
 
-  node.change(shareGroupName, whoTalksThere, ({ names }, { community }) => {
+  node.change(shareGroupName, membersOfConversation, ({ names }, { community }) => {
     demand(community.about?.kind === 'group' && names.length <= mostPeople, 'name too long')
     for (const { accountId, name } of names) {
-      const isThere = community.get(member, accountId) ?? community.get(invited, accountId)
+      const belongsToGroup = community.get(member, accountId) ?? community.get(invited, accountId)
       const fits = encode(groupName.codec, name).length <= largestName
       // a person who has the name on all devices keeps it, so that nobody can replace it
-      if (isThere && fits && lackingName(community, accountId).length > 0)
+      if (belongsToGroup && fits && lackingName(community, accountId).length > 0)
         node.rows.put(community.id, groupName, accountId, name)
     }
   })
 
-  node.remove(core.closeConversation, whoTalksThere, (_args, { community }, who) => {
+  node.remove(core.closeConversation, membersOfConversation, (_args, { community }, who) => {
     const alone = community.all(member).size === 1 && community.about?.kind !== 'community'
     demand(
       alone && community.isOwner(who.accountId),
@@ -98,7 +101,7 @@ export const serveConversations = (node: HomeNode) => {
     people.dissolve(community)
   })
 
-  node.change(core.dismissDeclined, whoTalksThere, (_args, { community }) => {
+  node.change(core.dismissDeclined, membersOfConversation, (_args, { community }) => {
     for (const id of [...community.all(declined).keys()]) node.rows.remove(community.id, declined, id)
   })
 }

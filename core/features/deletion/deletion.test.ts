@@ -16,7 +16,7 @@ afterAll(async () => {
   await home.end()
 })
 
-const end = { dataDirectory: '' }
+const usual = { dataDirectory: '' }
 
 test('an account is deleted on all its nodes, even if that was interrupted, and its recovery words no longer work', async () => {
   const [anna, ben] = await Promise.all([Person.create('Anna', home), Person.create('Ben', away)])
@@ -28,12 +28,12 @@ test('an account is deleted on all its nodes, even if that was interrupted, and 
   await hers.addMembers(anna, ben)
   await anna.ask(core.sync)
   expect(await anna.ask(core.deleteAccountBlockers)).toEqual([{ reason: 'Orchard' }])
-  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('You own communities other people are in: Orchard')
+  await expect(anna.ask(core.deleteAccount, usual)).rejects.toThrow('You own communities other people are in: Orchard')
   await anna.ask(core.deleteCommunity, hers)
 
   // nothing is deleted while a node is away
   await away.kill()
-  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow()
+  await expect(anna.ask(core.deleteAccount, usual)).rejects.toThrow()
   await away.start()
   expect(await theirs.texts(ben)).toEqual(['Remember me'])
   const members = async () => (await ben.community(theirs.communityId))?.memberCount
@@ -45,11 +45,11 @@ test('an account is deleted on all its nodes, even if that was interrupted, and 
     if (address === home.address && number === eraseAccount.number) throw new ConnectionLost('the connection is gone')
     return ask.apply(this, asked)
   })
-  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow('the connection is gone')
+  await expect(anna.ask(core.deleteAccount, usual)).rejects.toThrow('the connection is gone')
   breaking.mockRestore()
   await expect.poll(members).toBe(1)
   // her home screen learns of the deletion and asks for it too, before the dialog has its answer
-  await Promise.all([anna.ask(core.deleteAccount, end), anna.ask(core.deleteAccount, end)])
+  await Promise.all([anna.ask(core.deleteAccount, usual), anna.ask(core.deleteAccount, usual)])
 
   await expect(anna.ask(core.accountInfo)).rejects.toThrow('not signed in')
   // for a new account, the nodes that this device knows are still offered
@@ -57,7 +57,7 @@ test('an account is deleted on all its nodes, even if that was interrupted, and 
   expect(new Set(nodes.map(({ address }) => address))).toEqual(new Set([home.address, away.address]))
   expect(await theirs.texts(ben)).toEqual(['Remember me'])
   await expect(laptop.ask(core.sync)).rejects.toThrow('this account was deleted')
-  await laptop.ask(core.deleteAccount, end)
+  await laptop.ask(core.deleteAccount, usual)
   await expect(anna.withNewDevice().open(words)).rejects.toThrow('No account with these words')
 })
 
@@ -65,10 +65,10 @@ test('a person whose account was deleted is no longer shown as online', async ()
   const [anna, ben] = await Promise.all([Person.create('Anna', home), Person.create('Ben', home)])
   const room = await Room.create(ben)
   await room.addMembers(ben, anna)
-  const seen = async () => (await ben.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
-  await expect.poll(seen).toBe('online')
-  await anna.ask(core.deleteAccount, end)
-  await expect.poll(seen).toBeUndefined()
+  const status = async () => (await ben.ask(core.statuses)).find(({ userId }) => userId === anna.id)?.status
+  await expect.poll(status).toBe('online')
+  await anna.ask(core.deleteAccount, usual)
+  await expect.poll(status).toBeUndefined()
 })
 
 test('a node that refuses or has been away for a month doesn’t prevent the deletion, and is named', async () => {
@@ -95,9 +95,9 @@ test('a node that refuses or has been away for a month doesn’t prevent the del
   const { address } = away
   await away.kill()
   await anna.open()
-  await expect(anna.ask(core.deleteAccount, end)).rejects.toThrow("couldn't reach that node")
+  await expect(anna.ask(core.deleteAccount, usual)).rejects.toThrow("couldn't reach that node")
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * 86_400_000 })
-  expect((await anna.ask(core.deleteAccount, end)).toSorted()).toEqual([refuses.address, address].sort())
+  expect((await anna.ask(core.deleteAccount, usual)).toSorted()).toEqual([refuses.address, address].sort())
   vi.useRealTimers()
   await away.start()
   await refuses.end()

@@ -53,15 +53,16 @@ const isDeletedAt = async (session: Session, address: string) => {
  * What a node still has of the account, and whether it can be asked to delete it. Throws if the node is away but was reached
  * lately: nothing is deleted yet, so the person can try again later.
  */
-const stateAt = async (session: Session, address: string): Promise<'deleted' | 'there' | 'gone'> => {
+const stateAt = async (session: Session, address: string): Promise<'deleted' | 'there' | 'unreachable'> => {
   try {
     return (await isDeletedAt(session, address)) ? 'deleted' : 'there'
   } catch (error) {
     // the node is there, but refuses to sign the account in: still ask it to delete the account
     if (!(error instanceof ConnectionLost)) return 'there'
     const reachedAt = await session.store.read(reachedKey(address), u64)
+    // without a time, the month begins now
     if (reachedAt === undefined) await noteReached(session, [address])
-    else if (Date.now() - reachedAt > longestAwayMs) return 'gone'
+    else if (Date.now() - reachedAt > longestAwayMs) return 'unreachable'
     throw error
   }
 }
@@ -94,13 +95,13 @@ export const deleteEverywhere = async (session: Session) => {
   const signature = await account.signDeletion()
   const others = session.usedNodes.filter((address) => address !== homeAddress)
   const states = await Promise.all(others.map((address) => stateAt(session, address)))
-  const keeping = others.filter((_address, i) => states[i] === 'gone')
+  const notDeletedAt = others.filter((_address, i) => states[i] === 'unreachable')
   for (const address of others.filter((_address, i) => states[i] === 'there')) {
     // all nodes answered a moment ago: if one fails now, continue with the others
-    await eraseAt(session, address, signature).catch(() => keeping.push(address))
+    await eraseAt(session, address, signature).catch(() => notDeletedAt.push(address))
   }
   await eraseAt(session, homeAddress, signature)
-  return keeping
+  return notDeletedAt
 }
 
 export const serveDeletion = (table: OperationTable<Session>) => {

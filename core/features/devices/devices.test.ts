@@ -26,7 +26,7 @@ const waitForNewcomer = async (person: Person) => {
   while (!(await person.ask(core.waitLink)));
 }
 
-const yes = { withHistory: true, withFiles: false, deviceName: 'Linux' }
+const agreed = { withHistory: true, withFiles: false, deviceName: 'Linux' }
 
 test('a device added with a code gets the old messages, even if it was closed while it copied them', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -46,7 +46,7 @@ test('a device added with a code gets the old messages, even if it was closed wh
   await waitForNewcomer(anna)
   const offer = { available: true, messageCount: 150, fileBytes: picture.length }
   expect(await anna.ask(core.historyOffer)).toMatchObject(offer)
-  await anna.ask(core.approveDevice, { ...yes, withFiles: true })
+  await anna.ask(core.approveDevice, { ...agreed, withFiles: true })
   await linked
   expect(await anna.ask(core.devices)).toMatchObject([
     { name: 'Linux', isThisDevice: true },
@@ -87,7 +87,7 @@ test('a new device gets the messages of a node that was away when it came, as so
   await elsewhere.end()
 })
 
-test('a new device that is closed at once can read what was written since at a node that didn’t know it yet', async () => {
+test('a new device that is closed at once can later read what was written meanwhile at a node that had never met it', async () => {
   const elsewhere = await node.other()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const room = await Room.create(ben)
@@ -97,8 +97,8 @@ test('a new device that is closed at once can read what was written since at a n
   laptop.close()
   await room.say(ben, 'first word')
   const [added] = (await anna.ask(core.devices)).filter(({ isThisDevice }) => !isThisDevice)
-  const ofAnna = 'SELECT value FROM rows JOIN scopes ON number = scope WHERE kind = ? AND scopes.id = ?'
-  const keys = () => elsewhere.select(ofAnna, sealedKey.number, anna.id).join()
+  const rowsOfAnna = 'SELECT value FROM rows JOIN scopes ON number = scope WHERE kind = ? AND scopes.id = ?'
+  const keys = () => elsewhere.select(rowsOfAnna, sealedKey.number, anna.id).join()
   await expect.poll(keys).toContain(added?.id)
   await laptop.open()
   await expect.poll(() => room.texts(laptop)).toEqual(['first word'])
@@ -121,7 +121,7 @@ test('no device is added if two use the same code, or the person doesn’t agree
   await waitForNewcomer(anna)
   await expect(thief.link(code)).rejects.toThrow('another device is using this code')
   await first
-  await expect(anna.ask(core.approveDevice, yes)).rejects.toThrow('another device is using this code')
+  await expect(anna.ask(core.approveDevice, agreed)).rejects.toThrow('another device is using this code')
 
   const next = await anna.ask(core.startLink)
   const refused = expect(anna.withNewDevice().link(next.code)).rejects.toThrow("isn't showing this code any more")
@@ -139,7 +139,7 @@ test('no device is added if two use the same code, or the person doesn’t agree
   expect(await anna.ask(core.devices)).toHaveLength(1)
 })
 
-test('whoever agrees to a new device that has given up just before is told so, and nothing waits for it', async () => {
+test('if a new device gives up just before the person agrees to it, they read that, and no history waits for it', async () => {
   const anna = await Person.create('Anna', node)
   const { code } = await anna.ask(core.startLink)
   const phone = anna.withNewDevice()
@@ -149,7 +149,7 @@ test('whoever agrees to a new device that has given up just before is told so, a
   await ended
   let now = performance.now()
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 5000))
-  await expect(anna.ask(core.approveDevice, yes)).rejects.toThrow('the new device stopped')
+  await expect(anna.ask(core.approveDevice, agreed)).rejects.toThrow('the new device stopped')
   clock.mockRestore()
   expect(await anna.ask(core.historyProgress)).toMatchObject({ state: 'cancelled' })
   expect(await anna.ask(core.devices)).toHaveLength(1)
@@ -220,10 +220,10 @@ test('a new device names the communities that it can’t show yet, however it is
   await anna.ask(core.confirmRecoveryWords)
   const room = await Room.create(ben, { name: 'Garden' })
   await room.addMembers(ben, anna)
-  const kept = () =>
+  const storedNames = () =>
     node.select('SELECT value FROM rows WHERE id = ? AND kind = ?', room.communityId, sealedName.number)
-  await expect.poll(kept).toHaveLength(1)
-  expect(String(kept())).not.toContain('Garden')
+  await expect.poll(storedNames).toHaveLength(1)
+  expect(String(storedNames())).not.toContain('Garden')
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   await elsewhere.kill()
   const [laptop, phone] = [await anna.onAddedDevice(), anna.withNewDevice()]

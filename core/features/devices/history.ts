@@ -1,6 +1,6 @@
 /**
- * Copies the message history to a new device. The nodes have the messages, but the device lacks the keys: the old device gives
- * it these before it signs in. Then it copies as far back as the old one has, and reports its progress to both.
+ * Copies the message history to a new device. The nodes have the messages, but the new device lacks their keys: the old one
+ * gives it these before the new one signs in. Then the new device copies as far back as the old one has. Both show its progress.
  */
 import type { HistoryProgressView } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
@@ -15,12 +15,12 @@ import { giveKeys } from '../../page/giving_keys'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
 import { put } from '../../page/store'
-import { type ChannelHistory, type HistoryCopy, historyCopy, isActive, offerHistory, tellHistory } from './model'
+import { type ChannelHistory, type HistoryTask, historyTask, isActive, offerHistory, tellHistory } from './model'
 
 /** Messages that are copied in one step. Small steps leave room for other news and for reports of the progress. */
 const copiedAtOnce = 100
 const dismissedKey = 'history-dismissed'
-const tellEveryMs = 1000
+const reportEveryMs = 1000
 const retryMs = 5000
 
 /** The history that a new device still has to get from a node which was away when it was added. */
@@ -32,7 +32,8 @@ const QueuedHistory = growing({
 })
 type QueuedHistory = Value<typeof QueuedHistory>
 
-interface Giving extends Pick<QueuedHistory, 'fromName' | 'withPictures'> {
+interface GiveOptions extends Pick<QueuedHistory, 'fromName' | 'withPictures'> {
+  /** The node that was away when the device was added, if its history is given now. */
   readonly lateNode?: string
 }
 
@@ -62,20 +63,20 @@ class History {
       },
       () => {},
     )
-    session.onChanged(historyCopy, ({ id }) => id === this.#me && this.receive())
+    session.onChanged(historyTask, ({ id }) => id === this.#thisDevice && this.receive())
     // continues a copy that was interrupted
     session.onHomeReturned(() => this.receive())
   }
 
-  get #me() {
+  get #thisDevice() {
     return this.session.account.device.deviceId
   }
 
   get progress(): HistoryProgressView {
-    const known = this.#latest
-    if (!known || this.#nameOf(known) === this.#dismissed) return none
-    const [deviceId, { state, done, total, fromName, error }] = known
-    const receives = deviceId === this.#me
+    const latest = this.#latest
+    if (!latest || this.#nameOf(latest) === this.#dismissed) return none
+    const [deviceId, { state, done, total, fromName, error }] = latest
+    const receives = deviceId === this.#thisDevice
     return {
       direction: receives ? 'receive' : 'send',
       state,
@@ -87,7 +88,7 @@ class History {
   }
 
   /** What can be copied to a new device now: everything from nodes that can be reached. */
-  async offer(nodes: readonly NodeClient[] = this.#present): Promise<Offer> {
+  async offer(nodes: readonly NodeClient[] = this.#currentNodes): Promise<Offer> {
     const channels: ChannelHistory[] = []
     let messageBytes = 0
     for (const { copy } of nodes) {
@@ -105,16 +106,16 @@ class History {
 
   /** Gives this device's keys to a new device, before that signs in. Returns the nodes whose keys it got. */
   async giveKeys(device: Device) {
-    const nodes = this.#present
+    const nodes = this.#currentNodes
     for (const { copy } of nodes) await giveKeys(copy, this.session.account.connections, device)
     return nodes
   }
 
   /** Tells a new device what to copy. The history from nodes that are away follows when these are back. */
-  async give(deviceId: string, nodes: readonly NodeClient[], { fromName, withPictures, lateNode = '' }: Giving) {
+  async give(deviceId: string, nodes: readonly NodeClient[], { fromName, withPictures, lateNode = '' }: GiveOptions) {
     const { channels, messageCount, pictureBytes } = await this.offer(nodes)
-    const copy: HistoryCopy = {
-      from: this.#me,
+    const task: HistoryTask = {
+      from: this.#thisDevice,
       fromName,
       state: 'waiting',
       done: 0,
@@ -125,7 +126,7 @@ class History {
       startedAt: Date.now(),
       lateNode,
     }
-    await this.session.home.change(offerHistory, { deviceId, copy })
+    await this.session.home.change(offerHistory, { deviceId, copy: task })
     if (lateNode !== '') return
     const away = [...this.session.nodes.values()].filter((node) => !nodes.includes(node))
     await this.#queue.add(...away.map(({ copy: { address } }) => ({ deviceId, address, fromName, withPictures })))
@@ -135,8 +136,9 @@ class History {
     const { account, home, nodes } = this.session
     // the device may have been removed, or added through another device: ask the home node for the present list
     await account.connections.renew(home.copy.address)
-    const known = home.copy.accountRows.get(historyCopy, queued.deviceId)
-    if (known && isActive(known)) throw new Error('it still copies something else')
+    const task = home.copy.accountRows.get(historyTask, queued.deviceId)
+    // the queue tries again later
+    if (task && isActive(task)) throw new Error('it still copies something else')
     const device = account.devices.find(({ id }) => id === queued.deviceId)
     const node = nodes.get(queued.address)
     if (!device || !node) return
@@ -145,15 +147,15 @@ class History {
   }
 
   async cancel() {
-    const [deviceId, copy] = this.#latest ?? []
-    if (!deviceId || !copy || !isActive(copy)) return
-    await this.#tell(deviceId, { ...copy, state: 'cancelled' })
+    const [deviceId, task] = this.#latest ?? []
+    if (!deviceId || !task || !isActive(task)) return
+    await this.#report(deviceId, { ...task, state: 'cancelled' })
   }
 
   dismiss() {
-    const known = this.#latest
-    if (!known) return
-    this.#dismissed = this.#nameOf(known)
+    const latest = this.#latest
+    if (!latest) return
+    this.#dismissed = this.#nameOf(latest)
     this.session.store.write([put(dismissedKey, text, this.#dismissed)]).catch(() => {})
   }
 
@@ -174,59 +176,62 @@ class History {
   }
 
   /** The nodes whose copies are up to date. */
-  get #present() {
+  get #currentNodes() {
     return [...this.session.nodes.values()].filter(({ sync }) => sync.isCurrent)
   }
 
-  get #own() {
-    return this.session.home.copy.accountRows.get(historyCopy, this.#me)
+  /** What this device has to copy. */
+  get #ownTask() {
+    return this.session.home.copy.accountRows.get(historyTask, this.#thisDevice)
   }
 
   get #isWanted() {
-    const copy = this.#own
-    return copy !== undefined && isActive(copy)
+    const task = this.#ownTask
+    return task !== undefined && isActive(task)
   }
 
-  /** The copy that began last among those that this device gives or receives. */
+  /** The task that began last among those that this device gives or receives. */
   get #latest() {
-    const concerned = [...this.session.home.copy.accountRows.all(historyCopy)].filter(
-      ([deviceId, { from }]) => deviceId === this.#me || from === this.#me,
+    const concerned = [...this.session.home.copy.accountRows.all(historyTask)].filter(
+      ([deviceId, { from }]) => deviceId === this.#thisDevice || from === this.#thisDevice,
     )
     return concerned.sort(([, a], [, b]) => b.startedAt - a.startedAt)[0]
   }
 
-  #nameOf([deviceId, { startedAt }]: readonly [string, HistoryCopy]) {
+  #nameOf([deviceId, { startedAt }]: readonly [string, HistoryTask]) {
     return `${deviceId} ${startedAt}`
   }
 
   async #copyAll() {
     const { session } = this
     await session.home.sync.caughtUp()
-    const wanted = this.#own
+    const wanted = this.#ownTask
     if (!wanted) return
     this.#done = 0
-    const late = wanted.state === 'waiting' ? session.nodes.get(wanted.lateNode) : undefined
-    if (late) await late.resync()
-    let toldAt = 0
+    // this device got the rows of such a node before their keys: get them again, once
+    const lateNode = wanted.state === 'waiting' ? session.nodes.get(wanted.lateNode) : undefined
+    if (lateNode) await lateNode.resync()
+    let reportedAt = 0
     for (const wantedChannel of wanted.channels) {
       const found = await this.#find(wantedChannel.scope)
       // left or deleted since
       if (!found) continue
       const { node, channel } = found
-      for (let upTo = wantedChannel.upTo; ; ) {
+      // counts the messages that are there already, then after each step those that it has added before them
+      let uncountedUpTo = wantedChannel.upTo
+      do {
         const { from } = channel.copiedRange
-        this.#done += (await channel.size(Math.max(from, wantedChannel.from), upTo)).count
-        upTo = from - 1
-        if (Date.now() - toldAt > tellEveryMs) {
-          toldAt = Date.now()
-          await this.#tell(this.#me, { ...wanted, state: 'running', done: this.#done })
+        this.#done += (await channel.size(Math.max(from, wantedChannel.from), uncountedUpTo)).count
+        uncountedUpTo = from - 1
+        if (Date.now() - reportedAt > reportEveryMs) {
+          reportedAt = Date.now()
+          await this.#report(this.#thisDevice, { ...wanted, state: 'running', done: this.#done })
         }
         if (!this.#isWanted) return
-        if (!(await node.copyTowards(channel, wantedChannel.from, copiedAtOnce))) break
-      }
+      } while (await node.copyTowards(channel, wantedChannel.from, copiedAtOnce))
     }
     await this.#copyPictures(wanted)
-    if (this.#isWanted) await this.#tell(this.#me, { ...wanted, state: 'done', done: this.#done })
+    if (this.#isWanted) await this.#report(this.#thisDevice, { ...wanted, state: 'done', done: this.#done })
   }
 
   /** Finds a channel. If it isn't known yet, first waits until the copies of all nodes are complete. */
@@ -242,15 +247,15 @@ class History {
   }
 
   /** Copies pictures, the newest first, until they have the size that the other device had. */
-  async #copyPictures({ channels, pictureBytes }: HistoryCopy) {
+  async #copyPictures({ channels, pictureBytes }: HistoryTask) {
     const { fileCache, files } = this.session
     for (const { scope } of channels) {
       const found = await this.#find(scope)
       if (!found) continue
       const { node, channel } = found
       const ids = { communityId: channel.community.id, channelId: channel.channelId }
-      for await (const some of channel.stored()) {
-        for (const { id: messageId, content } of some) {
+      for await (const messages of channel.stored()) {
+        for (const { id: messageId, content } of messages) {
           if (!content.picture) continue
           if ((await fileCache.sizes()).picture >= pictureBytes || !this.#isWanted) return
           // skip pictures that their node no longer has
@@ -261,11 +266,12 @@ class History {
   }
 
   async #fail(error: unknown) {
-    const copy = this.#own
-    if (copy) await this.#tell(this.#me, { ...copy, state: 'failed', error: messageOf(error) }).catch(() => {})
+    const task = this.#ownTask
+    if (task)
+      await this.#report(this.#thisDevice, { ...task, state: 'failed', error: messageOf(error) }).catch(() => {})
   }
 
-  #tell(deviceId: string, { state, done, error }: HistoryCopy) {
+  #report(deviceId: string, { state, done, error }: HistoryTask) {
     return this.session.home.change(tellHistory, { deviceId, state, done, error })
   }
 }

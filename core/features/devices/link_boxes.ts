@@ -6,7 +6,7 @@ import { type Bytes, joined, sameBytes } from '../../model/keys'
 import type { SignedIn } from '../../node/connection'
 import { demand, refuse } from '../../node/rules'
 import { type Share, Shares } from '../../node/shares'
-import { linkLastsMs, mostLeft, waitMs } from './model'
+import { largestNewcomer, linkLastsMs, waitMs } from './model'
 
 const mostBoxes = 1000
 /** Enough for the recovery words and a profile. */
@@ -34,7 +34,7 @@ export class LinkBoxes {
   open(name: string, who: SignedIn) {
     const now = Date.now()
     const { accountId } = who
-    for (const [known, box] of this.#boxes) if (box.accountId === accountId || box.until < now) this.#close(known, box)
+    for (const [other, box] of this.#boxes) if (box.accountId === accountId || box.until < now) this.#close(other, box)
     demand(!this.#boxes.has(name), 'another device is using this code; start again with a new code')
     const share = this.#shares.share(who, () => this.#close(name, box))
     const box: Box = {
@@ -48,6 +48,7 @@ export class LinkBoxes {
       waiting: new Set(),
     }
     this.#boxes.set(name, box)
+    // if there are too many boxes, this closes one of whoever has the most
     share.resize(1)
   }
 
@@ -58,15 +59,16 @@ export class LinkBoxes {
 
   /** What the new device has left in the box. If there is nothing yet, waits for a while. */
   async newcomer(name: string, accountId: string) {
-    const box = this.#own(name, accountId)
+    const box = this.#boxOf(name, accountId)
     if (!box.newcomer) await this.#waitForChange(box)
-    return this.#own(name, accountId).newcomer
+    return this.#boxOf(name, accountId).newcomer
   }
 
   welcome(name: string, accountId: string, welcome: Uint8Array) {
-    const box = this.#own(name, accountId)
+    const box = this.#boxOf(name, accountId)
     demand(box.newcomer !== undefined, 'no device is waiting')
     demand(welcome.length <= largestWelcome, 'too large')
+    // a new device that is still there asks again after each `waitMs`
     demand(Date.now() - box.askedAt < 2 * waitMs, 'the new device stopped')
     box.welcome = joined(welcome)
     this.#wakeWaiting(box)
@@ -77,7 +79,7 @@ export class LinkBoxes {
    * the first keys can't be replaced.
    */
   async leave(name: string, newcomer: Uint8Array) {
-    demand(newcomer.length <= mostLeft, 'bad device key')
+    demand(newcomer.length <= largestNewcomer, 'bad device key')
     const box = this.#find(name)
     box.askedAt = Date.now()
     if (!box.newcomer) {
@@ -92,7 +94,7 @@ export class LinkBoxes {
     return this.#find(name).welcome
   }
 
-  #own(name: string, accountId: string) {
+  #boxOf(name: string, accountId: string) {
     const box = this.#find(name)
     demand(box.accountId === accountId, 'no such code, or it expired')
     return box

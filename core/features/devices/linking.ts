@@ -84,7 +84,7 @@ class Linking {
     return { code, qr: linkText(account.view.serverAddress, code) }
   }
 
-  /** Whether a new device has used the code. */
+  /** Waits for a new device to use the code, but only for a while. Returns whether one has. */
   async wait() {
     const open = this.#current
     const sealed = await this.session.home.ask(findNewcomer, { box: open.box })

@@ -7,9 +7,9 @@ import { nodeOperation } from '../../protocol/node_operation'
 
 /** How long a code works. */
 export const linkLastsMs = 10 * 60_000
-/** In bytes: what a device may leave in a box before it has signed in. */
-export const mostLeft = 4096
-/** How long the node waits for news before it answers a question without any. */
+/** How many bytes a new device may leave in a box. It hasn't signed in yet. */
+export const largestNewcomer = 4096
+/** After this time without news, the node answers a waiting device, which then asks again. */
 export const waitMs = 8000
 
 /** What a new device leaves in the box, sealed with the code. */
@@ -62,9 +62,9 @@ export type ChannelHistory = Value<typeof ChannelHistory>
 
 const HistoryState = oneOf('waiting', 'running', 'done', 'cancelled', 'failed')
 
-/** A copy of the message history to a new device. The row has that device's id. */
-export const HistoryCopy = growing({
-  /** The device that gives it, and its name. */
+/** A new device's task to copy the message history. The row has the id of that device. */
+export const HistoryTask = growing({
+  /** The device that gives the history, and its name. */
   from: field(1, text),
   fromName: field(2, text),
   state: field(3, HistoryState),
@@ -82,19 +82,19 @@ export const HistoryCopy = growing({
    */
   lateNode: field(10, text),
 })
-export type HistoryCopy = Value<typeof HistoryCopy>
-export const historyCopy = kind(10, 'account', HistoryCopy)
+export type HistoryTask = Value<typeof HistoryTask>
+export const historyTask = kind(10, 'account', HistoryTask)
 
-export const isActive = ({ state }: Pick<HistoryCopy, 'state'>) => state === 'waiting' || state === 'running'
+export const isActive = ({ state }: Pick<HistoryTask, 'state'>) => state === 'waiting' || state === 'running'
 
 export const offerHistory = nodeOperation(
   1307,
   'offerHistory',
-  { deviceId: field(1, text), copy: field(2, HistoryCopy) },
+  { deviceId: field(1, text), copy: field(2, HistoryTask) },
   nothing,
 )
 
-/** Reports the progress of a copy. Either device can also stop it. Once it has ended, reports are ignored. */
+/** Reports the progress of a task. Either device can also stop it. Once it has ended, reports are ignored. */
 export const tellHistory = nodeOperation(
   1308,
   'tellHistory',

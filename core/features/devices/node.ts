@@ -1,6 +1,6 @@
 /**
  * The home node's operations for an account's devices: it stores their secrets, lets them exchange messages to link a new one,
- * and stores the progress of history copies.
+ * and stores how far one has copied the message history.
  */
 import { decode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
@@ -15,7 +15,7 @@ import { LinkBoxes } from './link_boxes'
 import {
   closeLinkBox,
   findNewcomer,
-  historyCopy,
+  historyTask,
   isActive,
   leaveInLinkBox,
   offerHistory,
@@ -50,15 +50,15 @@ export const serveDevices = (node: HomeNode) => {
 
   node.change(offerHistory, anybody, ({ deviceId, copy }, { accountId }) => {
     demand(isId(deviceId), 'bad device key')
-    // remove the copies of devices that were removed
+    // remove the tasks of devices that were removed
     const active = new Set(
       activeDevices(accounts.find(accountId)?.profile ?? refuse('no account document')).map(({ id }) => id),
     )
-    for (const [id] of rows.list(accountId, historyCopy)) if (!active.has(id)) rows.remove(accountId, historyCopy, id)
-    rows.put(accountId, historyCopy, deviceId, copy)
+    for (const [id] of rows.list(accountId, historyTask)) if (!active.has(id)) rows.remove(accountId, historyTask, id)
+    rows.put(accountId, historyTask, deviceId, copy)
   })
   node.change(tellHistory, anybody, ({ deviceId, ...progress }, { accountId }) => {
-    const copy = rows.read(accountId, historyCopy, deviceId) ?? refuse('no such history transfer, or it expired')
-    if (isActive(copy)) rows.put(accountId, historyCopy, deviceId, { ...copy, ...progress })
+    const task = rows.read(accountId, historyTask, deviceId) ?? refuse('no such history transfer, or it expired')
+    if (isActive(task)) rows.put(accountId, historyTask, deviceId, { ...task, ...progress })
   })
 }

@@ -9,16 +9,16 @@ import { historyOf } from './history'
 import { linkingOf } from './linking'
 import { removeDevice } from './removing'
 
-const comesWithinMs = 30_000
-const lookEveryMs = 500
+const joinsWithinMs = 30_000
+const checkEveryMs = 500
 
 /** Waits until a new device has joined the account. Fails if it doesn't: it may have given up before the person agreed. */
 const waitForJoining = async (session: Session, device: Device) => {
   const { account, home } = session
-  const until = performance.now() + comesWithinMs
+  const until = performance.now() + joinsWithinMs
   while (!account.devices.some(({ id }) => id === device.id)) {
     if (performance.now() > until) throw new CoreError('the new device stopped')
-    await session.wait(lookEveryMs)
+    await session.wait(checkEveryMs)
     await account.connections.renew(home.copy.address).catch(() => {})
   }
 }
@@ -51,11 +51,11 @@ export const serveDevices = (table: OperationTable<Session>) => {
   table.serve(core.waitLink, (_args, session) => linkingOf(session).wait())
   table.serve(core.approveDevice, async ({ withHistory, withFiles, deviceName }, session) => {
     const history = historyOf(session)
-    let given: readonly NodeClient[] = []
+    let nodesWithKeys: readonly NodeClient[] = []
     const device = await linkingOf(session).approve(async (newcomer) => {
-      if (withHistory) given = await history.giveKeys(newcomer)
+      if (withHistory) nodesWithKeys = await history.giveKeys(newcomer)
     })
-    if (withHistory) await history.give(device.id, given, { fromName: deviceName, withPictures: withFiles })
+    if (withHistory) await history.give(device.id, nodesWithKeys, { fromName: deviceName, withPictures: withFiles })
     try {
       await waitForJoining(session, device)
     } catch (error) {

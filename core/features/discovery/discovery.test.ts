@@ -38,13 +38,13 @@ const list = (person: Person, { communityId }: Room, shown: Shown = {}) =>
     ...shown,
   })
 
-const name = (person: Person, { communityId }: Room, vanity?: string) =>
+const setLinkName = (person: Person, { communityId }: Room, vanity?: string) =>
   person.ask(core.setShortLink, { communityId, vanity })
 
 const find = (person: Person, asked: { query?: string; tag?: string; language?: string } = {}) =>
   person.ask(core.discover, { query: '', tag: '', language: '', tags: [], ...asked })
 
-const enter = (person: Person, joinAddress = '') => person.ask(core.joinLink, { joinAddress })
+const joinBy = (person: Person, joinAddress = '') => person.ask(core.joinLink, { joinAddress })
 
 const noInvite = "this invite link doesn't exist or has expired"
 const noLink = 'no community has this link'
@@ -63,38 +63,39 @@ test('people of another node find and join a listed community; when it is unlist
     ['Chess club', true],
     ['Garden', false],
   ])
-  const asked = [{ query: 'SOIL gard' }, { tag: '#plants' }, { language: 'en' }]
-  for (const one of asked) expect((await find(ben, one)).map((found) => found.name)).toEqual(['Garden'])
-  for (const one of [{ query: 'snow' }, { tag: 'plant' }, { language: 'de' }]) expect(await find(ben, one)).toEqual([])
+  const searches = [{ query: 'SOIL gard' }, { tag: '#plants' }, { language: 'en' }]
+  for (const search of searches) expect((await find(ben, search)).map((found) => found.name)).toEqual(['Garden'])
+  for (const search of [{ query: 'snow' }, { tag: 'plant' }, { language: 'de' }])
+    expect(await find(ben, search)).toEqual([])
 
   const [found] = await find(ben, { query: 'garden' })
   expect(found).toMatchObject({ node: node.address, members: 1, tags: ['plants', 'old roses'] })
-  const short = await name(anna, room, 'Old-Roses')
+  const short = await setLinkName(anna, room, 'Old-Roses')
   expect(short).toBe(`${node.address}/join/old-roses`)
-  expect(await enter(ben, found?.joinAddress)).toBe(room.communityId)
+  expect(await joinBy(ben, found?.joinAddress)).toBe(room.communityId)
 
   await list(anna, room, { listed: false })
   expect(await anna.ask(core.myListing, room)).toBeUndefined()
-  await expect(enter(cleo, found?.joinAddress)).rejects.toThrow(noInvite)
-  await expect(enter(cleo, short)).rejects.toThrow(noLink)
+  await expect(joinBy(cleo, found?.joinAddress)).rejects.toThrow(noInvite)
+  await expect(joinBy(cleo, short)).rejects.toThrow(noLink)
   await list(anna, room)
-  await name(anna, room, 'old-roses')
-  expect(await enter(cleo, `${short}/`)).toBe(room.communityId)
+  await setLinkName(anna, room, 'old-roses')
+  expect(await joinBy(cleo, `${short}/`)).toBe(room.communityId)
 })
 
 test('the name of a short link belongs to its community until that is deleted', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const hers = await Room.create(anna)
   const his = await Room.create(ben)
-  await expect(name(anna, hers, 'tulips')).rejects.toThrow('show the community in discovery first')
+  await expect(setLinkName(anna, hers, 'tulips')).rejects.toThrow('show the community in discovery first')
   await Promise.all([list(anna, hers), list(ben, his)])
-  await name(anna, hers, 'tulips')
-  await name(anna, hers, undefined)
-  await expect(enter(ben, `${node.address}/join/tulips`)).rejects.toThrow(noLink)
-  await expect(name(ben, his, 'tulips')).rejects.toThrow('another community on this node has that name')
+  await setLinkName(anna, hers, 'tulips')
+  await setLinkName(anna, hers, undefined)
+  await expect(joinBy(ben, `${node.address}/join/tulips`)).rejects.toThrow(noLink)
+  await expect(setLinkName(ben, his, 'tulips')).rejects.toThrow('another community on this node has that name')
   await anna.ask(core.deleteCommunity, hers)
-  await name(ben, his, 'tulips')
-  expect(await enter(anna, `${node.address}/join/tulips`)).toBe(his.communityId)
+  await setLinkName(ben, his, 'tulips')
+  expect(await joinBy(anna, `${node.address}/join/tulips`)).toBe(his.communityId)
 })
 
 test('links and listing still work after the community has moved', async () => {
@@ -103,11 +104,11 @@ test('links and listing still work after the community has moved', async () => {
   await room.addMembers(anna, dora)
   dora.close()
   await list(anna, room, { name: 'Wanderers' })
-  const short = await name(anna, room, 'wanderers')
+  const short = await setLinkName(anna, room, 'wanderers')
   const [before] = await find(ben, { query: 'wanderers' })
   await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
-  expect(await enter(ben, before?.joinAddress)).toBe(room.communityId)
-  expect(await enter(cleo, short)).toBe(room.communityId)
+  expect(await joinBy(ben, before?.joinAddress)).toBe(room.communityId)
+  expect(await joinBy(cleo, short)).toBe(room.communityId)
   // Dora hasn't followed: anybody could move a community here with thousands of members who never come
   expect(await find(anna, { query: 'wanderers' })).toMatchObject([{ node: far.address, members: 3 }])
   expect(await anna.ask(core.myListing, room)).toMatchObject({ shortLink: `${far.address}/join/wanderers` })
@@ -154,7 +155,7 @@ test('only owners can list a community, and invalid listings are refused', async
   await list(anna, room)
   const badName: Refusal = 'A link name has 3 to 32 lowercase letters, digits and dashes.'
   for (const vanity of ['ab', 'x'.repeat(33), 'a/b', 'rosé']) {
-    await expect(name(anna, room, vanity)).rejects.toThrow(badName)
+    await expect(setLinkName(anna, room, vanity)).rejects.toThrow(badName)
   }
 })
 
@@ -180,7 +181,7 @@ test('a short link opened in a browser shows the community’s name, escaped', a
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   await list(anna, room, { name: '<i>Moths</i> & co' })
-  const short = (await name(anna, room, 'moths')) ?? ''
+  const short = (await setLinkName(anna, room, 'moths')) ?? ''
   const page = await fetch(short)
   expect(page.headers.get('Content-Security-Policy')).toContain("default-src 'none'")
   expect(await page.text()).toContain('invited to &lt;i&gt;Moths&lt;/i&gt; &amp; co')

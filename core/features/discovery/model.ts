@@ -62,8 +62,8 @@ const isLanguage = (code: string) => /^([a-z]{2,3}(_[A-Z0-9]{2,4})?)?$/.test(cod
 /** The form in which tags are stored and compared. */
 export const plainTag = (tag: string) => tag.trim().replace(/^#/, '').toLowerCase()
 
-/** Whether a listing is valid. Nodes refuse others, and pages don't show those that a node sends all the same. */
-export const isSound = ({ name, description, tags, language, code }: Omit<Listing, 'linkName'>) =>
+/** Nodes refuse invalid listings, and pages don't show those that an altered node sends. */
+export const isValidListing = ({ name, description, tags, language, code }: Omit<Listing, 'linkName'>) =>
   name.trim() !== '' &&
   name.length <= longestName &&
   description.length <= longestDescription &&

@@ -13,7 +13,7 @@ import { keepReport } from '../people/reports'
 import {
   barred,
   type FoundListing,
-  isSound,
+  isValidListing,
   type Listing,
   linkName,
   listing,
@@ -26,10 +26,10 @@ import { behindShortLink, listedHere, shortLink } from './short_links'
 
 const longestSearch = 200
 const searchesAMinute = 60
-/** How long it is remembered how many members never came: to find out takes time for each member. */
+/** How long a count of missing members holds. Counting them takes time for each member. */
 const countedForMs = 10 * minuteMs
-/** How many members are looked at before others have their turn. */
-const lookedAtOnce = 1000
+/** How many members are counted before other requests have their turn. */
+const countedAtOnce = 1000
 const changesADay = 100
 /** Names stay reserved, so nobody may take many. */
 const newNamesADay = 10
@@ -57,19 +57,20 @@ export const serveDiscovery = (node: HomeNode) => {
   const { rows, communities, people, rates, changes } = node
 
   /**
-   * By community. Whoever moves a community here brings its list of members: those count only once their pages have followed,
-   * since anybody could bring thousands and stand above all others.
+   * How many members have never signed in here since their community was moved to this node. They don't count for its size:
+   * whoever moves a community brings the list of members, and could stand above all others with thousands of invented ones.
    */
   const missing = new Map<string, { readonly count: number; readonly until: number }>()
   const membersOf = async (community: Community) => {
     const now = Date.now()
-    const known = missing.get(community.id)
-    if (!known || known.until < now) {
+    const counted = missing.get(community.id)
+    if (!counted || counted.until < now) {
       let away = 0
       for (const [i, [id, { botKind }]] of [...community.all(member)].entries()) {
-        if (i % lookedAtOnce === 0) await breath()
+        if (i % countedAtOnce === 0) await breath()
         if (!botKind && !people.isActiveIn(community, id)) away++
       }
+      // if nobody is missing, nobody will be later: new members join at this node
       missing.set(community.id, { count: away, until: now + (away > 0 ? countedForMs : dayMs) })
     }
     return Math.max(peopleIn(community) - (missing.get(community.id)?.count ?? 0), 0)
@@ -77,8 +78,8 @@ export const serveDiscovery = (node: HomeNode) => {
 
   /** The community's public invite link. It is always the same one, so that it still works when the community has moved. */
   const publicLink = (communityId: string) => {
-    const known = people.links.of(communityId).find(([, link]) => link.isPublic)
-    if (known) return known[0]
+    const existing = people.links.of(communityId).find(([, link]) => link.isPublic)
+    if (existing) return existing[0]
     const code = newLinkCode(communityId)
     rows.put(linksScope, inviteLink, code, { communityId, by: '', until: noEnd, movedTo: '', isPublic: true })
     return code
@@ -86,11 +87,12 @@ export const serveDiscovery = (node: HomeNode) => {
 
   node.answer(core.discoveryAvailable, members, (_args, { community }) => community.about?.kind === 'community')
 
+  // the screens call the name of a short link `vanity`
   node.answer(core.myListing, members, async (_args, { community }) => {
     const communityId = community.id
-    const known = rows.read(linksScope, listing, communityId)
-    if (!known) return undefined
-    const { code, linkName: vanity, ...shown } = known
+    const listed = rows.read(linksScope, listing, communityId)
+    if (!listed) return undefined
+    const { code, linkName: vanity, ...shown } = listed
     return {
       ...shown,
       id: communityId,
@@ -121,7 +123,7 @@ export const serveDiscovery = (node: HomeNode) => {
       language: given.language,
       code: publicLink(communityId),
     }
-    demand(isSound(shown), 'the listing needs a name, short texts, simple tags and an invite link')
+    demand(isValidListing(shown), 'the listing needs a name, short texts, simple tags and an invite link')
     const former = rows.read(linksScope, listing, communityId)
     rows.put(linksScope, listing, communityId, { ...shown, linkName: former?.linkName ?? '' })
   })
@@ -131,15 +133,15 @@ export const serveDiscovery = (node: HomeNode) => {
    * link still leads there.
    */
   const isTaken = (name: string, by: string) => {
-    const known = rows.read(linksScope, linkName, name)
-    if (!known || known.communityId === by) return false
-    return !!communities.find(known.communityId) || !!rows.read(linksScope, inviteLink, known.code)?.movedTo
+    const reserved = rows.read(linksScope, linkName, name)
+    if (!reserved || reserved.communityId === by) return false
+    return !!communities.find(reserved.communityId) || !!rows.read(linksScope, inviteLink, reserved.code)?.movedTo
   }
 
   const whoNames = whoOwns('only the owner can set the link name')
   node.change(core.setShortLink, whoNames, ({ vanity = '' }, { community }, who) => {
     const communityId = community.id
-    const known = rows.read(linksScope, listing, communityId) ?? refuse('show the community in discovery first')
+    const listed = rows.read(linksScope, listing, communityId) ?? refuse('show the community in discovery first')
     const name = vanity.trim().toLowerCase()
     if (name !== '') {
       demand(/^[a-z0-9-]{3,32}$/.test(name), 'A link name has 3 to 32 lowercase letters, digits and dashes.')
@@ -148,13 +150,13 @@ export const serveDiscovery = (node: HomeNode) => {
         const tooOften = 'you changed the listing too often; try again later'
         rates.demand(`${who.accountId} names links`, newNamesADay, dayMs, tooOften)
       }
-      rows.put(linksScope, linkName, name, { communityId, code: known.code })
+      rows.put(linksScope, linkName, name, { communityId, code: listed.code })
       // the filter for invite links needs to know the community's own
       const filtered = rows.read(communityId, filters, '')
       const shortLinks = [...new Set([...(filtered?.shortLinks ?? []), shortLink(node, name)])]
       if (filtered) rows.put(communityId, filters, '', { ...filtered, shortLinks })
     }
-    rows.put(linksScope, listing, communityId, { ...known, linkName: name })
+    rows.put(linksScope, listing, communityId, { ...listed, linkName: name })
     return name === '' ? undefined : shortLink(node, name)
   })
 
@@ -178,15 +180,15 @@ export const serveDiscovery = (node: HomeNode) => {
   })
 
   node.change(core.reportListing, anybody, ({ listingId, reason }, who) => {
-    const known = listedHere(node, listingId)?.listing ?? refuse(`no listing ${listingId}`)
-    keepReport(node, who, { listing: { id: listingId, name: known.name }, reason })
+    const reported = listedHere(node, listingId)?.listing ?? refuse(`no listing ${listingId}`)
+    keepReport(node, who, { listing: { id: listingId, name: reported.name }, reason })
   })
 
   // removes a listing when its community was deleted or has moved away
   node.onCommitted(about, ({ id, value }) => {
-    const isGone = value?.keptBy !== ''
+    const isKeptHere = value?.keptBy === ''
     missing.delete(id)
-    if (!isGone || !rows.read(linksScope, listing, id)) return
+    if (isKeptHere || !rows.read(linksScope, listing, id)) return
     changes.make(() => rows.remove(linksScope, listing, id)).catch(console.error)
   })
 }

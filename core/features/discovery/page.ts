@@ -6,7 +6,7 @@ import { nodeTooOld } from '../../page/connections'
 import { forwardToCommunity } from '../../page/forward'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { isSound, mostFound, searchListings } from './model'
+import { isValidListing, mostFound, searchListings } from './model'
 
 /** After the first answer, the other connected nodes have this long. Nodes that are away aren't waited for. */
 const timeoutMs = 1000
@@ -28,7 +28,7 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
       const { address } = node.copy
       const listings = await node.ask(searchListings, { query, tag, language })
       for (const { communityId, code, ...listing } of listings.slice(0, mostFound)) {
-        if (!isSound({ ...listing, code })) continue
+        if (!isValidListing({ ...listing, code })) continue
         found.push({
           ...listing,
           id: communityId,
@@ -42,12 +42,12 @@ export const serveDiscovery = (table: OperationTable<Session>) => {
       }
     }
     const nodes = [...session.nodes.values()]
-    const asked = nodes.map(ask)
-    const expected = asked.filter((_answer, i) => nodes[i]?.sync.isCurrent)
-    await Promise.any(asked).catch(({ errors: [error] }: AggregateError) => {
+    const answers = nodes.map(ask)
+    const fromConnected = answers.filter((_answer, i) => nodes[i]?.sync.isCurrent)
+    await Promise.any(answers).catch(({ errors: [error] }: AggregateError) => {
       throw error
     })
-    await Promise.race([Promise.allSettled(expected), session.wait(timeoutMs)])
+    await Promise.race([Promise.allSettled(fromConnected), session.wait(timeoutMs)])
     return found.sort((one, other) => other.members - one.members || one.name.localeCompare(other.name))
   })
 

@@ -18,16 +18,17 @@ export const shortLinksOf = (node: HomeNode, communityId: string) =>
 /** A community with its listing; undefined if it isn't listed, was deleted, or has moved away. */
 export const listedHere = ({ rows, communities }: HomeNode, communityId: string) => {
   const community = communities.find(communityId)
-  const known = rows.read(linksScope, listing, communityId)
-  return known && community?.about?.keptBy === '' ? { community, listing: known } : undefined
+  const row = rows.read(linksScope, listing, communityId)
+  // `keptBy` names another node if the community has moved there
+  return row && community?.about?.keptBy === '' ? { community, listing: row } : undefined
 }
 
-/** The code of the invite link behind a name, and the community's listing, unless that has moved. */
+/** The code of the invite link behind a name, and the community's listing, unless the community has moved. */
 export const behindShortLink = (node: HomeNode, typed: string) => {
   const name = typed.replace(/\/$/, '').toLowerCase()
-  const known = node.rows.read(linksScope, linkName, name)
-  if (!known) return undefined
-  const { communityId, code } = known
+  const named = node.rows.read(linksScope, linkName, name)
+  if (!named) return undefined
+  const { communityId, code } = named
   if (node.rows.read(linksScope, inviteLink, code)?.movedTo) return { code, listing: undefined }
   const listing = listedHere(node, communityId)?.listing
   return listing?.linkName === name ? { code, listing } : undefined

@@ -77,6 +77,7 @@ test('members see the picture of their community', async () => {
   const roleId = await anna.ask(core.saveRole, { communityId, name: 'Artists', perms })
   await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given: true })
   await ben.ask(core.sync)
+  // the community's picture has the id of the community: somebody who may only remove emoji can't remove it with that
   await ben.ask(core.removeCommunityEmoji, { communityId, itemId: communityId })
   const cleo = await Person.create('Cleo', node)
   await room.addMembers(anna, cleo)
@@ -87,7 +88,7 @@ test.each([
   ['My Cat (2).png', 'My_Cat_2'],
   ['Frühling.webp', 'Fruhling'],
   ['猫.gif', ''],
-])('%s is called %j', async (fileName, name) => {
+])('an emoji from the file %s is called %j', async (fileName, name) => {
   const [anna] = await Person.gather(node, 'Anna')
   expect(await anna.ask(core.emojiNameFromFile, { fileName })).toBe(name)
 })

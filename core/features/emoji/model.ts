@@ -33,8 +33,7 @@ const forms: Readonly<Record<EmojiKind, Form>> = {
 /** Limit for each kind. Animated emoji have a limit of their own. */
 export const mostOfAKind = 50
 
-/** Whether two items count towards the same limit. */
-export const isAlike = (a: Emoji, b: Emoji) => a.kind === b.kind && (a.kind !== 'emoji' || a.animated === b.animated)
+export const shareLimit = (a: Emoji, b: Emoji) => a.kind === b.kind && (a.kind !== 'emoji' || a.animated === b.animated)
 
 export const longestEmojiName = 32
 export const isEmojiName = (name: string) => /^[A-Za-z0-9_]{2,}$/.test(name) && name.length <= longestEmojiName

@@ -8,7 +8,7 @@ import { dayMs } from '../../model/times'
 import { type Inside, unlessInTimeout, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
-import { checkEmoji, emoji, isAlike, isEmojiName, mostOfAKind } from './model'
+import { checkEmoji, emoji, isEmojiName, mostOfAKind, shareLimit } from './model'
 
 const largestPicture = 256 * 1024
 const picturesADay = 5
@@ -29,8 +29,8 @@ export const serveEmoji = (node: HomeNode) => {
     checkName(inside, kind, name)
     const id = randomId()
     const item = { kind, name, animated: checkEmoji(kind, bytes), fileId: randomId() }
-    const alike = [...community.all(emoji).values()].filter((other) => isAlike(item, other))
-    demand(alike.length < mostOfAKind, 'A community can have at most 50 of each kind. Remove one first.')
+    const counted = [...community.all(emoji).values()].filter((other) => shareLimit(item, other))
+    demand(counted.length < mostOfAKind, 'A community can have at most 50 of each kind. Remove one first.')
     const file = { id: item.fileId, communityId: community.id, channelId: '', accountId: who.accountId, belongsTo: id }
     files.put(file, bytes)
     rows.put(community.id, emoji, id, item)
@@ -39,10 +39,10 @@ export const serveEmoji = (node: HomeNode) => {
 
   node.change(core.renameCommunityEmoji, whoManages, ({ itemId, name }, inside) => {
     const { community } = inside
-    const known = community.get(emoji, itemId) ?? refuse('That emoji was removed.')
-    if (known.name === name) return
-    checkName(inside, known.kind, name)
-    rows.put(community.id, emoji, itemId, { ...known, name })
+    const before = community.get(emoji, itemId) ?? refuse('That emoji was removed.')
+    if (before.name === name) return
+    checkName(inside, before.kind, name)
+    rows.put(community.id, emoji, itemId, { ...before, name })
   })
 
   node.remove(core.removeCommunityEmoji, whoManages, ({ itemId }, { community }) => {
@@ -54,7 +54,7 @@ export const serveEmoji = (node: HomeNode) => {
 
   node.change(core.setCommunityIcon, unlessInTimeout(whoMay('manageChannels')), ({ picture }, { community }, who) => {
     const communityId = community.id
-    const known = community.about ?? refuse('unknown community')
+    const before = community.about ?? refuse('unknown community')
     if (picture) {
       demand(picture.length <= largestPicture, 'pictures are at most 256 KB')
       demand(readPictureHeader(picture) !== undefined, 'bad picture')
@@ -65,7 +65,7 @@ export const serveEmoji = (node: HomeNode) => {
     const id = picture ? randomId() : ''
     if (picture)
       files.put({ id, communityId, channelId: '', accountId: who.accountId, belongsTo: communityId }, picture)
-    rows.put(communityId, about, communityId, { ...known, picture: id })
+    rows.put(communityId, about, communityId, { ...before, picture: id })
     node.log(communityId, who.accountId, { action: 'picture' })
   })
 }

@@ -10,7 +10,7 @@ import { demandAttaching } from '../../page/attaching'
 import { fitPicture, type PictureNeeds, pictureRefusals, stillOf } from '../../page/fit_picture'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
-import { fetchOwn } from '../files/own'
+import { fetchCommunityFile } from '../files/own'
 import { post } from '../files/page'
 import { checkFilters } from '../messages/page'
 import { equipmentOf } from '../voice/equipment'
@@ -18,14 +18,14 @@ import {
   type Emoji,
   emoji,
   formOf,
-  isAlike,
   isEmojiName,
   longestEmojiName,
   mostOfAKind,
+  shareLimit,
   unreadablePicture,
 } from './model'
 
-const icon: PictureNeeds = {
+const iconNeeds: PictureNeeds = {
   mostWidth: 512,
   mostHeight: 512,
   mostBytes: 256 * 1024,
@@ -33,19 +33,20 @@ const icon: PictureNeeds = {
   ...pictureRefusals,
 }
 
-const nothing = { animated: false, name: '', fileId: '' }
-const countedTogether: readonly Emoji[] = [
-  { ...nothing, kind: 'emoji' },
-  { ...nothing, kind: 'emoji', animated: true },
-  { ...nothing, kind: 'sticker' },
-  { ...nothing, kind: 'sound' },
+const noItem = { animated: false, name: '', fileId: '' }
+/** An item of each sort that has a limit of its own. */
+const limitedSorts: readonly Emoji[] = [
+  { ...noItem, kind: 'emoji' },
+  { ...noItem, kind: 'emoji', animated: true },
+  { ...noItem, kind: 'sticker' },
+  { ...noItem, kind: 'sound' },
 ]
 
 export const fetchItem = (session: Session, communityId: string, itemId: string, gone: Refusal) => {
   const place = session.community(communityId)
   const item = place.community.get(emoji, itemId)
   if (!item) throw new CoreError(gone)
-  return fetchOwn(session, place, item.fileId)
+  return fetchCommunityFile(session, place, item.fileId)
 }
 
 export const serveEmoji = (table: OperationTable<Session>) => {
@@ -56,8 +57,8 @@ export const serveEmoji = (table: OperationTable<Session>) => {
       items: items.map(([id, { kind, name, animated }]) => ({ id, kind, name, animated })),
       canManage: may(community, session.me, 'manageEmoji'),
       available: community.about?.kind === 'community',
-      used: countedTogether.map((one) => items.filter(([, item]) => isAlike(one, item)).length),
-      limits: countedTogether.map(() => mostOfAKind),
+      used: limitedSorts.map((one) => items.filter(([, item]) => shareLimit(one, item)).length),
+      limits: limitedSorts.map(() => mostOfAKind),
     }
   })
 
@@ -114,12 +115,12 @@ export const serveEmoji = (table: OperationTable<Session>) => {
   table.serve(core.communityIcon, async ({ communityId }, session) => {
     const place = session.community(communityId)
     const picture = place.community.about?.picture
-    return picture ? fetchOwn(session, place, picture) : undefined
+    return picture ? fetchCommunityFile(session, place, picture) : undefined
   })
 
   table.serve(core.setCommunityIcon, async ({ communityId, picture }, session) => {
     const { node } = session.community(communityId)
-    const fitted = picture && (await fitPicture(picture, icon)).content
+    const fitted = picture && (await fitPicture(picture, iconNeeds)).content
     await node.change(core.setCommunityIcon, { communityId, picture: fitted })
   })
 }

@@ -11,7 +11,7 @@ import type { Session } from '../../page/session'
 import { StoredSetting } from '../../page/stored_setting'
 import { endOf, interestId, isLive, ofChannel, ofCommunity, type PlannedEvent } from './model'
 
-export interface KnownEvent {
+export interface CalendarEvent {
   readonly id: string
   readonly event: PlannedEvent
   readonly interested: number
@@ -21,13 +21,13 @@ export interface KnownEvent {
 const Reminded = growing({ events: field(1, list(growing({ id: field(1, text), start: field(2, u64) }))) })
 
 /** The clock is checked at least this often, since the computer may have slept, or its clock may have been corrected. */
-const longestSleepMs = 30_000
+const checkEveryMs = 30_000
 
 class Calendar {
   /** Running events of which this device has already reminded the person. */
   readonly #reminded: StoredSetting<Value<typeof Reminded>>
-  #lookedAt = Date.now()
-  #sleep = () => {}
+  #checkedAt = Date.now()
+  #stopTimer = () => {}
 
   constructor(private readonly session: Session) {
     for (const { event, interest } of [ofCommunity, ofChannel]) {
@@ -41,22 +41,22 @@ class Calendar {
     this.#announceChanges()
   }
 
-  of(community: Community): readonly KnownEvent[] {
+  of(community: Community): readonly CalendarEvent[] {
     const { node } = this.session.community(community.id)
     const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
     const sources = [{ rows: community, ...ofCommunity }, ...channels.map(({ rows }) => ({ rows, ...ofChannel }))]
     return sources
       .flatMap(({ rows, event, interest }) => {
-        const known = [...rows.all(event)]
-        if (known.length === 0) return []
+        const planned = [...rows.all(event)]
+        if (planned.length === 0) return []
         const counts = new Map<string, number>()
         for (const id of rows.all(interest).keys()) {
           const [eventId = '', userId = ''] = id.split('.')
           if (community.get(member, userId)) counts.set(eventId, (counts.get(eventId) ?? 0) + 1)
         }
-        return known.map(([id, planned]) => ({
+        return planned.map(([id, row]) => ({
           id,
-          event: planned,
+          event: row,
           interested: counts.get(id) ?? 0,
           meInterested: rows.get(interest, interestId(id, this.session.me)) !== undefined,
         }))
@@ -68,14 +68,14 @@ class Calendar {
   async due() {
     await this.#reminded.loaded
     // nothing is awaited until `change`: a second call at the same time would return the same events again
-    const known = this.#reminded.present.events
+    const reminded = this.#reminded.present.events
     const live = this.session.communities.flatMap(({ community }) =>
       this.of(community).flatMap((one) =>
         one.meInterested && isLive(one.event, this.session.now(community.id)) ? { community, ...one } : [],
       ),
     )
-    const wasReminded = ({ id, event }: KnownEvent) =>
-      known.some((past) => past.id === id && past.start === event.start)
+    const wasReminded = ({ id, event }: CalendarEvent) =>
+      reminded.some((past) => past.id === id && past.start === event.start)
     const due = live.filter((one) => !wasReminded(one))
     if (due.length === 0) return due
     await this.#reminded.change({ events: live.map(({ id, event }) => ({ id, start: event.start })) })
@@ -84,19 +84,19 @@ class Calendar {
 
   /** Notifies the application when an event has begun or ended, and runs again when the next one does. */
   #announceChanges() {
-    this.#sleep()
+    this.#stopTimer()
     const now = Date.now()
-    let next = now + longestSleepMs
+    let next = now + checkEveryMs
     for (const { community } of this.session.communities) {
       const moments = this.of(community).flatMap(({ event }) => [event.start, endOf(event)])
-      const here = moments.map((moment) => this.session.toPageTime(community.id, moment))
-      if (here.some((moment) => moment > this.#lookedAt && moment <= now)) {
+      const byOurClock = moments.map((moment) => this.session.toPageTime(community.id, moment))
+      if (byOurClock.some((moment) => moment > this.#checkedAt && moment <= now)) {
         this.session.events.emit(`events:${community.id}`)
       }
-      next = Math.min(next, ...here.filter((moment) => moment > now))
+      next = Math.min(next, ...byOurClock.filter((moment) => moment > now))
     }
-    this.#lookedAt = now
-    this.#sleep = this.session.after(next - now, () => this.#announceChanges())
+    this.#checkedAt = now
+    this.#stopTimer = this.session.after(next - now, () => this.#announceChanges())
   }
 }
 

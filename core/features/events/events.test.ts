@@ -44,9 +44,9 @@ const events = async (person: Person, communityId: string) => {
   return person.ask(core.scheduledEvents, { communityId, fresh: true })
 }
 
-test('an event is when its author said, whatever the clock of its node', async () => {
-  const wrong = `data:text/javascript,const%20now=Date.now;Date.now=()=>now()+${hour}`
-  const ahead = await node.other({ NODE_OPTIONS: `--import=${wrong}` })
+test('an event starts when its author said, even if the clock of its node is wrong', async () => {
+  const clockAhead = `data:text/javascript,const%20now=Date.now;Date.now=()=>now()+${hour}`
+  const ahead = await node.other({ NODE_OPTIONS: `--import=${clockAhead}` })
   const [anna, ben] = await Person.gather(ahead, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)

@@ -14,16 +14,16 @@ import { tellBotsOfStarts } from './starts'
 
 const mostUpcoming = 100
 const longestText = 1000
-const longestDays = 31
+const longestEventDays = 31
 const furthestDays = 366
 
 const findEvent = (community: Community, eventId: string, { accountId }: SignedIn) => {
-  const known = community.get(ofCommunity.event, eventId) ?? community.get(ofChannel.event, eventId)
-  const seen = !known?.channelId || mayInChannel(community, known.channelId, accountId, ChannelRight.view)
-  return known && seen ? known : refuse('no such event')
+  const event = community.get(ofCommunity.event, eventId) ?? community.get(ofChannel.event, eventId)
+  const isVisible = !event?.channelId || mayInChannel(community, event.channelId, accountId, ChannelRight.view)
+  return event && isVisible ? event : refuse('no such event')
 }
 
-const check = (community: Community, event: PlannedEvent, { accountId }: SignedIn) => {
+const checkEvent = (community: Community, event: PlannedEvent, { accountId }: SignedIn) => {
   const { description, place, channelId, start, end } = event
   const now = Date.now()
   demand(
@@ -31,11 +31,11 @@ const check = (community: Community, event: PlannedEvent, { accountId }: SignedI
     "An event's description and place are at most 1000 characters.",
   )
   demand(channelId !== '' || place.trim() !== '', 'Say where the event is: a voice channel, or a place or link.')
-  const isThere =
+  const isVoiceChannel =
     community.get(channel, channelId)?.isVoice && mayInChannel(community, channelId, accountId, ChannelRight.view)
-  demand(channelId === '' || isThere === true, "an event's channel must be a voice channel of the community")
+  demand(channelId === '' || isVoiceChannel === true, "an event's channel must be a voice channel of the community")
   demand(end === 0 || end > start, 'An event ends after it starts.')
-  demand(end <= start + longestDays * dayMs, 'an event ends after its start, within 31 days')
+  demand(end <= start + longestEventDays * dayMs, 'an event ends after its start, within 31 days')
   demand(start <= now + furthestDays * dayMs, 'an event can be at most a year ahead')
   demand(!isOver(event, now), 'that event is over already')
 }
@@ -79,7 +79,7 @@ export const serveEvents = (node: HomeNode) => {
     }
   }
 
-  const keepCover = (communityId: string, eventId: string, accountId: string, cover: Uint8Array | undefined) => {
+  const storeCover = (communityId: string, eventId: string, accountId: string, cover: Uint8Array | undefined) => {
     files.detach(communityId, '', eventId)
     if (!cover) return ''
     demand(cover.length <= largestCover && readPictureHeader(cover) !== undefined, 'bad picture')
@@ -89,34 +89,35 @@ export const serveEvents = (node: HomeNode) => {
   }
 
   node.change(core.saveEvent, whoManages, (args, { community }, who) => {
-    const { known, cover, coverRemoved } = args
+    // the event as the dialog showed it when it was opened
+    const { known: opened, cover, coverRemoved } = args
     const eventId = args.eventId ?? randomId()
     const before = args.eventId === undefined ? undefined : findEvent(community, eventId, who)
     if (!before) forgetPast(community)
     // race: a field that this person hasn't touched keeps what somebody else has saved since the dialog was opened
-    const merged = <T>(value: T, shown: T | undefined, now: T | undefined) =>
-      now !== undefined && value === shown ? now : value
+    const merged = <T>(value: T, atOpening: T | undefined, now: T | undefined) =>
+      now !== undefined && value === atOpening ? now : value
     const { channelId = '', end = 0 } = args
-    const isSamePlace = channelId === known?.channelId && args.place === known.place
+    const isSamePlace = channelId === opened?.channelId && args.place === opened?.place
     const where = before && isSamePlace ? before : { channelId, place: args.place }
     const event: PlannedEvent = {
       title: checkedName(
-        merged(args.title, known?.title, before?.title),
+        merged(args.title, opened?.title, before?.title),
         100,
         "An event's title is 1 to 100 characters.",
       ),
-      description: merged(args.description, known?.description, before?.description).trim(),
+      description: merged(args.description, opened?.description, before?.description).trim(),
       place: where.place.trim(),
       channelId: where.channelId,
-      start: merged(args.start, known?.start, before?.start),
-      end: merged(end, known?.end, before?.end),
+      start: merged(args.start, opened?.start, before?.start),
+      end: merged(end, opened?.end, before?.end),
       creatorId: before?.creatorId ?? who.accountId,
       cover: before?.cover ?? '',
     }
-    check(community, event, who)
+    checkEvent(community, event, who)
     if (before && before.channelId !== event.channelId) move(community, eventId, before, event.channelId)
     const isOtherCover = cover !== undefined || coverRemoved
-    const saved = isOtherCover ? { ...event, cover: keepCover(community.id, eventId, who.accountId, cover) } : event
+    const saved = isOtherCover ? { ...event, cover: storeCover(community.id, eventId, who.accountId, cover) } : event
     const { scope, event: kind } = homeOf(community.id, event.channelId)
     rows.put(scope, kind, eventId, saved)
     return eventId

@@ -9,8 +9,8 @@ import { fitPicture, type PictureNeeds, pictureRefusals } from '../../page/fit_p
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 import { communityName } from '../feeds/communities'
-import { fetchOwn } from '../files/own'
-import { calendarOf, type KnownEvent } from './calendar'
+import { fetchCommunityFile } from '../files/own'
+import { type CalendarEvent, calendarOf } from './calendar'
 import { isLive, isOver, largestCover } from './model'
 
 const coverNeeds: PictureNeeds = {
@@ -20,7 +20,7 @@ const coverNeeds: PictureNeeds = {
   ...pictureRefusals,
 }
 
-const eventView = (session: Session, community: Community, known: KnownEvent): core.EventItemView => {
+const eventView = (session: Session, community: Community, known: CalendarEvent): core.EventItemView => {
   const { id, event, interested, meInterested } = known
   const { title, description, place, channelId, start, end, creatorId, cover } = event
   return {
@@ -83,6 +83,6 @@ export const serveEvents = (table: OperationTable<Session>) => {
       .of(place.community)
       .find(({ id }) => id === eventId)
     if (!known?.event.cover) throw new CoreError('no cover')
-    return fetchOwn(session, place, known.event.cover)
+    return fetchCommunityFile(session, place, known.event.cover)
   })
 }

@@ -8,20 +8,20 @@ import { repeatEvery } from '../../node/repeat_every'
 import { bots } from '../bots/bots'
 import { ofChannel, ofCommunity } from './model'
 
-const lookEveryMs = 5000
+const checkEveryMs = 5000
 /** After a long time offline the node doesn't tell bots of events that began earlier than this. */
-const latestMs = 60 * minuteMs
+const longestCatchUpMs = 60 * minuteMs
 
 /** Up to when bots were told of starts. The node continues from there after a restart. */
-const looked = kind(151, 'node', growing({ at: field(1, u64) }))
+const checkedUpTo = kind(151, 'node', growing({ at: field(1, u64) }))
 const scope = officeScope('events')
 
 export const tellBotsOfStarts = (node: HomeNode) => {
   const { rows, changes, communities } = node
-  let kept = rows.read(scope, looked, '')?.at ?? Date.now()
-  let lookedAt = Math.max(kept, Date.now() - latestMs)
+  let storedAt = rows.read(scope, checkedUpTo, '')?.at ?? Date.now()
+  let checkedAt = Math.max(storedAt, Date.now() - longestCatchUpMs)
 
-  repeatEvery(lookEveryMs, () => {
+  repeatEvery(checkEveryMs, () => {
     const now = Date.now()
     const { communityIds } = bots(node)
     const begun = communityIds.flatMap((communityId) => {
@@ -30,14 +30,14 @@ export const tellBotsOfStarts = (node: HomeNode) => {
         ? [...community.all(ofCommunity.event).values(), ...community.all(ofChannel.event).values()]
         : []
       return events.flatMap(({ start, channelId }) =>
-        start > lookedAt && start <= now ? { communityId, channelId } : [],
+        start > checkedAt && start <= now ? { communityId, channelId } : [],
       )
     })
-    lookedAt = now
+    checkedAt = now
     for (const { communityId, channelId } of begun) bots(node).eventStarts(communityId, channelId)
     // without bots there is nothing to store, and while no event starts once a minute is enough
-    if (communityIds.length === 0 || (begun.length === 0 && now - kept < minuteMs)) return
-    kept = now
-    changes.make(() => rows.put(scope, looked, '', { at: now })).catch(console.error)
+    if (communityIds.length === 0 || (begun.length === 0 && now - storedAt < minuteMs)) return
+    storedAt = now
+    changes.make(() => rows.put(scope, checkedUpTo, '', { at: now })).catch(console.error)
   })
 }

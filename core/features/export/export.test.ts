@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('an archive has every message and what its person posted, and nothing that runs or opens the account', async () => {
+test('an archive has every message and what its person posted, and nothing that could run as a script or unlock the account', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { name: 'R&D: 2' })
   await room.addMembers(anna, ben)

@@ -42,13 +42,13 @@ const json = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
 /** The files that were posted with a message. Pictures get their file ending later, when their content has been read. */
 const filesOf = (source: ExportedChannel, { id: messageId, content }: Said): readonly OwnFile[] => {
   const { picture, files, gif, voice } = content
-  const own = (kind: CachedKind, file: SealedFile | undefined, name: string) =>
+  const entry = (kind: CachedKind, file: SealedFile | undefined, name: string) =>
     file ? [{ source, messageId, file, kind, name }] : []
   return [
-    ...own('picture', picture, 'picture'),
-    ...own('gif', gif, gif?.title || 'gif'),
-    ...own('file', voice, 'voice.webm'),
-    ...files.flatMap((file) => own('file', file, file.name)),
+    ...entry('picture', picture, 'picture'),
+    ...entry('gif', gif, gif?.title || 'gif'),
+    ...entry('file', voice, 'voice.webm'),
+    ...files.flatMap((file) => entry('file', file, file.name)),
   ]
 }
 
@@ -77,14 +77,14 @@ class Export {
 
   async #fill(archive: ZipExport) {
     const sources = this.#sources()
-    const own: OwnFile[] = []
+    const ownFiles: OwnFile[] = []
     for (const source of sources) {
-      for await (const some of source.channel.stored()) {
-        const mine = some.filter(({ authorId, withdrawn }) => authorId === this.session.me && !withdrawn)
-        own.push(...mine.flatMap((said) => filesOf(source, said)))
+      for await (const messages of source.channel.stored()) {
+        const mine = messages.filter(({ authorId, withdrawn }) => authorId === this.session.me && !withdrawn)
+        ownFiles.push(...mine.flatMap((said) => filesOf(source, said)))
       }
     }
-    const paths = await this.#addFiles(archive, own)
+    const paths = await this.#addFiles(archive, ownFiles)
     this.progress = { ...this.progress, stage: 'writing' }
     await this.#addAccount(archive)
     let count = 0
@@ -94,11 +94,11 @@ class Export {
       if (messages.length === 0) continue
       count += messages.length
       const title = [...new Set(source.names)].join(' – ')
-      const at = archive.uniquePath('messages', title)
-      await archive.addText(`${at}.json`, json(messages))
-      await archive.addText(`${at}.txt`, asText(messages))
-      await archive.addText(`${at}.html`, asWebPage(title, messages, '../'))
-      pages.push({ title, path: `${at}.html` })
+      const path = archive.uniquePath('messages', title)
+      await archive.addText(`${path}.json`, json(messages))
+      await archive.addText(`${path}.txt`, asText(messages))
+      await archive.addText(`${path}.html`, asWebPage(title, messages, '../'))
+      pages.push({ title, path: `${path}.html` })
     }
     await archive.addText('index.html', webPage('Velwyn', linkList(pages)))
     return count
@@ -118,7 +118,7 @@ class Export {
    */
   async #addFiles(archive: ZipExport, own: readonly OwnFile[]) {
     const paths = new Map<string, string>()
-    const gone: string[] = []
+    const missing: string[] = []
     this.progress = { done: 0, total: own.length, stage: 'files' }
     for (const { source, messageId, file, kind, name } of own) {
       const { community, channelId } = source.channel
@@ -130,11 +130,11 @@ class Export {
         await archive.addFile(path, content)
         paths.set(file.fileId, path)
       } else {
-        gone.push(`${source.names.join(' – ')}: ${name}`)
+        missing.push(`${source.names.join(' – ')}: ${name}`)
       }
       this.progress = { ...this.progress, done: this.progress.done + 1 }
     }
-    if (gone.length > 0) await archive.addText('missing-files.txt', `${gone.join('\n')}\n`)
+    if (missing.length > 0) await archive.addText('missing-files.txt', `${missing.join('\n')}\n`)
     return paths
   }
 
@@ -171,8 +171,8 @@ class Export {
   async #messages(source: ExportedChannel, paths: ReadonlyMap<string, string>) {
     const { community } = source.channel
     const found: WrittenMessage[] = []
-    for await (const some of source.channel.stored()) {
-      for (const said of some) {
+    for await (const messages of source.channel.stored()) {
+      for (const said of messages) {
         const { id, authorId, sentAt, withdrawn, unreadable, threadId, content } = said
         if (withdrawn || unreadable) continue
         const files = filesOf(source, said).map(({ file, name }) => paths.get(file.fileId) ?? name)

@@ -32,14 +32,14 @@ const fileLine = (path: string, up: string) =>
     ? `<p><a href="${escaped(up + addressOf(path))}">${escaped(path.slice('files/'.length))}</a></p>`
     : `<p>${escaped(path)}</p>`
 
-const look =
+const style =
   'body{max-width:46rem;margin:2rem auto;padding:0 1rem;font:1rem/1.5 system-ui,sans-serif;color-scheme:light dark}' +
   'p{margin:0;white-space:pre-wrap;overflow-wrap:anywhere}h2{margin:1.2rem 0 0;font-size:.85rem}'
 
 export const webPage = (title: string, body: string) =>
   `<!doctype html>\n<meta charset="utf-8">\n<meta name="viewport" content="width=device-width">\n` +
   `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">\n` +
-  `<title>${escaped(title)}</title>\n<style>${look}</style>\n<h1>${escaped(title)}</h1>\n${body}\n`
+  `<title>${escaped(title)}</title>\n<style>${style}</style>\n<h1>${escaped(title)}</h1>\n${body}\n`
 
 export const asWebPage = (title: string, messages: readonly WrittenMessage[], up: string) =>
   webPage(

@@ -33,7 +33,7 @@ import { invitationsLastMs } from '../invitations/model'
 import { findBot } from '../people/finding'
 import { pin } from '../pins/model'
 
-/** Whether a conversation of two waits for a bot on the server: then the server can read the messages that wait for it. */
+/** Whether one of the two is a bot on the server that hasn't joined yet: the server will read the messages that wait for it. */
 const awaitsServer = (session: Session, community: Community) =>
   directPair(community).some((userId) => {
     if (community.get(member, userId)) return false
@@ -111,14 +111,18 @@ export const communityName = (session: Session, community: Community) =>
 
 /** Communities in the order in which the user joined them, then conversations, those with the newest messages first. */
 export const inOrder = ({ me }: Session, places: readonly CommunityPlace[]) => {
-  const since = ({ community }: CommunityPlace) => community.get(member, me)?.joinedAt ?? 0
-  const liveliness = (place: CommunityPlace) => {
+  const joinedAt = ({ community }: CommunityPlace) => community.get(member, me)?.joinedAt ?? 0
+  const latestAt = (place: CommunityPlace) => {
     const { node, community } = place
     const channels = [...community.all(channel).keys()].map((id) => channelScope(community.id, id))
-    return Math.max(since(place), ...channels.map((scope) => node.copy.channels.get(scope)?.copiedRange.newestAt ?? 0))
+    return Math.max(
+      joinedAt(place),
+      ...channels.map((scope) => node.copy.channels.get(scope)?.copiedRange.newestAt ?? 0),
+    )
   }
+  // the numbers of communities are below those of all conversations
   const order = (place: CommunityPlace) =>
-    place.community.about?.kind === 'community' ? since(place) - Number.MAX_SAFE_INTEGER : -liveliness(place)
+    place.community.about?.kind === 'community' ? joinedAt(place) - Number.MAX_SAFE_INTEGER : -latestAt(place)
   return places
     .map((place) => ({ place, order: order(place) }))
     .sort((a, b) => a.order - b.order)
@@ -130,9 +134,9 @@ export const communityView = (session: Session, { node, community }: CommunityPl
   const kind = community.about?.kind ?? 'community'
   const isCommunity = kind === 'community'
   const name = communityName(session, community)
-  const channels = channelsInOrder(community).flatMap(([channelId, place]) => {
+  const channels = channelsInOrder(community).flatMap(([channelId, row]) => {
     const channel = node.copy.channels.get(channelScope(community.id, channelId))
-    return channel ? channelView(session, node, channel, place) : []
+    return channel ? channelView(session, node, channel, row) : []
   })
   const sum = (count: (channel: ChannelView) => number) => channels.reduce((all, channel) => all + count(channel), 0)
   return {

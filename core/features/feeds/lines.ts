@@ -25,10 +25,10 @@ export interface BuiltLine {
   readonly fingerprint: number
 }
 
-interface Kept extends BuiltLine {
+interface CachedLine extends BuiltLine {
   readonly madeFrom: readonly unknown[]
   readonly people: readonly unknown[]
-  /** `community.version` when `people` was last compared. */
+  /** `community.version` when `people` was last compared. While it is the same, nothing about people has changed. */
   version: number
 }
 
@@ -37,7 +37,7 @@ const same = (a: readonly unknown[], b: readonly unknown[]) =>
 
 class Lines {
   /** An edited message is a new object, so it gets a new line. */
-  readonly #kept = new WeakMap<Said, Kept>()
+  readonly #cache = new WeakMap<Said, CachedLine>()
 
   constructor(private readonly session: Session) {}
 
@@ -56,17 +56,17 @@ class Lines {
     const reactions = channel.reactions(said)
     const replied = replyTo === '' ? undefined : channel.get(replyTo)
     const madeFrom = [...forAll, reactions, replied, channel.replyCount(said.id), channel.rows.get(pin, said.id)]
-    const kept = this.#kept.get(said)
-    const unchanged = kept !== undefined && same(kept.madeFrom, madeFrom)
-    if (unchanged && kept.version === community.version) return kept
+    const cached = this.#cache.get(said)
+    const unchanged = cached !== undefined && same(cached.madeFrom, madeFrom)
+    if (unchanged && cached.version === community.version) return cached
     const people = this.#people(channel, said, reactions)
-    if (unchanged && same(kept.people, people)) {
-      kept.version = community.version
-      return kept
+    if (unchanged && same(cached.people, people)) {
+      cached.version = community.version
+      return cached
     }
     const bytes = encode(LineView, this.view(channel, said))
     const built = { bytes, fingerprint: fingerprint(bytes), madeFrom, people, version: community.version }
-    this.#kept.set(said, built)
+    this.#cache.set(said, built)
     return built
   }
 
@@ -155,9 +155,9 @@ class Lines {
    * name of a member: the mark shows that. In a conversation of two nobody else can write.
    */
   #isGone(community: Community, { authorId, author, isCopied }: Said) {
-    const isThere = authorId === this.session.me || community.get(member, authorId) !== undefined
+    const isMember = authorId === this.session.me || community.get(member, authorId) !== undefined
     // bots have a mark of their own
-    if (isThere || isCopied || author?.botKind || community.about?.kind === 'direct') return false
+    if (isMember || isCopied || author?.botKind || community.about?.kind === 'direct') return false
     // a large community's members arrive later: until then the author may be one of them
     return (
       community.about?.kind === 'group' || this.session.nodeOf(community.id)?.copy.hasAllMembers(community) === true

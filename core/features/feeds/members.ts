@@ -26,13 +26,13 @@ export const memberViews = (session: Session, community: Community): readonly Me
       // a conversation of two shows no owner
       const isOwner = community.isOwner(userId) && community.about?.kind !== 'direct'
       const isPerson = botKind === ''
-      const own = rolesOf(community, userId)
+      const theirRoles = rolesOf(community, userId)
       return {
         userId,
         name: nameIn(community, userId),
         // The application lists owners under a translated heading. For other members the first role that moderates or manages
         // is named, else their first one.
-        rankLabel: isOwner ? 'Owner' : ((own.find((one) => !isPlain(one)) ?? own[0])?.name ?? ''),
+        rankLabel: isOwner ? 'Owner' : ((theirRoles.find((one) => !isPlain(one)) ?? theirRoles[0])?.name ?? ''),
         roleIds,
         rankHidden: isOwner,
         isSelf: userId === me,
@@ -60,12 +60,12 @@ export const moderationView = ({ me }: Session, community: Community, userId = '
   return {
     isOwner: community.isOwner(me),
     perms: permsOf(permissionsOf(community, me)),
-    roles: roles.map(([id, known]) => ({
+    roles: roles.map(([id, row]) => ({
       roleId: Number(id),
-      name: known.name,
-      perms: permsOf(known.permissions),
-      color: known.color,
-      editable: mayChangeRole(community, me, known),
+      name: row.name,
+      perms: permsOf(row.permissions),
+      color: row.color,
+      editable: mayChangeRole(community, me, row),
       canGive: mayGiveTo(community, me, userId, id),
       reliedOn: permsOf(onlyThrough(community, me, Number(id))),
     })),

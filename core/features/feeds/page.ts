@@ -31,14 +31,14 @@ interface MemberFeed {
   /** `community.version` when the list was built. It is cached, since there may be thousands of members. */
   readonly version: number
   readonly members: readonly core.MemberView[]
-  readonly fresh: string
+  readonly token: string
 }
 const memberFeeds = new WeakMap<Community, MemberFeed>()
 
 const linesAnswer = (lines: readonly BuiltLine[], token: string) => {
   const marks = new Uint8Array(new Float64Array(lines.map((line) => line.fingerprint)).buffer)
-  const fresh = fingerprint(marks).toString(36)
-  return { token: fresh, lines: fresh === token ? undefined : lines.map(({ bytes }) => bytes) }
+  const newToken = fingerprint(marks).toString(36)
+  return { token: newToken, lines: newToken === token ? undefined : lines.map(({ bytes }) => bytes) }
 }
 
 const communitiesOf = (session: Session) =>
@@ -48,8 +48,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.communities, (_args, session) => communitiesOf(session))
   table.serve(core.communitiesUpdate, ({ token }, session) => {
     const communities = communitiesOf(session)
-    const fresh = tokenOf(list(core.CommunityView), communities)
-    return { token: fresh, communities: fresh === token ? undefined : communities }
+    const newToken = tokenOf(list(core.CommunityView), communities)
+    return { token: newToken, communities: newToken === token ? undefined : communities }
   })
 
   table.serve(
@@ -60,8 +60,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
       await session.waitBriefly(communityId, node.fetchNewestFirst(channel))
       await session.waitBriefly(communityId, node.copyBack(channel, count))
       const said = channel.latest(count)
-      const answered = said.map(({ content }) => content.replyBorn)
-      await session.waitBriefly(communityId, node.copySingle(channel, answered))
+      const quoted = said.map(({ content }) => content.replyBorn)
+      await session.waitBriefly(communityId, node.copySingle(channel, quoted))
       return linesAnswer(linesOf(session).build(channel, said), token)
     },
   )
@@ -75,6 +75,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     if (channel.copiedRange.from > 0) return 'nothing'
     // messages that are only in the device's store aren't missing: load them before comparing
     await channel.loadSince(0)
+    // without any messages here, `before` is beyond all that the node has
     const before = channel.latest()[0]?.born ?? channel.copiedRange.newest + node.copy.latest + 1
     const hidden = await node.ask(newestBefore, { communityId, channelId, before })
     if (hidden === 0) return 'nothing'
@@ -99,16 +100,16 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     let feed = memberFeeds.get(community)
     if (feed?.version !== community.version) {
       const members = memberViews(session, community)
-      feed = { version: community.version, members, fresh: tokenOf(list(core.MemberView), members) }
+      feed = { version: community.version, members, token: tokenOf(list(core.MemberView), members) }
       memberFeeds.set(community, feed)
     }
-    return { token: feed.fresh, members: feed.fresh === token ? undefined : feed.members }
+    return { token: feed.token, members: feed.token === token ? undefined : feed.members }
   })
 
   table.serve(core.moderationUpdate, ({ communityId, token }, session) => {
     const moderation = moderationView(session, session.community(communityId).community)
-    const fresh = tokenOf(core.ModerationView, moderation)
-    return { token: fresh, moderation: fresh === token ? undefined : moderation }
+    const newToken = tokenOf(core.ModerationView, moderation)
+    return { token: newToken, moderation: newToken === token ? undefined : moderation }
   })
 
   table.serve(core.blockedIds, (_args, session) => [...session.home.copy.accountRows.all(blocked).keys()])
@@ -118,6 +119,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     // only the home node is waited for: another node may be offline for long
     await Promise.all([
       session.home.sync.caughtUp(),
+      // an event without a community has the application ask for everything again
       ...others.map(({ sync }) => session.waitBriefly('', sync.caughtUp())),
     ])
   })
@@ -134,7 +136,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     return (await Promise.all(copying)).reduce((all, count) => all + count, 0)
   })
 
-  // this core's answers are always complete, so what other cores may have to do here is done
+  // other cores may answer with a part first, and complete it later; answers of this one are always complete
   table.serve(core.cleanUp, () => 0)
   table.serve(core.dataChanged, () => false)
   table.serve(core.lazyLines, () => false)

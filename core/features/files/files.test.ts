@@ -165,9 +165,11 @@ test('a message can’t show a file that belongs to another message', async () =
   const picture = noisyPng(60, 60)
   const messageId = await send(anna, room, { picture })
   await eve.resync()
-  const seen = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
-  expect(seen?.picture).toBeDefined()
-  const { id } = await eve.write(await eve.seal(room, encode(Content, { ...textContent(''), picture: seen?.picture })))
+  const content = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
+  expect(content?.picture).toBeDefined()
+  const { id } = await eve.write(
+    await eve.seal(room, encode(Content, { ...textContent(''), picture: content?.picture })),
+  )
   await ben.ask(core.sync)
   expect(Buffer.compare(await ben.ask(core.lineImage, { ...room, messageId }), picture)).toBe(0)
   await expect(ben.ask(core.lineImage, { ...room, messageId: id })).rejects.toThrow('no longer there')

@@ -22,19 +22,20 @@ interface OfFile extends OfCommunity {
   readonly messageId: string
 }
 
-/** Whether a file belongs to the message that is asked for. An empty id stands for any message. */
-const isMeant = (node: HomeNode, { communityId, channelId, belongsTo }: StoredFile, asked: OfFile) =>
-  asked.messageId === '' ||
-  (belongsTo === asked.messageId && ['', channelId].includes(asked.channelId)) ||
+/** Whether a file belongs to the message in `args`. Empty ids there stand for any message or channel. */
+const belongsToMessage = (node: HomeNode, { communityId, channelId, belongsTo }: StoredFile, args: OfFile) =>
+  args.messageId === '' ||
+  (belongsTo === args.messageId && ['', channelId].includes(args.channelId)) ||
   // earlier versions stored a file of copied announcements once for all channels
   findMessage(node, channelScope(communityId, channelId), belongsTo)?.content.origin !== undefined
 
-const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, asked, who) => {
-  const { communityId, fileId, messageId } = asked
-  // people choose the ids of their files, so somebody may have stored another one under that of a copy
+const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, args, who) => {
+  const { communityId, fileId, messageId } = args
+  // The file of a copied announcement has an id of its own. People choose the ids of their files, so either id may lead to a
+  // file of another message.
   const file = [fileId, copiedFileId(messageId, fileId)]
     .flatMap((id) => node.files.find(communityId, id) ?? [])
-    .find((found) => isMeant(node, found, asked))
+    .find((found) => belongsToMessage(node, found, args))
   // portraits can be loaded by everybody who knows their ids
   if (file?.accountId === communityId) return file
   const { community } = members(node, { communityId }, who)
@@ -46,15 +47,16 @@ const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, asked, who) => 
 export const serveFiles = (node: HomeNode) => {
   const { changes, files, rates, uploads } = node
 
-  node.serve(storePiece, async (asked, _connection, who) => {
+  node.serve(storePiece, async (args, _connection, who) => {
     const { accountId } = who
-    const { communityId, channelId, fileId, size, from, piece } = asked
+    const { communityId, channelId, fileId, size, from, piece } = args
     const stored = files.find(communityId, fileId)
     if (stored) {
       demand(stored.accountId === accountId, 'bad id')
       return stored.size
     }
     let upload = uploads.find(who, fileId)
+    // the first piece of other content begins the upload again
     if (!upload || (from === 0 && !upload.beginsWith(piece))) {
       const { community } = members(node, { communityId }, who)
       const rights = presentRights(community, channelId, accountId, Date.now())

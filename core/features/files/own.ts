@@ -3,10 +3,14 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'
 
-export const fetchOwn = async ({ fileCache }: Session, { node, community }: CommunityPlace, fileId: string) => {
+export const fetchCommunityFile = async (
+  { fileCache }: Session,
+  { node, community }: CommunityPlace,
+  fileId: string,
+) => {
   const name = `${community.id}.${fileId}`
-  const known = await fileCache.get('icon', name)
-  if (known) return known
+  const cached = await fileCache.get('icon', name)
+  if (cached) return cached
   const content = await download((from, most) =>
     node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '', channelId: '', most }),
   )

@@ -14,11 +14,14 @@ import type { ChannelPlace, Session } from '../../page/session'
 import { answerIn, checkFilters, checkText, findMessage } from '../messages/page'
 import { findLink, previewLink } from './link_preview'
 
-/** Sends a message without the outbox. If that fails and the person sends the same again, the message is there only once. */
+/**
+ * Sends a message without the outbox. If that fails and the person sends the same again, the message is there only once: `what`
+ * and the text say whether it is the same.
+ */
 export const post = async (
   session: Session,
   { community, channel }: ChannelPlace,
-  asked: string,
+  what: string,
   content: Content,
   threadId = '',
 ) => {
@@ -28,7 +31,7 @@ export const post = async (
   try {
     await session.keepers.retryWhileMoving(communityId, channelId, async (place) => {
       await session.files.upload(place.node, communityId, channelId, files)
-      const messageId = await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${asked}/${content.text}`, {
+      const messageId = await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${what}/${content.text}`, {
         community: place.community,
         channelId,
         belongsTo: threadId,
@@ -51,8 +54,7 @@ export const serveFiles = (table: OperationTable<Session>) => {
     checkText(session, place, { text })
     demandAttaching(session, place, "You can't post pictures in this channel.")
     const attached = await attachedPicture(session, picture)
-    const asked = `picture ${fingerprint(picture)}`
-    await post(session, place, asked, { ...textContent(text), picture: attached }, threadId)
+    await post(session, place, `picture ${fingerprint(picture)}`, { ...textContent(text), picture: attached }, threadId)
   })
 
   table.serve(core.sendGif, async ({ communityId, channelId, gif, text, threadId }, session) => {

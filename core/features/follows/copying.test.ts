@@ -50,9 +50,9 @@ const follow = async (address: string, ...followIds: readonly string[]) => {
 }
 
 test('if a source always has more posts, they are copied no faster than people could write them', async () => {
-  let asked = 0
+  let requests = 0
   const { server, address } = await serve(() => {
-    asked++
+    requests++
     const written = {
       authorId: randomId(),
       device: '',
@@ -69,7 +69,7 @@ test('if a source always has more posts, they are copied no faster than people c
       withdrawn: false,
       botKind: '' as const,
     }))
-    return { upTo: asked, posts }
+    return { upTo: requests, posts }
   })
   const { database, node, scope } = await follow(address, 'first', 'second')
   const copied = () => node.rows.stored(scope, message).length
@@ -77,7 +77,7 @@ test('if a source always has more posts, they are copied no faster than people c
     vi.advanceTimersByTime(minuteMs)
     await expect.poll(copied).toBe(most)
     // each follow asks once
-    await expect.poll(() => asked).toBe(2 * (round + 1))
+    await expect.poll(() => requests).toBe(2 * (round + 1))
   }
   server.close()
   database.close()
@@ -105,13 +105,13 @@ test('a source that sends tens of thousands of deleted posts doesn’t hold up t
   const { database, node } = await follow(address, 'first')
   const began = performance.now()
   let [longest, last, isCopied] = [0, began, false]
-  const look = () => {
+  const measurePause = () => {
     longest = Math.max(longest, performance.now() - last)
     last = performance.now()
-    if (!isCopied) setImmediate(look)
+    if (!isCopied) setImmediate(measurePause)
   }
   vi.advanceTimersByTime(minuteMs)
-  look()
+  measurePause()
   await expect.poll(() => node.rows.read(sourcesScope, source, 'first')?.after).toBe(7)
   isCopied = true
   expect(longest).toBeLessThan((performance.now() - began) / 2)

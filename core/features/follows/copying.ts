@@ -44,7 +44,7 @@ type FetchedFiles = ReadonlyMap<string, Uint8Array>
 const attachedTo = ({ box }: Post) => filesIn(decode(Content, box)).slice(0, mostFiles + 2)
 
 /** All sources of this node, indexed by the community that follows, by who set up the follow, and by the source channel. */
-export const knownSources = part(({ rows }: HomeNode) =>
+export const indexedSources = part(({ rows }: HomeNode) =>
   rows.index(sourcesScope, source, ({ communityId, origin }) => [
     communityId,
     origin.followedBy,
@@ -73,8 +73,9 @@ class Copying {
     })
     // announcements of this node are copied at once; other nodes are asked regularly
     node.onCommitted(message, ({ scope }) => {
-      for (const [id, { address }] of knownSources(node).of(scope)) if (address === node.address) this.#copy(id)
+      for (const [id, { address }] of indexedSources(node).of(scope)) if (address === node.address) this.#copy(id)
     })
+    // tests don't wait for a minute
     const pauseMs = node.settings.limitsPace ? minuteMs : 500
     setInterval(() => this.#copyAll(), pauseMs).unref()
   }
@@ -141,11 +142,11 @@ class Copying {
   /** Copies the posts of one answer. The next round asks for more: an altered source could keep this one busy for ever. */
   async #copyNew(followId: string) {
     const { changes, rows } = this.node
-    const asked = new Set<string>()
+    const visited = new Set<string>()
     for (;;) {
       const followed = this.#sources.get(followId)
       if (!followed) return
-      asked.add(followed.address)
+      visited.add(followed.address)
       const news = await this.#ask(followId, followed)
       if (!news) {
         await changes.make(() => this.#markEnded(followId, followed))
@@ -157,7 +158,7 @@ class Copying {
       await changes.make(() => rows.put(sourcesScope, source, followId, { ...followed, address, after: 0, starts: [] }))
       // two nodes name each other while the move isn't finished, and altered ones could do so for ever: the next round tries
       // again
-      if (asked.has(address) || asked.size === mostMoves) return
+      if (visited.has(address) || visited.size === mostMoves) return
     }
   }
 
@@ -170,7 +171,7 @@ class Copying {
     for (const post of posts) {
       // an altered node may send a hundred thousand old ones
       await breath()
-      if (!this.#copyOf(followId, followed, post).isOld) {
+      if (!this.#copyOf(followId, followed, post).hasNothingNew) {
         const files = await this.#fetchFiles(followId, followed, post)
         await changes.make(() => this.#copyPost(followId, followed, post, people, files))
       }
@@ -183,8 +184,8 @@ class Copying {
 
   async #ask(followId: string, followed: Source) {
     const { origin, secret, address } = followed
-    const asked = { communityId: origin.communityId, followId, secret }
-    if (address === this.node.address) return postsAfter(this.node, asked, followed)
+    const request = { communityId: origin.communityId, followId, secret }
+    if (address === this.node.address) return postsAfter(this.node, request, followed)
     const answer = await this.#fetch(`${this.#addressOf(followId, followed)}?${copiedText(followed)}`, mostBytes)
     if (answer.status === 410) return undefined
     if (!answer.ok || !answer.isWhole) throw new Error(`${address} answered ${answer.status}`)
@@ -195,19 +196,21 @@ class Copying {
     const messageId = digestId(`${followId} ${id}`)
     const before = findMessage(this.node, channelScope(communityId, channelId), messageId)
     // a copy that a moderator has deleted here stays deleted
-    const isOld = before ? before.content.withdrawn || (!withdrawn && before.content.edition >= edition) : withdrawn
-    return { messageId, before, isOld }
+    const hasNothingNew = before
+      ? before.content.withdrawn || (!withdrawn && before.content.edition >= edition)
+      : withdrawn
+    return { messageId, before, hasNothingNew }
   }
 
   async #fetchFiles(followId: string, followed: Source, post: Post): Promise<FetchedFiles> {
     const { communityId, origin, secret, address } = followed
-    const asked = { communityId: origin.communityId, followId, secret }
+    const request = { communityId: origin.communityId, followId, secret }
     const fetched = new Map<string, Uint8Array>()
     const { messageId } = this.#copyOf(followId, followed, post)
     for (const { fileId } of post.withdrawn || !isId(post.id) ? [] : attachedTo(post)) {
       if (!isId(fileId) || this.node.files.find(communityId, copiedFileId(messageId, fileId))) continue
       if (address === this.node.address) {
-        const content = fileOfPost(this.node, asked, post.id, fileId)
+        const content = fileOfPost(this.node, request, post.id, fileId)
         if (content) fetched.set(fileId, content)
         continue
       }
@@ -231,8 +234,8 @@ class Copying {
     const { rows, communities, rates } = this.node
     const { communityId, channelId, origin } = followed
     const community = communities.find(communityId)
-    const isThere = community?.get(channel, channelId) && community.about?.keptBy === ''
-    if (!community || !isThere) return this.end(followId)
+    const isKeptHere = community?.get(channel, channelId) && community.about?.keptBy === ''
+    if (!community || !isKeptHere) return this.end(followId)
     const isBanned = (userId: string) => rows.read(officeScope(communityId), ban, userId) !== undefined
     if (isBanned(origin.followedBy)) {
       this.end(followId)
@@ -240,15 +243,16 @@ class Copying {
     }
 
     const { id, withdrawn, authorId, device, box, signature, edition, editedAt, botKind } = post
-    const { messageId, before, isOld } = this.#copyOf(followId, followed, post)
-    if (isOld || box.length > largestBox) return
+    const { messageId, before, hasNothingNew } = this.#copyOf(followId, followed, post)
+    if (hasNothingNew || box.length > largestBox) return
     if (withdrawn) {
       if (before) withdraw(this.node, { community, channelId, messageId, known: before })
       return
     }
     // people who are banned here or in a timeout can't write here through another community either
     if (isBanned(authorId) || isInTimeout(community, authorId, Date.now())) return
-    let taken = 1
+    // the post itself, and the profiles below
+    let copies = 1
     for (const named of [authorId, ...mentionedIn(decode(Content, box).text)].slice(0, mostNamed)) {
       const signed = people.get(named)
       const present = community.get(profile, named)
@@ -257,9 +261,9 @@ class Copying {
       if (present && (theirs.profile.number <= present.profile.number || !maySucceed(present.profile, theirs.profile)))
         continue
       rows.put(communityId, profile, named, theirs)
-      taken++
+      copies++
     }
-    rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, "you're sending messages too fast", taken)
+    rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, "you're sending messages too fast", copies)
     // the author's rights in this community count, not those at the source
     const author = { ...authorNow(community, channelId, authorId), botKind }
     const written = { authorId, author, device, keys: [], box, signature, edition }

@@ -37,7 +37,7 @@ const follow = (person: Person, from: Room, into: Room) =>
 const edit = (person: Person, room: Room, messageId: string, text: string) =>
   person.ask(core.editMessage, { ...room, messageId, text })
 
-test('an announcement goes to another node into an encrypted channel, no page of the follower open; edits, deletions and pictures too', async () => {
+test('announcements, with their edits, deletions and pictures, are copied to an encrypted channel at another node while its pages are closed', async () => {
   const [anna, dora] = await Person.gather(node, 'Anna', 'Dora')
   const [ben, cleo] = await Person.gather(other, 'Ben', 'Cleo')
   const news = await announcements(anna, 'News')
@@ -103,7 +103,7 @@ test('two channels that follow each other copy each post once, and a follow ends
   expect(await following()).toEqual([])
 })
 
-test('two channels of a community that follow the same source have a picture each', async () => {
+test('two channels of a community that follow the same source each get their own copy of a picture', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const news = await announcements(anna, 'News')
   const east = await Room.create(anna, { name: 'Home' })
@@ -149,11 +149,11 @@ test('the follows of one account are limited, and end when it leaves the communi
   const news = await announcements(anna, 'News')
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...news, validDays: 1 }))
-  const lend = () =>
+  const registerFollow = () =>
     eve.links.ask(node.address, lendChannel, { ...news, followId: randomId(), secretDigest: randomId() })
-  const lent = await Promise.allSettled(Array.from({ length: 100 }, lend))
-  expect(lent.filter(({ status }) => status === 'fulfilled')).toHaveLength(mostFollowersOfOne)
-  await expect(lend()).rejects.toThrow("There can't be any more of these.")
+  const results = await Promise.allSettled(Array.from({ length: 100 }, registerFollow))
+  expect(results.filter(({ status }) => status === 'fulfilled')).toHaveLength(mostFollowersOfOne)
+  await expect(registerFollow()).rejects.toThrow("There can't be any more of these.")
   await news.addMembers(anna, ben)
   await follow(ben, news, await Room.create(ben))
   await anna.ask(core.removeMember, { ...news, userId: eve.id, banned: true })
@@ -169,8 +169,8 @@ test('encrypted channels can’t be followed, and only managers of a channel hav
   const own = await Room.create(ben, { name: 'Own' })
   await sealed.addMembers(anna, ben)
   await open.addMembers(anna, ben)
-  const only = "Only announcement channels that aren't end-to-end encrypted can be followed."
-  await expect(follow(ben, sealed, own)).rejects.toThrow(only)
+  const refusal = "Only announcement channels that aren't end-to-end encrypted can be followed."
+  await expect(follow(ben, sealed, own)).rejects.toThrow(refusal)
   await expect(follow(ben, own, own)).rejects.toThrow('Only announcement channels can be followed.')
   await expect(follow(ben, open, sealed)).rejects.toThrow("You don't have the permission for that.")
 })

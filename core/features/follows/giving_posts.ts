@@ -14,7 +14,7 @@ import { findMessage } from '../messages/writing'
 import { follower, Posts, type Source } from './model'
 
 const bytesAtOnce = 1024 ** 2
-const asksAMinute = 120
+const requestsAMinute = 120
 
 export type Copied = Pick<Source, 'after' | 'starts'>
 
@@ -30,7 +30,7 @@ const copiedIn = (query: URLSearchParams): Copied => {
   }
 }
 
-export interface Asked {
+export interface FollowRequest {
   readonly communityId: string
   readonly followId: string
   readonly secret: string
@@ -40,26 +40,32 @@ export interface Asked {
  * The followed channel. Undefined if the secret is wrong, if the channel can no longer be followed, or if the person who set up
  * the follow can no longer see it.
  */
-const findFollowed = ({ rows, communities }: HomeNode, { communityId, followId, secret }: Asked) => {
-  const known = rows.read(officeScope(communityId), follower, followId)
+const findFollowed = ({ rows, communities }: HomeNode, { communityId, followId, secret }: FollowRequest) => {
+  const registered = rows.read(officeScope(communityId), follower, followId)
   const community = communities.find(communityId)
-  if (!known || !community) return undefined
-  if (!timingSafeEqual(Buffer.from(digestId(secret)), Buffer.from(known.secretDigest))) return undefined
-  const row = community.get(channel, known.channelId)
+  if (!registered || !community) return undefined
+  if (!timingSafeEqual(Buffer.from(digestId(secret)), Buffer.from(registered.secretDigest))) return undefined
+  const row = community.get(channel, registered.channelId)
   const isOpen = row?.kind === 'announcement' && !row.encrypted && !row.isVoice
-  const maySee = mayInChannel(community, known.channelId, known.by, ChannelRight.view)
-  return isOpen && maySee ? { community, ...known, scope: channelScope(communityId, known.channelId) } : undefined
+  const maySee = mayInChannel(community, registered.channelId, registered.by, ChannelRight.view)
+  return isOpen && maySee
+    ? { community, ...registered, scope: channelScope(communityId, registered.channelId) }
+    : undefined
 }
 
 /** Posts that are new or changed since the follower's last number; undefined if the follow has ended. */
-export const postsAfter = (node: HomeNode, asked: Asked, { after: copiedUpTo, starts }: Copied): Posts | undefined => {
+export const postsAfter = (
+  node: HomeNode,
+  request: FollowRequest,
+  { after: copiedUpTo, starts }: Copied,
+): Posts | undefined => {
   const { rows } = node
   // a node that was restored from a backup has given some numbers twice: continue from before those
   const after = Math.min(copiedUpTo, node.past.divergedAt({ starts, highestSeen: copiedUpTo }) ?? copiedUpTo)
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
-  const movedTo = node.communities.goneTo(asked.communityId)
+  const movedTo = node.communities.goneTo(request.communityId)
   if (movedTo !== '') return { ...nothing, movedTo }
-  const from = findFollowed(node, asked)
+  const from = findFollowed(node, request)
   if (!from) return undefined
   const changed = rows.changedAfter(from.scope, after, bytesAtOnce)
   const posts = changed.rows.flatMap(({ kind, id, value, born }) => {
@@ -77,16 +83,16 @@ export const postsAfter = (node: HomeNode, asked: Asked, { after: copiedUpTo, st
 }
 
 /** The content of a file of an announcement; undefined if the follower may not have it. */
-export const fileOfPost = (node: HomeNode, asked: Asked, messageId: string, fileId: string) => {
-  const from = findFollowed(node, asked)
-  const known = from && findMessage(node, from.scope, messageId)
-  if (!known || known.content.withdrawn || known.born <= from.since) return undefined
-  const isAttached = filesIn(decode(Content, known.content.box)).some((file) => file.fileId === fileId)
-  const file = isAttached ? node.files.find(asked.communityId, fileId) : undefined
+export const fileOfPost = (node: HomeNode, request: FollowRequest, messageId: string, fileId: string) => {
+  const from = findFollowed(node, request)
+  const found = from && findMessage(node, from.scope, messageId)
+  if (!found || found.content.withdrawn || found.born <= from.since) return undefined
+  const isAttached = filesIn(decode(Content, found.content.box)).some((file) => file.fileId === fileId)
+  const file = isAttached ? node.files.find(request.communityId, fileId) : undefined
   return file && node.files.read(file, 0, file.size)
 }
 
-const askedIn = (rest: string): Asked & { readonly more: readonly string[] } => {
+const requestIn = (rest: string): FollowRequest & { readonly more: readonly string[] } => {
   const [communityId = '', followId = '', secret = '', ...more] = rest.split('/')
   return { communityId, followId, secret, more }
 }
@@ -98,20 +104,20 @@ export const followPaths: readonly HttpPath[] = [
     method: 'GET',
     path: '/follows/',
     answer({ rest, query }, node) {
-      const { more, ...asked } = askedIn(rest)
+      const { more, ...request } = requestIn(rest)
       try {
         // only requests with the right secret count, or strangers could use up the follower's limit
-        if (findFollowed(node, asked))
-          node.rates.demand(`${asked.followId} follows`, asksAMinute, minuteMs, 'too many requests; slow down')
+        if (findFollowed(node, request))
+          node.rates.demand(`${request.followId} follows`, requestsAMinute, minuteMs, 'too many requests; slow down')
       } catch {
         return { status: 429 }
       }
       const [messageId, fileId] = more
       if (messageId !== undefined && fileId !== undefined) {
-        const file = fileOfPost(node, asked, messageId, fileId)
+        const file = fileOfPost(node, request, messageId, fileId)
         return file ? { body: file } : { status: 404 }
       }
-      const posts = postsAfter(node, asked, copiedIn(query))
+      const posts = postsAfter(node, request, copiedIn(query))
       return posts ? { body: encode(Posts, posts) } : gone
     },
   },
@@ -119,9 +125,9 @@ export const followPaths: readonly HttpPath[] = [
     method: 'POST',
     path: '/follows/',
     async answer({ rest }, node) {
-      const { more: _more, ...asked } = askedIn(rest)
-      if (!findFollowed(node, asked)) return gone
-      await node.changes.make(() => node.rows.remove(officeScope(asked.communityId), follower, asked.followId))
+      const { more: _more, ...request } = requestIn(rest)
+      if (!findFollowed(node, request)) return gone
+      await node.changes.make(() => node.rows.remove(officeScope(request.communityId), follower, request.followId))
       return { status: 204 }
     },
   },

@@ -18,7 +18,7 @@ import {
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { isSigned, openProfile } from '../../node/signatures'
-import { copyingOf, knownSources } from './copying'
+import { copyingOf, indexedSources } from './copying'
 import {
   countFollowers,
   endLending,
@@ -50,8 +50,8 @@ export const serveFollows = (node: HomeNode) => {
     demand(!row.encrypted, "Only announcement channels that aren't end-to-end encrypted can be followed.")
     const scope = officeScope(community.id)
     demand(isId(followId) && isId(secretDigest) && !rows.find(scope, follower, followId), 'bad follow')
-    const own = rows.list(scope, follower).filter(([, { by }]) => by === who.accountId)
-    demand(own.length < mostFollowersOfOne, noMore)
+    const fromAccount = rows.list(scope, follower).filter(([, { by }]) => by === who.accountId)
+    demand(fromAccount.length < mostFollowersOfOne, noMore)
     const since = rows.latest
     rows.put(scope, follower, followId, { channelId, by: who.accountId, secretDigest, since })
     return since
@@ -75,22 +75,22 @@ export const serveFollows = (node: HomeNode) => {
     const { origin } = wanted
     demand(row.kind !== 'forum' && !row.isVoice, 'announcements can only go into a text or announcement channel')
     // the rows of a community that was moved here may be forged: check that the profile belongs to the account
-    const known = community.get(profile, origin.followedBy)
-    const isGenuine = known && openProfile(known).id === origin.followedBy
-    const device = isGenuine ? known.profile.devices.find(({ id }) => id === origin.device) : undefined
+    const signer = community.get(profile, origin.followedBy)
+    const isGenuine = signer && openProfile(signer).id === origin.followedBy
+    const device = isGenuine ? signer.profile.devices.find(({ id }) => id === origin.device) : undefined
     const text = followText(channelScope(origin.communityId, origin.channelId), scope)
     const isOwn = origin.followedBy === who.accountId && origin.device === who.deviceId
     // the owner of a community that moves here also brings follows that other members have set up
-    const isTheirs = isOwn || community.isOwner(who.accountId)
+    const mayBring = isOwn || community.isOwner(who.accountId)
     const signed = device && isSigned(device.signKey, followPurpose, text, origin.signature)
-    demand(isTheirs && signed === true, 'a follow must be signed by this device')
+    demand(mayBring && signed === true, 'a follow must be signed by this device')
     // the ids become part of the address that this node requests
     const areIds = [followId, wanted.secret, origin.communityId, origin.channelId].every(isId)
     demand(areIds && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
-    const sources = knownSources(node)
-    const isThere = ({ channelId: into, origin: known }: Source) =>
-      into === channelId && known.communityId === origin.communityId && known.channelId === origin.channelId
-    demand(!sources.of(community.id).some(([, known]) => isThere(known)), 'This channel follows that one already.')
+    const sources = indexedSources(node)
+    const isSameFollow = ({ channelId: into, origin: from }: Source) =>
+      into === channelId && from.communityId === origin.communityId && from.channelId === origin.channelId
+    demand(!sources.of(community.id).some(([, other]) => isSameFollow(other)), 'This channel follows that one already.')
     const isFree = Math.max(sources.of(community.id).length, rows.list(scope, follow).length) < mostFollows
     demand(isFree, 'a community can follow at most 50 channels')
     demand(sources.of(origin.followedBy).length < mostFollowsOfOne, noMore)
@@ -105,11 +105,11 @@ export const serveFollows = (node: HomeNode) => {
   })
 
   node.answer(listSources, whoOwns("Only the community's owner can move it."), (_args, { community }) =>
-    knownSources(node)
+    indexedSources(node)
       .of(community.id)
-      .flatMap(([followId, known]) => {
-        const title = rows.read(channelScope(community.id, known.channelId), follow, followId)?.title
-        return title !== undefined ? { followId, title, source: known } : []
+      .flatMap(([followId, followed]) => {
+        const title = rows.read(channelScope(community.id, followed.channelId), follow, followId)?.title
+        return title !== undefined ? { followId, title, source: followed } : []
       }),
   )
 

@@ -14,9 +14,9 @@ const forumOf = async (owner: Person) => {
   return forum
 }
 
-const posts = async (person: Person, forum: Room, known: { query?: string; tagId?: number } = {}) => {
+const posts = async (person: Person, forum: Room, search: { query?: string; tagId?: number } = {}) => {
   await person.ask(core.sync)
-  return person.ask(core.forumPosts, { ...forum, query: '', tagId: undefined, ...known })
+  return person.ask(core.forumPosts, { ...forum, query: '', tagId: undefined, ...search })
 }
 
 const tags = async (person: Person, forum: Room) => {

@@ -28,8 +28,8 @@ class Friendships {
       if (!value || !session.homes.includes(node)) return
       if (node !== session.home) {
         // people who don't know the account's new home node yet send requests and answers to a former one
-        const known = session.home.copy.accountRows.get(friend, id)
-        if (value.since > (known?.since ?? 0)) session.decide(friend, id, value).catch(() => {})
+        const atHome = session.home.copy.accountRows.get(friend, id)
+        if (value.since > (atHome?.since ?? 0)) session.decide(friend, id, value).catch(() => {})
         return
       }
       if (this.#isNews(value)) {
@@ -79,19 +79,24 @@ class Friendships {
   async #settle(userId: string) {
     const { home } = this.session
     for (;;) {
-      const known = home.copy.accountRows.get(friend, userId)
-      if (known && known.toTell !== '') await this.#tell(userId, known)
-      else if (known?.toMeet) await this.#enterConversation(userId, known)
+      const friendship = home.copy.accountRows.get(friend, userId)
+      if (friendship && friendship.toTell !== '') await this.#tell(userId, friendship)
+      else if (friendship?.toMeet) await this.#enterConversation(userId, friendship)
       else return
     }
   }
 
-  async #tell(userId: string, known: Friend) {
+  async #tell(userId: string, friendship: Friend) {
     const { session } = this
-    const delivered = { userId, told: known.toTell }
+    const delivered = { userId, told: friendship.toTell }
     const { homeServer } = acquaintance(session, userId).known.profile
     try {
-      await session.askAnyNode(homeServer, tellFriend, { accountId: userId, word: wordFor(known) }, known.toTell)
+      await session.askAnyNode(
+        homeServer,
+        tellFriend,
+        { accountId: userId, word: wordFor(friendship) },
+        friendship.toTell,
+      )
     } catch (error) {
       if (!isTemporary(error)) await session.home.change(friendTold, { ...delivered, refused: true })
       throw error

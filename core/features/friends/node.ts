@@ -25,10 +25,10 @@ const tooMany = 'too many invites and friend requests; wait a minute'
 
 /** Ends a friendship or request. The other person's home node is told, unless `silently` is set. */
 const end = (rows: Rows, accountId: string, userId: string, { silently = false } = {}) => {
-  const known = rows.read(accountId, friend, userId)
-  if (!known || known.relation === 'none') return
+  const before = rows.read(accountId, friend, userId)
+  if (!before || before.relation === 'none') return
   if (silently) rows.remove(accountId, friend, userId)
-  else rows.put(accountId, friend, userId, { ...known, relation: 'none', toTell: randomId(), toMeet: false })
+  else rows.put(accountId, friend, userId, { ...before, relation: 'none', toTell: randomId(), toMeet: false })
 }
 
 /** Ends the friendship with a blocked person, who sees that it has ended. A request that they had sent just gets no answer. */
@@ -50,27 +50,27 @@ export const serveFriends = (node: HomeNode) => {
 
   // requests and answers use the operations below; pages write these rows only at a node that has lost them in a restore, or is
   // new to the account
-  node.decisions.take(friend, mostFriends + mostRequests, (userId, known, { accountId }) =>
-    demand(userId !== accountId && (!known || node.profiles.open(known.person).id === userId), 'bad id'),
+  node.decisions.take(friend, mostFriends + mostRequests, (userId, before, { accountId }) =>
+    demand(userId !== accountId && (!before || node.profiles.open(before.person).id === userId), 'bad id'),
   )
 
   const isBot = (accountId: string) => rows.read(accountId, botAccount, '') !== undefined
 
-  const become = (accountId: string, userId: string, known: Friend, changes: Partial<Friend>) =>
-    rows.put(accountId, friend, userId, { ...known, since: Date.now(), ...changes })
+  const changeRelation = (accountId: string, userId: string, before: Friend, changes: Partial<Friend>) =>
+    rows.put(accountId, friend, userId, { ...before, since: Date.now(), ...changes })
 
   node.change(askFriend, anybody, ({ person }, { accountId }) => {
     const { id, known: newest } = node.profiles.open(person)
     demand(id !== accountId, "That's you.")
     demand(!isBot(id) && !isBot(accountId), "bots can't be friends")
-    const known = rows.read(accountId, friend, id)
-    demand(known?.relation !== 'friend', "You're already friends.")
-    if (known?.relation === 'outgoing') return
-    const kept = rows.list(accountId, friend).filter(([, { relation }]) => relation !== 'incoming')
-    demand(kept.length < mostFriends, 'too many friends')
+    const before = rows.read(accountId, friend, id)
+    demand(before?.relation !== 'friend', "You're already friends.")
+    if (before?.relation === 'outgoing') return
+    const counted = rows.list(accountId, friend).filter(([, { relation }]) => relation !== 'incoming')
+    demand(counted.length < mostFriends, 'too many friends')
     // unblocks the person, or their answer would be dropped
     rows.remove(accountId, blocked, id)
-    const isAnswer = known?.relation === 'incoming'
+    const isAnswer = before?.relation === 'incoming'
     rows.put(accountId, friend, id, {
       relation: isAnswer ? 'friend' : 'outgoing',
       person: newest,
@@ -82,9 +82,9 @@ export const serveFriends = (node: HomeNode) => {
   })
 
   node.change(core.acceptFriend, anybody, ({ userId }, { accountId }) => {
-    const known = rows.read(accountId, friend, userId)
-    if (known?.relation !== 'incoming') return refuse('There is no friend request from them.')
-    become(accountId, userId, known, { relation: 'friend', toTell: randomId(), toMeet: true })
+    const before = rows.read(accountId, friend, userId)
+    if (before?.relation !== 'incoming') return refuse('There is no friend request from them.')
+    changeRelation(accountId, userId, before, { relation: 'friend', toTell: randomId(), toMeet: true })
   })
 
   node.change(core.dropFriend, anybody, ({ userId }, { accountId }) => end(rows, accountId, userId))
@@ -100,17 +100,17 @@ export const serveFriends = (node: HomeNode) => {
   node.change(tellFriend, anybody, ({ accountId, word }, who) => {
     const sender = accounts.find(who.accountId)
     if (!sender || !accounts.find(accountId)) return refuse('There is no such account on that node.')
-    const known = rows.read(accountId, friend, who.accountId)
+    const before = rows.read(accountId, friend, who.accountId)
     if (word === 'end') {
       rows.remove(accountId, friend, who.accountId)
       return
     }
-    if (known?.relation === 'outgoing') {
-      become(accountId, who.accountId, known, { relation: 'friend', person: sender, toMeet: true })
+    if (before?.relation === 'outgoing') {
+      changeRelation(accountId, who.accountId, before, { relation: 'friend', person: sender, toMeet: true })
       return
     }
     if (word === 'yes') {
-      demand(known?.relation === 'friend', 'There is no friend request from them.')
+      demand(before?.relation === 'friend', 'There is no friend request from them.')
       return
     }
     demand(!isBot(accountId) && !isBot(who.accountId), "bots can't be friends")
@@ -130,15 +130,15 @@ export const serveFriends = (node: HomeNode) => {
   })
 
   node.change(friendTold, anybody, ({ userId, told, refused }, { accountId }) => {
-    const known = rows.read(accountId, friend, userId)
+    const before = rows.read(accountId, friend, userId)
     // race: there may be a newer change to tell by now
-    if (!known || known.toTell !== told) return
-    if (refused || known.relation === 'none') rows.remove(accountId, friend, userId)
-    else rows.put(accountId, friend, userId, { ...known, toTell: '' })
+    if (!before || before.toTell !== told) return
+    if (refused || before.relation === 'none') rows.remove(accountId, friend, userId)
+    else rows.put(accountId, friend, userId, { ...before, toTell: '' })
   })
 
   node.change(friendMet, anybody, ({ userId }, { accountId }) => {
-    const known = rows.read(accountId, friend, userId)
-    if (known) rows.put(accountId, friend, userId, { ...known, toMeet: false })
+    const before = rows.read(accountId, friend, userId)
+    if (before) rows.put(accountId, friend, userId, { ...before, toMeet: false })
   })
 }

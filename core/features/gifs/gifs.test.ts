@@ -8,11 +8,11 @@ import { Stranger } from '../../../tests/stranger'
 import { readGif } from '../../protocol/file_operations'
 
 const picture = noisyPng(300, 300)
-const asked: IncomingMessage[] = []
+const requests: IncomingMessage[] = []
 
 /** A GIF service that accepts only one key. */
 const service = createServer((request, response) => {
-  asked.push(request)
+  requests.push(request)
   if (request.url === '/cat.webp') response.end(picture)
   else if (request.url === '/page.webp') response.end('<html>')
   else if (request.url?.startsWith('/endless')) response.write(Buffer.alloc(4_900_000))
@@ -52,13 +52,13 @@ test('GIFs are searched through the home node, sent sealed, and stay on the devi
       height: 249,
     },
   ])
-  expect(asked[0]?.url).toMatch(/^\/api\/v1\/the-key\/gifs\/search\?q=cat\+%26\+dog&/)
-  for (const { rawHeaders } of asked) expect(String(rawHeaders)).not.toContain(anna.id)
+  expect(requests[0]?.url).toMatch(/^\/api\/v1\/the-key\/gifs\/search\?q=cat\+%26\+dog&/)
+  for (const { rawHeaders } of requests) expect(String(rawHeaders)).not.toContain(anna.id)
 
   const [gif] = items
   if (!gif) throw new Error('nothing found')
   await anna.ask(core.sendGif, { ...room, gif, text: 'look' })
-  const before = asked.length
+  const before = requests.length
   const [line] = await room.lines(ben)
   expect(line).toMatchObject({ text: 'look', gif: { title: 'Cat', width: 498, height: 249 } })
   // the GIF came encrypted with the message: the service isn't asked again
@@ -67,7 +67,7 @@ test('GIFs are searched through the home node, sent sealed, and stay on the devi
   await node.kill()
   expect(Buffer.compare(await ben.ask(core.gifBytes, shown), picture)).toBe(0)
   expect(Buffer.compare(await anna.ask(core.gifBytes, gif), picture)).toBe(0)
-  expect(asked).toHaveLength(before)
+  expect(requests).toHaveLength(before)
 
   await node.start()
   const fetched = (path: string) => ben.ask(core.gifBytes, { address: path })

@@ -16,11 +16,11 @@ const timeoutMs = 8000
 const largestAnswer = 2 * 1024 ** 2
 const largestGif = 5 * 1024 ** 2
 /** How many GIFs stay in memory. People who read the same channel load the same ones. */
-const mostKept = 24
+const mostCached = 24
 const gifsOnPage = 24
 const searchesAMinute = 60
 /** Limit for one network address, since anybody can create many accounts. All requests share those that the key allows. */
-const searchesThere = 300
+const searchesFromAddress = 300
 const gifsAMinute = 600
 const tooMany = 'too many GIF requests; wait a minute'
 
@@ -57,7 +57,7 @@ const itemOf = ({ id, title, file }: Found): GifItemView | undefined => {
 export const serveGifs = (node: HomeNode) => {
   const { rates, settings } = node
   const { gifKey, gifService } = settings
-  const kept = new Map<string, Promise<Buffer>>()
+  const cached = new Map<string, Promise<Buffer>>()
 
   const isOfService = (address: string) => {
     if (!URL.canParse(address)) return false
@@ -73,13 +73,13 @@ export const serveGifs = (node: HomeNode) => {
 
   const fetchGif = async (address: string, who: SignedIn) => {
     rates.demand(`${who.accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
-    const over = new AbortController()
-    const memory = node.memory.share(who, () => over.abort())
+    const outOfMemory = new AbortController()
+    const memory = node.memory.share(who, () => outOfMemory.abort())
     const received = (bytes: number) => {
-      if (!memory.resize(bytes)) over.abort()
+      if (!memory.resize(bytes)) outOfMemory.abort()
     }
-    const answer = await ask(address, largestGif, { received, signal: over.signal })
-      .catch(() => refuse(over.signal.aborted ? tooMany : 'GIF unreachable'))
+    const answer = await ask(address, largestGif, { received, signal: outOfMemory.signal })
+      .catch(() => refuse(outOfMemory.signal.aborted ? tooMany : 'GIF unreachable'))
       .finally(() => memory.resize(0))
     demand(answer.ok && isOfService(answer.address), 'GIF unreachable')
     demand(answer.isWhole, 'GIF too big')
@@ -88,13 +88,13 @@ export const serveGifs = (node: HomeNode) => {
   }
 
   const gif = (address: string, who: SignedIn) => {
-    const known = kept.get(address) ?? fetchGif(address, who)
-    kept.delete(address)
-    kept.set(address, known)
-    known.catch(() => kept.delete(address))
-    const [oldest] = kept.keys()
-    if (kept.size > mostKept && oldest !== undefined) kept.delete(oldest)
-    return known
+    const content = cached.get(address) ?? fetchGif(address, who)
+    cached.delete(address)
+    cached.set(address, content)
+    content.catch(() => cached.delete(address))
+    const [oldest] = cached.keys()
+    if (cached.size > mostCached && oldest !== undefined) cached.delete(oldest)
+    return content
   }
 
   node.answer(offersGifs, anybody, () => gifKey !== '')
@@ -103,7 +103,7 @@ export const serveGifs = (node: HomeNode) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")
     demand(query.length <= 200, 'search too long')
     rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
-    rates.demand(`${from} searches GIFs`, searchesThere, minuteMs, tooMany)
+    rates.demand(`${from} searches GIFs`, searchesFromAddress, minuteMs, tooMany)
     const wanted = query === '' ? 'trending' : 'search'
     const address = new URL(
       `/api/v1/${encodeURIComponent(gifKey)}/${stickers ? 'stickers' : 'gifs'}/${wanted}`,

@@ -34,8 +34,8 @@ export const nodeForNew = async (session: Session, people: readonly Person[]) =>
  */
 const nodeOfTwo = async (session: Session, person: Person, conversationId: string) => {
   const { id, known, isBot } = person
-  const there = session.nodeOf(conversationId)
-  if (there) return there
+  const keeper = session.nodeOf(conversationId)
+  if (keeper) return keeper
   const waiting = invitationsOf(session).find(
     ({ communityId, found }) => communityId === conversationId && found.inviterId === id,
   )
@@ -57,10 +57,10 @@ export const openDirect = async (session: Session, person: Person, { invites = t
   let waits = false
   await session.keepers.begin(node, conversationId, async () => {
     const community = node.copy.communities.get(conversationId)
-    const isThere = community?.get(member, session.me) !== undefined
+    const isMember = community?.get(member, session.me) !== undefined
     // Nothing to do if both are members. If the other person has left, they are invited again when something is written to
     // them; a bot is invited now.
-    if (isThere && (community.get(member, person.id) || !(person.isBot || community.get(invited, person.id)))) return
+    if (isMember && (community.get(member, person.id) || !(person.isBot || community.get(invited, person.id)))) return
     const opened = await node.change(startDirect, { person: person.known })
     if (opened.conversationId !== conversationId) throw new CoreError('unexpected answer')
     waits = opened.waits
@@ -104,7 +104,7 @@ export const listenForMovedConversations = (session: Session) =>
   })
 
 /** Moves this account to the same conversation at another node, with its queued messages. */
-const moveConversation = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
+const moveConversation = async (session: Session, { node: former, community }: CommunityPlace, there: NodeClient) => {
   const conversationId = community.id
   // set the keeper before leaving: the queued messages would be discarded otherwise
   await session.keepers.moveTo(there, conversationId)
@@ -112,11 +112,11 @@ const moveConversation = async (session: Session, { node: own, community }: Comm
   // the copy of a node that has just come online may lack the channels
   await there.sync.caughtUp()
   await goOnThere(session, conversationId)
-  await own.change(core.leaveCommunity, { communityId: conversationId })
+  await former.change(core.leaveCommunity, { communityId: conversationId })
 }
 
 /** Begins a conversation again at another node, under the same id, and invites its people there. */
-const beginAgain = async (session: Session, { node: own, community }: CommunityPlace, there: NodeClient) => {
+const beginAgain = async (session: Session, { node: former, community }: CommunityPlace, there: NodeClient) => {
   const { kind, seed } = community.about ?? noAbout
   const people = [...community.all(invited).keys()].map((userId) => acquaintance(session, userId))
   const [first] = people
@@ -125,7 +125,7 @@ const beginAgain = async (session: Session, { node: own, community }: CommunityP
   const name = await groupNames(session).opened(community)
   if (kind === 'direct') await there.change(startDirect, { person: first.known })
   else await there.change(startGroup, { attempt, people: people.map(({ known }) => known) })
-  await moveConversation(session, { node: own, community }, there)
+  await moveConversation(session, { node: former, community }, there)
   if (name !== '') await groupNames(session).begin(there, community.id, name)
   for (const person of people) await sendInvitation(person, session, community.id, kind, there.copy.address)
 }

@@ -140,13 +140,13 @@ test.each([
   expect(invites.some(({ inviterId }) => inviterId === ben.id)).toBe(true)
 })
 
-test('an invitation that a stranger left before the real one comes gives way to it', async () => {
+test('an invitation that a stranger sent first gives way to the real one', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   const [eve, cleo] = [await Stranger.to(node.address), await Stranger.to(node.address)]
   await cleo.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  const left = {
+  const forged = {
     accountId: ben.id,
     communityId: randomId(),
     kind: 'community',
@@ -158,7 +158,7 @@ test('an invitation that a stranger left before the real one comes gives way to 
     [cleo, far.address],
     [eve, 'https://evil.example'],
   ] as const)
-    await by.links.ask(node.address, leaveInvitation, { ...left, node: address })
+    await by.links.ask(node.address, leaveInvitation, { ...forged, node: address })
   await ben.ask(core.sync)
   expect(await ben.ask(core.checkInvites)).toMatchObject([{ inviterId: cleo.id, serverAddress: far.address }])
 })

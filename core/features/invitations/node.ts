@@ -67,10 +67,11 @@ export const serveInvitations = (node: HomeNode) => {
     letIn(node, community, accountId)
   })
 
+  // stores an invitation at this node for somebody who has their account here
   node.change(leaveInvitation, evenStrangers, ({ accountId, ...about }, { communityId }, who) => {
-    const left = { ...about, communityId }
-    demand(isId(communityId) && left.node.length <= longestAddress, 'not an invite')
-    storeInvitation(node, accountId, who.accountId, left)
+    const details = { ...about, communityId }
+    demand(isId(communityId) && details.node.length <= longestAddress, 'not an invite')
+    storeInvitation(node, accountId, who.accountId, details)
   })
 
   node.change(dropInvitation, evenStrangers, (_args, { communityId }, { accountId }) =>

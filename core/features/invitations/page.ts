@@ -91,11 +91,11 @@ const followMove = async (session: Session, communityId: string, { node, inviter
   const { node: from, community } = session.community(communityId)
   const address = nodeAddress(node)
   if (address === from.copy.address || !community.isOwner(inviterId)) return
-  const isThere = await from.sync.caughtUp().then(
+  const formerAnswers = await from.sync.caughtUp().then(
     () => true,
     () => false,
   )
-  if (isThere) throw new CoreError('community exists')
+  if (formerAnswers) throw new CoreError('community exists')
   await session.movedCommunities.follow(from, communityId, address)
 }
 
@@ -125,8 +125,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
       if (session.nodeOf(communityId)) {
         // The account is in the community already. The invitation may still name the node where it is now.
-        const come = found.kind === 'community' ? followMove : joinFirstOfTwo
-        come(session, communityId, found)
+        const follow = found.kind === 'community' ? followMove : joinFirstOfTwo
+        follow(session, communityId, found)
           .then(() => at.change(dropInvitation, { communityId }))
           .catch(() => {})
         return []
@@ -142,7 +142,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
         serverReads,
       }
     })
-    // after the account has moved, its former home node may have the same one
+    // after the account has moved, its former home node may have the same invitation
     return found.filter(({ id }, i) => found.findIndex((one) => one.id === id) === i)
   })
 
@@ -208,8 +208,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
     const home = await nodeForNew(session, people)
-    const asked = { attempt: randomId(), people: people.map(({ known }) => known) }
-    const conversationId = await home.change(startGroup, asked)
+    const group = { attempt: randomId(), people: people.map(({ known }) => known) }
+    const conversationId = await home.change(startGroup, group)
     await session.keepers.begin(home, conversationId)
     if (name.trim() !== '')
       await groupNames(session).begin(home, conversationId, name.trim().slice(0, longestGroupName))

@@ -17,16 +17,16 @@ const mostFromOne = 10
 const invitationsAMinute = 60
 const longestPresent = 300
 
-type Left = Omit<Value<typeof leaveInvitation.args>, 'accountId'>
+type Details = Omit<Value<typeof leaveInvitation.args>, 'accountId'>
 
 /**
  * Whose limits an invitation counts towards. Bots can invite only members of their community, and all bots of a community share
  * the limits of one person.
  */
 const inviterOf = (home: HomeNode, accountId: string, inviterId: string) => {
-  const known = home.rows.read(botsScope, bot, inviterId)
-  if (!known) return { name: inviterId, ids: [inviterId] }
-  const { communityId } = known
+  const inviter = home.rows.read(botsScope, bot, inviterId)
+  if (!inviter) return { name: inviterId, ids: [inviterId] }
+  const { communityId } = inviter
   demand(home.communities.find(communityId)?.get(member, accountId) !== undefined, 'not a member')
   return { name: communityId, ids: storedBots(home).idsOf(communityId) }
 }
@@ -36,7 +36,7 @@ export const storeInvitation = (
   home: HomeNode,
   accountId: string,
   inviterId: string,
-  { communityId, kind, node, present, serverReads }: Left,
+  { communityId, kind, node, present, serverReads }: Details,
 ) => {
   const { rows, accounts, rates } = home
   const inviter = inviterOf(home, accountId, inviterId)
@@ -47,9 +47,9 @@ export const storeInvitation = (
   const isOfTwo = communityId === communityIdOf({ kind: 'direct', seed: directSeed(accountId, inviterId) })
   demand(isOfTwo === (kind === 'direct'), 'not an invite')
   // only members can invite to a community on this node
-  const known = home.communities.find(communityId)
-  const isHere = known?.about?.kind === 'community' && known.about.keptBy === ''
-  demand(!isHere || known.get(member, inviterId) !== undefined, 'not an invite')
+  const community = home.communities.find(communityId)
+  const isHere = community?.about?.kind === 'community' && community.about.keptBy === ''
+  demand(!isHere || community.get(member, inviterId) !== undefined, 'not an invite')
   // a blocked inviter gets no error, so they don't learn that they are blocked
   if (rows.read(accountId, blocked, inviterId)) return
   const now = Date.now()
@@ -57,25 +57,26 @@ export const storeInvitation = (
     if (until < now) rows.remove(accountId, invitation, id)
   }
   const before = rows.read(accountId, invitation, communityId)
-  // One that waits is replaced if the same person names another node, since the community may have moved, or if somebody better
-  // known invites to the same place: anybody may have left the first, with any node. Only one person can invite to a
-  // conversation of two.
+  // An invitation to the same community is replaced if the same person names another node, since the community may have moved.
+  // It is also replaced if the new inviter is better known to the invited person, because strangers can name any node. Only one
+  // person can invite to a conversation of two.
   const isBetterKnown = (than: string) => leastKnownFirst(rows, accountId, [inviterId, than])[0] === than
-  if (before && (before.inviterId === inviterId ? before.node === node : !isOfTwo && !isBetterKnown(before.inviterId)))
-    return
+  const isReplaced = (other: Invitation) =>
+    other.inviterId === inviterId ? other.node !== node : isOfTwo || isBetterKnown(other.inviterId)
+  if (before && !isReplaced(before)) return
   const waiting = rows.list(accountId, invitation).filter(([id]) => id !== communityId)
-  const own = waiting.filter(([, known]) => inviter.ids.includes(known.inviterId))
-  demand(own.length < mostFromOne, 'their inbox is full')
+  const fromInviter = waiting.filter(([, other]) => inviter.ids.includes(other.inviterId))
+  demand(fromInviter.length < mostFromOne, 'their inbox is full')
   // A full inbox loses an invitation of the least known inviter. Somebody with many accounts can then neither block other
   // people's invitations nor push them out.
   if (waiting.length >= mostInvitations) {
-    const inviters = waiting.map(([, known]) => known.inviterId)
+    const inviters = waiting.map(([, other]) => other.inviterId)
     const [leastKnown] = leastKnownFirst(rows, accountId, inviters)
-    const [least = ''] = waiting.find(([, known]) => known.inviterId === leastKnown) ?? []
-    rows.remove(accountId, invitation, least)
+    const [dropped = ''] = waiting.find(([, other]) => other.inviterId === leastKnown) ?? []
+    rows.remove(accountId, invitation, dropped)
   }
   const inviterName = accounts.find(inviterId)?.profile.name ?? ''
   const from = { inviterId, inviterName, present: present.slice(0, longestPresent) }
-  const left: Invitation = { kind, node, ...from, until: now + invitationsLastMs, serverReads }
-  rows.put(accountId, invitation, communityId, left)
+  const stored: Invitation = { kind, node, ...from, until: now + invitationsLastMs, serverReads }
+  rows.put(accountId, invitation, communityId, stored)
 }

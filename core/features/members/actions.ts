@@ -29,9 +29,9 @@ export const timeOut = (
 }
 
 /** Plain roles, which neither moderate nor manage, can be given to members with higher roles too. */
-export const whoMayGiveRole: Guard<OfRole, OtherMember & { readonly roleId: number }> = (node, asked, who) => {
-  const { community } = members(node, asked, who)
-  const { userId, roleId } = asked
+export const whoMayGiveRole: Guard<OfRole, OtherMember & { readonly roleId: number }> = (node, args, who) => {
+  const { community } = members(node, args, who)
+  const { userId, roleId } = args
   demand(community.get(role, String(roleId)) !== undefined, 'That role no longer exists.')
   demand(roleId !== everyone, 'bad role id')
   demand(mayGiveTo(community, who.accountId, userId, String(roleId)))

@@ -60,7 +60,7 @@ class Leaving {
     const { session } = this
     // another device may have told the node already, and the person may have joined again
     await session.home.sync.caughtUp().catch(() => {})
-    if (!(await this.#isOut(communityId))) return
+    if (!(await this.#hasLeft(communityId))) return
     try {
       await this.#leaveItsKeeper(address, communityId)
       await session.nodes.get(address)?.sync.caughtUp()
@@ -71,11 +71,11 @@ class Leaving {
       if (!isRefusal(error, 'unknown community'))
         return session.decide(communityKeeper, communityId, { node: address, former: [] })
     }
-    if (await this.#isOut(communityId)) await session.decide(communityKeeper, communityId, undefined)
+    if (await this.#hasLeft(communityId)) await session.decide(communityKeeper, communityId, undefined)
   }
 
   /** Whether the person has left, and isn't joining again just now. */
-  async #isOut(communityId: string) {
+  async #hasLeft(communityId: string) {
     await this.session.keepers.settled(communityId)
     return this.session.keepers.addressOf(communityId) === ''
   }

@@ -10,22 +10,22 @@ import { changeMember, giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from '
 import { longestNickname } from './model'
 
 /** Bans are also possible for people who have left already. */
-const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMember, 'row'>> = (node, asked, who) => {
-  const { community } = members(node, asked, who)
-  const { userId, banned } = asked
+const whoMayRemove: Guard<OfMember & { readonly banned: boolean }, Omit<OtherMember, 'row'>> = (node, args, who) => {
+  const { community } = members(node, args, who)
+  const { userId, banned } = args
   const hasLeft = !community.get(member, userId) && node.people.wasHere(community, userId)
-  if (!banned || !hasLeft) return whoMayActOn(banned ? 'ban' : 'kick')(node, asked, who)
+  if (!banned || !hasLeft) return whoMayActOn(banned ? 'ban' : 'kick')(node, args, who)
   demand(may(community, who.accountId, 'ban'))
   return { community, userId }
 }
 
 /** Everybody may change their own nickname. */
-const whoMayName: Guard<OfMember, OtherMember> = (node, asked, who) => {
-  const { community } = members(node, asked, who)
-  const { userId } = asked
-  const known = community.get(member, userId)
+const whoMayName: Guard<OfMember, OtherMember> = (node, args, who) => {
+  const { community } = members(node, args, who)
+  const { userId } = args
+  const row = community.get(member, userId)
   const allowed = userId === who.accountId || mayActOn(community, who.accountId, userId, 'manageRoles')
-  return known && allowed ? { community, userId, row: known } : refuse("You can't change this member's nickname.")
+  return row && allowed ? { community, userId, row } : refuse("You can't change this member's nickname.")
 }
 
 export const serveMembers = (node: HomeNode) => {

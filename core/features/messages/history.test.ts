@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('a copy begins where the person came and grows backwards when they look', async () => {
+test('people who join get the newest messages first, and older ones when they scroll back', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna, { encrypted: false })
   const ids: string[] = []

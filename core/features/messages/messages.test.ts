@@ -39,9 +39,9 @@ test('two people read the same at every step, and the node reads none of it', as
   await ben.ask(core.react, { ...room, messageId: answer, emoji, added: true })
   await ben.ask(core.editMessage, { ...room, messageId: answer, text: 'Im Juniregen.' })
   await ben.ask(core.sendReply, { ...room, threadId: question, text: 'Frag Gärtner Pötschke' })
-  const [asked, told] = await same()
-  expect(asked?.replyCount).toBe(1)
-  expect(told).toMatchObject({ text: 'Im Juniregen.', edited: true, reactions: [{ emoji, count: 2, mine: true }] })
+  const [first, second] = await same()
+  expect(first?.replyCount).toBe(1)
+  expect(second).toMatchObject({ text: 'Im Juniregen.', edited: true, reactions: [{ emoji, count: 2, mine: true }] })
   const thread = await anna.ask(core.threadLines, { ...room, threadId: question, token: '' })
   expect(thread.lines?.map(({ text }) => text)).toEqual(['Wann blühen die Heckenrosen?', 'Frag Gärtner Pötschke'])
 
@@ -91,7 +91,7 @@ test('somebody who joins again has no unread messages from the time in between',
   expect(await room.texts(ben)).toEqual(['see you', 'he is gone'])
 })
 
-test('notifications, quotes and search call the people who are mentioned by their names', async () => {
+test('notifications, quotes and search results show mentioned people by name', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   await ben.ask(core.newMessages)

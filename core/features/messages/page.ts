@@ -72,8 +72,8 @@ export const serveDrafts = (table: OperationTable<Session>) => {
   table.serve(core.keepDraft, async ({ key, draft }, { store }) => {
     const { replyTo, pictures, gif, files } = draft
     const isEmpty = !replyTo && !gif && pictures.length + files.length === 0
-    const kept = { ...draft, pictures: await draftPictures(pictures) }
-    await store.write([isEmpty ? remove(draftKey(key)) : put(draftKey(key), Draft, kept)])
+    const stored = { ...draft, pictures: await draftPictures(pictures) }
+    await store.write([isEmpty ? remove(draftKey(key)) : put(draftKey(key), Draft, stored)])
   })
 
   table.serve(
@@ -185,12 +185,12 @@ export const serveSending = (table: OperationTable<Session>) => {
     const place = session.channel(communityId, channelId)
     const said = findMessage(place, messageId)
     const all = place.channel.reactions(said)
-    const own = all.filter((one) => one.authorId === session.me && one.emoji === emoji)
+    const ownReactions = all.filter((one) => one.authorId === session.me && one.emoji === emoji)
     if (!added) {
-      await place.node.change(takeBack, { communityId, channelId, ids: own.map(({ id }) => id) })
+      await place.node.change(takeBack, { communityId, channelId, ids: ownReactions.map(({ id }) => id) })
       return
     }
-    if (own.length > 0) return
+    if (ownReactions.length > 0) return
     if (!isEmoji(emoji)) throw new CoreError('A reaction is one emoji.')
     const different = new Set([emoji, ...all.flatMap((one) => one.emoji || [])])
     if (different.size > mostReactions) throw new CoreError('A message can have at most 20 different reactions.')

@@ -24,11 +24,11 @@ export const passOn = (
     // keys of large channels are stored with the community: copy the key from there, without the boxes for other devices
     const grouped = groupedKeys.find(communityId, id, () => true)?.key
     const rowId = rowOfKey(id, communityId, (one) => rows.read(accountId, sealedKey, one))
-    const own = rows.read(accountId, sealedKey, rowId)
-    const known = own ?? (grouped && { ...grouped, boxes: [] })
+    const stored = rows.read(accountId, sealedKey, rowId)
+    const key = stored ?? (grouped && { ...grouped, boxes: [] })
     // the node has deleted this key, because no message needs it any more
-    if (!known) continue
-    const others = known.passedOn.filter(({ holder }) => holder !== deviceId && active.has(holder))
-    rows.put(accountId, sealedKey, rowId, { ...known, passedOn: [...others, { holder: deviceId, sealedWith, box }] })
+    if (!key) continue
+    const others = key.passedOn.filter(({ holder }) => holder !== deviceId && active.has(holder))
+    rows.put(accountId, sealedKey, rowId, { ...key, passedOn: [...others, { holder: deviceId, sealedWith, box }] })
   }
 }

@@ -63,14 +63,14 @@ export interface SeenMessage extends SeenChannel {
 }
 
 /** Lets in everybody who sees the message's channel, and finds deleted messages too. */
-export const whoSeesMessage: Guard<OfChannel & { readonly messageId: string }, SeenMessage> = (node, asked, who) => {
-  const seen = whoSeesChannel(node, asked, who)
-  const { messageId } = asked
+export const whoSeesMessage: Guard<OfChannel & { readonly messageId: string }, SeenMessage> = (node, args, who) => {
+  const seen = whoSeesChannel(node, args, who)
+  const { messageId } = args
   return { ...seen, messageId, known: findMessage(node, seen.scope, messageId) ?? refuse('no such message') }
 }
 
-export const whoMayDelete: typeof whoSeesMessage = (node, asked, who) => {
-  const seen = whoSeesMessage(node, asked, who)
+export const whoMayDelete: typeof whoSeesMessage = (node, args, who) => {
+  const seen = whoSeesMessage(node, args, who)
   const isOwn = seen.known.content.authorId === who.accountId
   demand(isOwn || mayInChannel(seen.community, seen.channelId, who.accountId, ChannelRight.manageMessages))
   return seen
@@ -198,10 +198,10 @@ class Writings {
     const { id, belongsTo, box, files: attached } = writing
     const { community, channelId } = seen
     const kind = belongsTo === '' ? message : reply
-    const known = findMessage(this.node, seen.scope, id)
-    if (known) {
+    const stored = findMessage(this.node, seen.scope, id)
+    if (stored) {
       // sent again because its answer was lost
-      demand(known.content.authorId === who.accountId, 'bad message id')
+      demand(stored.content.authorId === who.accountId, 'bad message id')
       return true
     }
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
@@ -218,25 +218,25 @@ class Writings {
     const author = authorNow(community, channelId, who.accountId)
     const fresh = { sentAt: Date.now(), editedAt: 0, withdrawn: false, threadId: belongsTo, author }
     rows.put(seen.scope, kind, id, { ...writtenBy(who, writing), ...fresh }, { sealedWith: sealedWith(writing) })
-    const areThere = files.attach(attached, id, who.accountId, community.id, channelId)
-    demand(areThere, 'That file is no longer there.')
+    const areStored = files.attach(attached, id, who.accountId, community.id, channelId)
+    demand(areStored, 'That file is no longer there.')
     return true
   }
 
   #putEdit(seen: SeenChannel, writing: Writing, who: SignedIn) {
-    const known = findMessage(this.node, seen.scope, writing.id)
-    const isOwn = known?.content.authorId === who.accountId && known.content.origin === undefined
-    if (!known || !isOwn || known.content.withdrawn) return refuse('no such message')
+    const before = findMessage(this.node, seen.scope, writing.id)
+    const isOwn = before?.content.authorId === who.accountId && before.content.origin === undefined
+    if (!before || !isOwn || before.content.withdrawn) return refuse('no such message')
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     checkOpen(seen, who, writing.box)
     // race: if another device has edited the message since, the page updates its copy and tries again
-    if (sameBytes(writing.signature, known.content.signature)) return true
-    if (writing.edition <= known.content.edition) return false
-    if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
+    if (sameBytes(writing.signature, before.content.signature)) return true
+    if (writing.edition <= before.content.edition) return false
+    if (!this.#isSealedRight(seen, writing, who, before.content.keys[0])) return false
     const author = authorNow(seen.community, writing.channelId, who.accountId)
-    const edited = { ...known.content, ...writtenBy(who, writing), editedAt: Date.now(), author }
-    this.node.rows.put(seen.scope, known.kind, writing.id, edited, {
-      born: known.born,
+    const edited = { ...before.content, ...writtenBy(who, writing), editedAt: Date.now(), author }
+    this.node.rows.put(seen.scope, before.kind, writing.id, edited, {
+      born: before.born,
       sealedWith: sealedWith(writing),
     })
     return true
@@ -248,20 +248,20 @@ class Writings {
     const { id, belongsTo } = writing
     const kind = writing.kind === vote.number ? vote : reaction
     if (kind === reaction && rows.find(seen.scope, reaction, id)) return true
-    const known = findMessage(this.node, seen.scope, belongsTo)
-    if (!known || known.content.withdrawn) return refuse('no such message')
+    const answered = findMessage(this.node, seen.scope, belongsTo)
+    if (!answered || answered.content.withdrawn) return refuse('no such message')
     demandRight(seen, who, ChannelRight.react, "You can't add reactions in this channel.")
-    const own = rows
-      .history(seen.scope, known.born, known.born + 1)
+    const ownReactions = rows
+      .history(seen.scope, answered.born, answered.born + 1)
       .flatMap((row) => (row.kind === reaction.number && row.value ? decode(Reaction, row.value) : []))
       .filter(({ authorId }) => authorId === who.accountId)
-    demand(kind === vote || own.length < mostReactions, 'A message can have at most 20 different reactions.')
+    demand(kind === vote || ownReactions.length < mostReactions, 'A message can have at most 20 different reactions.')
     const before = kind === vote ? rows.read(seen.scope, vote, id) : undefined
     if (before && sameBytes(writing.signature, before.signature)) return true
     if (before && writing.edition <= before.edition) return false
-    if (!this.#isSealedRight(seen, writing, who, known.content.keys[0])) return false
+    if (!this.#isSealedRight(seen, writing, who, answered.content.keys[0])) return false
     const answer = { ...writtenBy(who, writing), messageId: belongsTo, sentAt: Date.now() }
-    rows.put(seen.scope, kind, id, answer, { born: known.born, sealedWith: sealedWith(writing) })
+    rows.put(seen.scope, kind, id, answer, { born: answered.born, sealedWith: sealedWith(writing) })
     return true
   }
 }

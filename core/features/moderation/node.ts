@@ -9,7 +9,7 @@ import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 
 /** How many entries are read at most for one page of the log. */
-const mostLooked = 20_000
+const mostRead = 20_000
 
 export const serveModeration = (node: HomeNode) => {
   const { rows } = node
@@ -38,9 +38,9 @@ export const serveModeration = (node: HomeNode) => {
     // if no channel is hidden from this person, earlier pages needn't be read to count their entries
     const skipped = hidden.size === 0 ? offset : 0
     let passed = skipped
-    let looked = 0
+    let readCount = 0
     for (const entry of rows.newestFirst(officeScope(community.id), logEntry, skipped)) {
-      if (entries.length > most || ++looked > mostLooked) break
+      if (entries.length > most || ++readCount > mostRead) break
       if (!hidden.has(entry.channelId) && passed++ >= offset) entries.push(entry)
     }
     return {

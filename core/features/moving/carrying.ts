@@ -34,9 +34,9 @@ const firstPausedRound = 2
 const carryRows = async (from: NodeClient, to: NodeClient, communityId: string, after: number, upTo: number) => {
   let reached: Reached | undefined
   do {
-    const taken = await from.ask(takeRows, { communityId, after, upTo, reached })
-    if (taken.carried.length > 0) await to.change(bringRows, { communityId, carried: taken.carried })
-    reached = taken.reached
+    const answer = await from.ask(takeRows, { communityId, after, upTo, reached })
+    if (answer.carried.length > 0) await to.change(bringRows, { communityId, carried: answer.carried })
+    reached = answer.reached
   } while (reached)
 }
 
@@ -50,10 +50,10 @@ const carryFile = async (
   try {
     const pace = new PieceSize()
     for (let at = 0; at < file.size; ) {
-      const asked = { communityId, fileId: file.id, from: at, messageId: '', channelId: '' }
+      const wanted = { communityId, fileId: file.id, from: at, messageId: '', channelId: '' }
       at += await pace.measure(async (most) => {
-        const { piece } = await from.ask(readPiece, { ...asked, most })
-        await to.call(bringFile, { communityId, file, from: asked.from, piece })
+        const { piece } = await from.ask(readPiece, { ...wanted, most })
+        await to.call(bringFile, { communityId, file, from: wanted.from, piece })
         return piece.length
       })
     }

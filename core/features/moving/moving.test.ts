@@ -46,7 +46,7 @@ afterAll(async () => {
 })
 
 /** How many scopes and files a node keeps of a community. */
-const keptBy = (keeper: TestNode, { communityId }: Room) => ({
+const storedBy = (keeper: TestNode, { communityId }: Room) => ({
   scopes: keeper.select('SELECT id FROM scopes WHERE id LIKE ?', `%${communityId}%`).length,
   files: keeper.select('SELECT id FROM files WHERE community = ?', communityId).length,
 })
@@ -122,10 +122,10 @@ test('a member who was offline during a move learns the new node from the owner�
     await ben.ask(core.checkInvites)
     return (await ben.community(room.communityId))?.serverAddress
   }
-  const words = () =>
+  const storedInvitation = () =>
     node.select('SELECT value FROM rows WHERE id = ? AND kind = ?', room.communityId, invitation.number)[0]
-  expect(words()).toBeTruthy()
-  await expect.poll(() => where().then(words)).toBeFalsy()
+  expect(storedInvitation()).toBeTruthy()
+  await expect.poll(() => where().then(storedInvitation)).toBeFalsy()
   const known = await ben.ask(core.nodeLatencies)
   expect(known.map(({ address }) => address).sort()).toEqual([node.address, old.address].sort())
 
@@ -189,9 +189,9 @@ test('a community moves with all that was said there, while people write and one
   await room.say(ben, 'here I am')
   expect((await room.texts(cleo)).at(-1)).toBe('here I am')
 
-  await expect.poll(() => keptBy(node, room)).toEqual({ scopes: 0, files: 0 })
+  await expect.poll(() => storedBy(node, room)).toEqual({ scopes: 0, files: 0 })
   await move(anna, room, node)
-  await expect.poll(() => keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  await expect.poll(() => storedBy(far, room)).toEqual({ scopes: 0, files: 0 })
   await room.say(cleo, 'home again')
   expect((await room.texts(ben)).at(-1)).toBe('home again')
 })
@@ -240,7 +240,7 @@ test('a community can move back though one of its members never followed it', as
   await move(anna, room, far)
   await room.say(anna, 'elsewhere')
   await move(anna, room, node)
-  await expect.poll(() => keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  await expect.poll(() => storedBy(far, room)).toEqual({ scopes: 0, files: 0 })
   await ben.open()
   await expect.poll(() => room.texts(ben)).toEqual(['where it began', 'elsewhere'])
   await room.say(ben, 'here as ever')
@@ -260,7 +260,7 @@ test('a community is kept for members who haven’t followed it yet, also when a
   await ben.open()
   await expect.poll(() => room.texts(ben)).toEqual(['take care of it'])
   await ben.ask(core.leaveCommunity, room)
-  expect(keptBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  expect(storedBy(far, room)).toEqual({ scopes: 0, files: 0 })
 })
 
 test('a move can’t overwrite a community that exists, nor bring one under another id', async () => {
@@ -343,7 +343,7 @@ test('a node that a community has left can’t make pages delete messages at the
   })
   await ben.open()
   // Ben has followed the community, so the old node has deleted its copy
-  await expect.poll(() => keptBy(node, room)).toEqual({ scopes: 0, files: 0 })
+  await expect.poll(() => storedBy(node, room)).toEqual({ scopes: 0, files: 0 })
   expect(await room.texts(anna)).toEqual(['to stay'])
 })
 
@@ -418,7 +418,7 @@ test('files that are posted while a community moves are there afterwards', async
   }
 })
 
-test('files are kept no longer because their community moves', async () => {
+test('a move doesn’t make the files of a community stay longer', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   const files = [{ name: 'plan.txt', type: '', bytes: randomBytes(100) }]
@@ -435,9 +435,9 @@ test('files are kept no longer because their community moves', async () => {
 
 test('a forged list of members doesn’t show its author when these people do something elsewhere', async () => {
   const [anna, eve] = [await Person.create('Anna', node), await Stranger.to(node.address)]
-  const own = { ...noAbout, kind: 'community', seed: `${eve.id} x`, ownerId: eve.id, keptBy: far.address } as const
-  const communityId = communityIdOf(own)
-  await eve.links.ask(node.address, expectCommunity, { about: own, profiles: [] })
+  const ownAbout = { ...noAbout, kind: 'community', seed: `${eve.id} x`, ownerId: eve.id, keptBy: far.address } as const
+  const communityId = communityIdOf(ownAbout)
+  await eve.links.ask(node.address, expectCommunity, { about: ownAbout, profiles: [] })
   const value = encode(member.codec, emptyOf(member.codec))
   const rows = [eve.id, anna.id].map((id) => ({ kind: member.number, id, value, born: 1 }))
   await eve.links.ask(node.address, bringRows, { communityId, carried: [{ scope: communityId, rows }] })
@@ -459,9 +459,9 @@ test('moving communities to a node can’t fill its disk or memory', async () =>
   const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   const mover = async () => {
     const { id, links } = await Stranger.to(small.address)
-    const own = { ...noAbout, kind: 'community', seed: `${id} x`, ownerId: id, keptBy: node.address } as const
-    const communityId = communityIdOf(own)
-    await links.ask(small.address, expectCommunity, { about: own, profiles: [] })
+    const ownAbout = { ...noAbout, kind: 'community', seed: `${id} x`, ownerId: id, keptBy: node.address } as const
+    const communityId = communityIdOf(ownAbout)
+    await links.ask(small.address, expectCommunity, { about: ownAbout, profiles: [] })
     const bring = (scope: string, { number: kind }: typeof message | typeof category, value: Uint8Array, count = 1) => {
       const rows = Array.from({ length: count }, () => ({ kind, id: randomId(), value, born: 1 }))
       return links.ask(small.address, bringRows, { communityId, carried: [{ scope, rows }] })
@@ -484,9 +484,15 @@ test('moving communities to a node can’t fill its disk or memory', async () =>
 
 test('rows that would affect other people can’t be moved with a community', async () => {
   const eve = await Stranger.to(far.address)
-  const own = { ...noAbout, kind: 'community', seed: `${eve.id} y`, ownerId: eve.id, keptBy: node.address } as const
-  const communityId = communityIdOf(own)
-  await eve.links.ask(far.address, expectCommunity, { about: own, profiles: [] })
+  const ownAbout = {
+    ...noAbout,
+    kind: 'community',
+    seed: `${eve.id} y`,
+    ownerId: eve.id,
+    keptBy: node.address,
+  } as const
+  const communityId = communityIdOf(ownAbout)
+  await eve.links.ask(far.address, expectCommunity, { about: ownAbout, profiles: [] })
   const foreign = [
     [officeScope(communityId), deletedAccount, randomId()],
     [officeScope(communityId), source, randomId()],
@@ -509,9 +515,15 @@ test('rows that would affect other people can’t be moved with a community', as
 
 test('a community can’t be moved with more bans than a node can read at once', async () => {
   const eve = await Stranger.to(far.address)
-  const own = { ...noAbout, kind: 'community', seed: `${eve.id} z`, ownerId: eve.id, keptBy: node.address } as const
-  const communityId = communityIdOf(own)
-  await eve.links.ask(far.address, expectCommunity, { about: own, profiles: [] })
+  const ownAbout = {
+    ...noAbout,
+    kind: 'community',
+    seed: `${eve.id} z`,
+    ownerId: eve.id,
+    keptBy: node.address,
+  } as const
+  const communityId = communityIdOf(ownAbout)
+  await eve.links.ask(far.address, expectCommunity, { about: ownAbout, profiles: [] })
   const scope = officeScope(communityId)
   const bring = () => {
     const rows = [{ kind: ban.number, id: randomId(), value: encode(ban.codec, { by: eve.id, at: 1 }), born: 1 }]
@@ -530,13 +542,14 @@ test('a member who says repeatedly that they follow a community is announced onc
   const room = await Room.create(anna)
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
-  const told = () => node.select('SELECT max(changed) FROM rows WHERE kind = ? AND id = ?', profile.number, eve.id)
-  const before = told()
+  const latestChange = () =>
+    node.select('SELECT max(changed) FROM rows WHERE kind = ? AND id = ?', profile.number, eve.id)
+  const before = latestChange()
   await eve.links.ask(node.address, comeAfter, { communityId: room.communityId, marks: [], code: '' })
-  expect(told()).toEqual(before)
+  expect(latestChange()).toEqual(before)
 })
 
-test('another key with the same id keeps no messages from a member after a move', async () => {
+test('a key that a stranger stored under the same id doesn’t keep a member from reading messages after a move', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const dora = await Person.create('Dora', far)
   const [room, trap] = [await Room.create(anna), await Room.create(dora)]
@@ -575,15 +588,15 @@ test('somebody who knows an invite link can’t keep its community from moving',
   const room = await Room.create(anna)
   const joinAddress = await anna.ask(core.createInvite, { communityId: room.communityId, validDays: 7 })
   const eve = await Stranger.to(far.address)
-  const own = {
+  const ownAbout = {
     ...noAbout,
     kind: 'community',
     seed: `${eve.id} ${randomId()}`,
     ownerId: eve.id,
     keptBy: node.address,
   } as const
-  const communityId = communityIdOf(own)
-  await eve.links.ask(far.address, expectCommunity, { about: own, profiles: [] })
+  const communityId = communityIdOf(ownAbout)
+  await eve.links.ask(far.address, expectCommunity, { about: ownAbout, profiles: [] })
   const link = { communityId, by: eve.id, until: 2 ** 50, movedTo: '', isPublic: false }
   const taken = { communityId, links: [{ code: joinAddress.split('#')[1] ?? '', link }] }
   await expect(eve.links.ask(far.address, bringLinks, taken)).rejects.toThrow('bad community')

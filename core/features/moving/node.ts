@@ -89,8 +89,8 @@ interface Moving {
 }
 
 /** Lets in a community's owner, also while the community is only partly copied to this node. */
-const whoMoves: Guard<OfCommunity, Moving> = (node, asked, who) => {
-  const { communityId, community } = evenStrangers(node, asked, who)
+const whoMoves: Guard<OfCommunity, Moving> = (node, args, who) => {
+  const { communityId, community } = evenStrangers(node, args, who)
   const known = community?.about ?? refuse('unknown community')
   // while the community is copied here, its list of members may be incomplete
   const owns = known.keptBy === '' ? community?.isOwner(who.accountId) : known.ownerId === who.accountId
@@ -100,8 +100,8 @@ const whoMoves: Guard<OfCommunity, Moving> = (node, asked, who) => {
 }
 
 /** Lets in the owner while the community is being copied here. */
-const whoBrings: typeof whoMoves = (node, asked, who) => {
-  const moving = whoMoves(node, asked, who)
+const whoBrings: typeof whoMoves = (node, args, who) => {
+  const moving = whoMoves(node, args, who)
   demand(moving.known.isComing, 'community exists')
   return moving
 }
@@ -118,11 +118,11 @@ export const serveMoving = (node: HomeNode) => {
    * Whether a row belongs to the community: its own rows do, and its members' keys, which travel in scopes of their own. Rows
    * of accounts or of a node never do, since they would act on everybody at the new node.
    */
-  const isOf = (communityId: string, scope: string, row: CarriedRow) => {
+  const isRowOf = (communityId: string, scope: string, row: CarriedRow) => {
     if (scope.startsWith(waitingScope(communityId, ''))) return isKeyOf(communityId, row)
-    const known = kindOf(row.kind)
-    const isOthers = known?.sort === 'account' || known?.sort === 'node' || known?.staysBehind
-    return !known || (!isOthers && fitsScope(known, scope))
+    const rowKind = kindOf(row.kind)
+    const isOthers = rowKind?.sort === 'account' || rowKind?.sort === 'node' || rowKind?.staysBehind
+    return !rowKind || (!isOthers && fitsScope(rowKind, scope))
   }
 
   /**
@@ -143,7 +143,7 @@ export const serveMoving = (node: HomeNode) => {
     ...rows.scopesOf(communityId).map((scope) => ({
       from: scope,
       scope,
-      goes: (row: CarriedRow) => isOf(communityId, scope, row),
+      goes: (row: CarriedRow) => isRowOf(communityId, scope, row),
       changedAfter: (change: number, size: number) => rows.changedAfter(scope, change, size),
     })),
   ]
@@ -229,16 +229,17 @@ export const serveMoving = (node: HomeNode) => {
     rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
     const id = communityIdOf(known)
     const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
-    const isTheirs = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
-    demand(known.kind === 'community' && known.keptBy !== '' && isTheirs, 'bad community')
-    const there = communities.find(id)
-    if (there?.about) {
-      const isElsewhere = there.about.keptBy !== ''
-      const ownedNow = there.about.ownerId === accountId
-      const isGiven = isHandedOn(node, there.about, known.handovers)
-      demand((ownedNow && (isElsewhere || !people.hasActivePeople(there))) || isGiven, 'community exists')
+    const isOwner = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
+    demand(known.kind === 'community' && known.keptBy !== '' && isOwner, 'bad community')
+    const existing = communities.find(id)
+    if (existing?.about) {
+      const isElsewhere = existing.about.keptBy !== ''
+      const isPresentOwner = existing.about.ownerId === accountId
+      const isHandedOver = isHandedOn(node, existing.about, known.handovers)
+      // the owner may replace a community here that has moved away, or that nobody uses
+      demand((isPresentOwner && (isElsewhere || !people.hasActivePeople(existing))) || isHandedOver, 'community exists')
       // the former owner has put another community in its place
-      if (isGiven && !isElsewhere) people.dissolve(there)
+      if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
     rows.put(id, about, id, { ...known, isComing: true })
     if (storage) files.setRules(id, storage)
@@ -267,7 +268,7 @@ export const serveMoving = (node: HomeNode) => {
         const { kind, id, value, born } = row
         demand(born <= highestBirth() && sizeOf(row) <= largestRow, 'bad community')
         checkRow(kind, value)
-        demand(isOf(communityId, scope, row), 'bad community')
+        demand(isRowOf(communityId, scope, row), 'bad community')
         if (scope.startsWith(waitingScope(communityId, ''))) bringKey(scope, communityId, row)
         else if (value && kind === about.number) {
           rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })

@@ -13,10 +13,10 @@ import { findAcquaintance } from '../people/finding'
 import { move } from './carrying'
 
 /** What isn't in the community's own rows, and is made again at the new node. */
-const goesAlong = [packBots, packListing, packFollows]
+const packers = [packBots, packListing, packFollows]
 
-/** How many absent members are told of a move. In a larger community the others may have to be invited again. */
-const mostTold = 200
+/** How many offline members are sent the new node's address. In a larger community the others may have to be invited again. */
+const mostNotified = 200
 
 /**
  * Members who are offline now. If the old node is gone when they come back, they can't learn from it that the community has
@@ -27,7 +27,7 @@ const offlineMembers = (session: Session, { node, community }: CommunityPlace) =
   return [...community.all(member)]
     .flatMap(([id, { botKind }]) => (online.has(id) || botKind !== '' ? [] : (findAcquaintance(session, id) ?? [])))
     .filter(({ known }) => known.profile.homeServer !== node.copy.address)
-    .slice(0, mostTold)
+    .slice(0, mostNotified)
 }
 
 export const serveMoving = (table: OperationTable<Session>) => {
@@ -37,7 +37,7 @@ export const serveMoving = (table: OperationTable<Session>) => {
     const address = nodeAddress(serverAddress)
     if (address === from.copy.address) throw new CoreError('The community is already on that node.')
     if (!community.isOwner(session.me)) throw new CoreError("Only the community's owner can move it.")
-    const packed = await Promise.all(goesAlong.map((pack) => pack(from, communityId)))
+    const packed = await Promise.all(packers.map((pack) => pack(from, communityId)))
     const to = await session.addNode(address)
     const offline = offlineMembers(session, place)
     await move(from, to, community)

@@ -20,9 +20,9 @@ export const setBlocked = async (session: Session, userId: string, isBlocked: bo
 }
 
 export const blockedPeople = async (session: Session) => {
-  const kept = new Map((await session.store.range(under(folder), text)).map(({ key, value }) => [key, value]))
+  const storedNames = new Map((await session.store.range(under(folder), text)).map(({ key, value }) => [key, value]))
   return [...session.home.copy.accountRows.all(blocked).keys()].map((id) => {
     const person = findAcquaintance(session, id)
-    return { id, name: person ? nameOfPerson(person) : shownName(kept.get(folder + id) ?? '', id) }
+    return { id, name: person ? nameOfPerson(person) : shownName(storedNames.get(folder + id) ?? '', id) }
   })
 }

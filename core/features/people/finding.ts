@@ -37,9 +37,9 @@ export const addressOf = (userId: string, { homeServer }: Profile) =>
  */
 export const findBot = (session: Session, userId: string) => {
   for (const { node, community } of session.communities) {
-    const known = community.get(member, userId)
+    const row = community.get(member, userId)
     const isAtHome = community.get(profile, userId)?.profile.homeServer === node.copy.address
-    if (known && known.botKind !== '' && isAtHome) return known
+    if (row && row.botKind !== '' && isAtHome) return row
   }
   return undefined
 }

@@ -13,8 +13,8 @@ import { queuedInvitations } from '../invitations/telling'
 import { findAcquaintance, lookUp } from './finding'
 
 /** How long the answer of a home node is used again. */
-const holdsMs = 5 * minuteMs
-const everyMs = dayMs
+const reusedForMs = 5 * minuteMs
+const repeatMs = dayMs
 /** If more profiles than this come at once, the account has just joined the community, and its node is believed. */
 const mostAtOnce = 50
 
@@ -34,7 +34,7 @@ class Newest {
     })
     // a stolen device may be removed long after the thief has begun a conversation
     session.after(minuteMs, () => this.#bringAll())
-    session.every(everyMs, () => this.#bringAll())
+    session.every(repeatMs, () => this.#bringAll())
   }
 
   /**
@@ -89,16 +89,16 @@ class Newest {
   }
 
   #askHome(id: string, homeServer: string) {
-    const known = this.#atHome.get(id)
-    if (known) return known
+    const recent = this.#atHome.get(id)
+    if (recent) return recent
     // a node that is offline is asked another time
-    const asked = lookUp(id, homeServer).then(
+    const answer = lookUp(id, homeServer).then(
       (found) => found.known,
       () => undefined,
     )
-    this.session.after(holdsMs, () => this.#atHome.delete(id))
-    this.#atHome.set(id, asked)
-    return asked
+    this.session.after(reusedForMs, () => this.#atHome.delete(id))
+    this.#atHome.set(id, answer)
+    return answer
   }
 }
 

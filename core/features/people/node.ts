@@ -28,7 +28,7 @@ export const serveOwnRows = (node: HomeNode) => {
     demand(communities.find(communityId)?.get(channel, channelId) !== undefined, 'That channel no longer exists.')
     demand(rows.read(accountId, membership, communityId) !== undefined, 'unknown community')
     // another device may have read further
-    const { upTo: known = 0 } = rows.read(accountId, readMark, scope) ?? {}
-    demand(mark !== undefined && mark.upTo > known && mark.upTo <= rows.latest, 'bad message id')
+    const { upTo: before = 0 } = rows.read(accountId, readMark, scope) ?? {}
+    demand(mark !== undefined && mark.upTo > before && mark.upTo <= rows.latest, 'bad message id')
   })
 }

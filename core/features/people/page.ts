@@ -22,8 +22,8 @@ export const servePeople = (table: OperationTable<Session>) => {
     })),
     // bots on the server have no connection that the node could see: they count as online unless they are switched off
     ...session.communities.flatMap(({ community }) =>
-      [...community.all(member)].flatMap(([userId, known]) =>
-        isOnServer(known) && !known.isAsleep ? { userId, status: 'online' as const } : [],
+      [...community.all(member)].flatMap(([userId, row]) =>
+        isOnServer(row) && !row.isAsleep ? { userId, status: 'online' as const } : [],
       ),
     ),
   ])

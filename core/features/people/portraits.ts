@@ -9,14 +9,14 @@ import { storeOwnPicture } from '../../protocol/file_operations'
 
 export const servePortraits = (node: HomeNode) => {
   const { files } = node
-  for (const of of ownPictures) {
-    node.change(storeOwnPicture[of], anybody, ({ picture }, { accountId }) => {
-      demand(picture.length <= largestOwnPicture[of], 'The picture is too big.')
+  for (const which of ownPictures) {
+    node.change(storeOwnPicture[which], anybody, ({ picture }, { accountId }) => {
+      demand(picture.length <= largestOwnPicture[which], 'The picture is too big.')
       demand(picture.length === 0 || readPictureHeader(picture) !== undefined, 'bad picture')
-      const belongsTo = of === 'portrait' ? accountId : of
+      const belongsTo = which === 'portrait' ? accountId : which
       files.detach(accountId, '', belongsTo)
       if (picture.length === 0) return
-      const id = digestId(ownPictureText(of, accountId, picture))
+      const id = digestId(ownPictureText(which, accountId, picture))
       files.put({ id, communityId: accountId, channelId: '', accountId, belongsTo }, picture)
     })
   }

@@ -14,14 +14,14 @@ import { acquaintance, addressOf } from './finding'
 
 /** What a person is in a community; undefined if they aren't a member. */
 const standingIn = ({ community }: CommunityPlace, session: Session, userId: string) => {
-  const known = community.get(member, userId)
-  if (!known || community.about?.kind === 'direct') return undefined
+  const row = community.get(member, userId)
+  if (!row || community.about?.kind === 'direct') return undefined
   return {
-    joinedAt: session.toPageTime(community.id, known.joinedAt),
+    joinedAt: session.toPageTime(community.id, row.joinedAt),
     isOwner: community.isOwner(userId),
     roles: rolesOf(community, userId).map(({ name, color }) => ({ name, color })),
     ...(community.about?.kind === 'community' && {
-      nickname: known.nickname && shownName(known.nickname, userId),
+      nickname: row.nickname && shownName(row.nickname, userId),
       canSetNickname: userId === session.me || mayActOn(community, session.me, userId, 'manageRoles'),
     }),
   }
@@ -66,6 +66,7 @@ export const serveProfiles = (table: OperationTable<Session>) => {
 
   table.serve(core.setProfile, async ({ about, color, banner, hasBanner }, { account, portraits }) => {
     if (about.length > longestAbout) throw new CoreError('A bio is at most 190 characters.')
+    // `hasBanner` without a picture keeps the present banner
     if (hasBanner && !banner) await account.changeProfile({ about, color })
     else await portraits.choose('banner', banner, { about, color })
     return []

@@ -6,8 +6,8 @@ import { demand, refuse } from '../../node/rules'
 import { whoSeesMessage } from '../messages/writing'
 import { pinMessage, unpin } from './pinning'
 
-const whoMayPin: typeof whoSeesMessage = (node, asked, who) => {
-  const seen = whoSeesMessage(node, asked, who)
+const whoMayPin: typeof whoSeesMessage = (node, args, who) => {
+  const seen = whoSeesMessage(node, args, who)
   demand(mayPin(seen.community, seen.channelId, who.accountId), "You can't pin messages here.")
   return seen.known.content.withdrawn ? refuse('no such message') : seen
 }

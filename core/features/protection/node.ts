@@ -21,8 +21,8 @@ const mostDays = 365
 /** Fails for people who aren't members, in raid mode and while invitations are paused. */
 export const demandOpenDoors = (community: Community, accountId: string) => {
   const { paused, raid } = protectionOf(community)
-  const isThere = community.get(member, accountId) !== undefined
-  demand(isThere || !(paused || raid), "this community isn't taking new members right now; try again later")
+  const isMember = community.get(member, accountId) !== undefined
+  demand(isMember || !(paused || raid), "this community isn't taking new members right now; try again later")
 }
 
 interface Written {
@@ -42,21 +42,21 @@ class Limits {
    * channels, where the node can't read them.
    */
   demand(community: Community, channelId: string, accountId: string, messageId: string, mentions: number) {
-    const known = protectionOf(community)
+    const settings = protectionOf(community)
     const { isFree, joinedAt } = authorNow(community, channelId, accountId)
     if (!community.get(protection, '') || isFree) return
     const now = Date.now()
-    const joinWait = joinedAt + joinWaitOf(known) * minuteMs - now
+    const joinWait = joinedAt + joinWaitOf(settings) * minuteMs - now
     demand(joinWait <= 0, `new members can't post here right away; you can post in ${durationText(joinWait)}`)
-    const seenAt = this.node.rows.read(officeScope(accountId), firstSeen, '')?.at ?? 0
-    const ageWait = seenAt + known.accountDays * dayMs - now
+    const firstSeenAt = this.node.rows.read(officeScope(accountId), firstSeen, '')?.at ?? 0
+    const ageWait = firstSeenAt + settings.accountDays * dayMs - now
     demand(ageWait <= 0, `this community doesn't let new accounts post yet; you can post in ${durationText(ageWait)}`)
 
     const who = `${community.id}/${accountId}`
     const isRecent = ({ at }: Written) => at <= now && at > now - minuteMs
     const recent = (this.#written.get(who) ?? []).filter((one) => one.messageId !== messageId && isRecent(one))
     const wait = durationText((recent[0]?.at ?? now) + minuteMs - now)
-    const { perMinute, mentionsPerMinute } = known
+    const { perMinute, mentionsPerMinute } = settings
     const tooMany = `this community allows ${perMinute} messages a minute; you can send again in ${wait}` as const
     demand(perMinute === 0 || recent.length < perMinute, tooMany)
     const mentioned = recent.reduce((sum, one) => sum + one.mentions, mentions)
@@ -84,7 +84,7 @@ export const serveProtection = (node: HomeNode) => {
     const after = { ...before, ...changes }
     demand(after.accountDays <= mostDays, 'Choose at most 365 days.')
     node.rows.put(community.id, protection, '', after)
-    // whether raid mode was turned on or off, or something else changed
+    // in the log, 1 means that raid mode was turned on, 2 that it was turned off, and 0 that something else changed
     const number = after.raid === before.raid ? 0 : after.raid ? 1 : 2
     node.log(community.id, who.accountId, { action: 'protection', number })
   }

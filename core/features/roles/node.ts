@@ -29,11 +29,12 @@ export const serveRoles = (node: HomeNode) => {
 
   node.change(changeRole, whoManages, ({ roleId, before, after }, { community }, who) => {
     const all = [...community.all(role)]
-    const known = roleId === undefined ? undefined : community.get(role, String(roleId))
-    demand(roleId === undefined || known !== undefined, 'That role no longer exists.')
-    demand(!known || mayChangeRole(community, who.accountId, known))
+    const existing = roleId === undefined ? undefined : community.get(role, String(roleId))
+    demand(roleId === undefined || existing !== undefined, 'That role no longer exists.')
+    demand(!existing || mayChangeRole(community, who.accountId, existing))
+    // below all others; everyone's role has rank 0 and doesn't count
     const lowest = Math.min(highestRank + 1, ...all.map(([, each]) => each.rank || highestRank + 1)) - 1
-    const present = known ?? { name: '', permissions: 0, color: undefined }
+    const present = existing ?? { name: '', permissions: 0, color: undefined }
     const permissions = mergedBits(present.permissions, before.permissions, after.permissions)
     const given = permissions & ~present.permissions
     const taken = present.permissions & ~permissions
@@ -44,10 +45,10 @@ export const serveRoles = (node: HomeNode) => {
     const id = roleId ?? Math.max(Math.floor(Date.now() / 1000), ...all.map(([each]) => Number(each) + 1))
     demand((taken & onlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
     // with new permissions a role may begin to rank above the user's own: it then gets the lowest rank
-    const keepsPlace = known !== undefined && mayChangeRole(community, who.accountId, { ...known, permissions })
-    const rank = keepsPlace ? known.rank : lowest
+    const keepsPlace = existing !== undefined && mayChangeRole(community, who.accountId, { ...existing, permissions })
+    const rank = keepsPlace ? existing.rank : lowest
     demand(keepsPlace || (rank > 0 && rank < rankOf(community, who.accountId)), noRoom)
-    const name = known && after.name === before.name ? known.name : after.name
+    const name = existing && after.name === before.name ? existing.name : after.name
     const color = after.color === before.color ? present.color : after.color
     const isEveryone = id === everyone
     rows.put(community.id, role, String(id), {
@@ -56,16 +57,16 @@ export const serveRoles = (node: HomeNode) => {
       permissions,
       color: isEveryone || color === undefined ? undefined : color & 0xffffff,
     })
-    node.log(community.id, who.accountId, { action: known ? 'role_changed' : 'role_created', role: String(id) })
+    node.log(community.id, who.accountId, { action: existing ? 'role_changed' : 'role_created', role: String(id) })
     return id
   })
 
   node.change(changeOverwrite, whoManagesChannel, ({ kind, targetId, before, after }, seen, who) => {
     const { community, channelId, row, scope } = seen
-    const known = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
-    const isGone = kind === 'role' ? 'That role no longer exists.' : 'not a member'
+    const target = kind === 'role' ? community.get(role, targetId) : community.get(member, targetId)
+    const refusal = kind === 'role' ? 'That role no longer exists.' : 'not a member'
     // overwrites of a role or member that no longer exists can only be removed
-    demand(known !== undefined || (after.allow | after.deny) === 0, isGone)
+    demand(target !== undefined || (after.allow | after.deny) === 0, refusal)
     demand(mayOverwrite(community, who.accountId, { kind, targetId }))
     const present = overwriteFor(row, { kind, targetId })
     const allow = mergedBits(present.allow, before.allow, after.allow)

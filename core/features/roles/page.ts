@@ -56,12 +56,12 @@ const reliedOn = (
 
 const overwriteView = (session: Session, community: Community, channelId: string, overwrite: Overwrite) => {
   const { kind, targetId, allow, deny } = overwrite
-  const known = kind === 'role' ? community.get(role, targetId) : undefined
+  const existing = kind === 'role' ? community.get(role, targetId) : undefined
   return {
     kind,
     targetId,
-    name: known?.name ?? nameIn(community, targetId),
-    color: known?.color,
+    name: existing?.name ?? nameIn(community, targetId),
+    color: existing?.color,
     allow,
     deny,
     editable: mayOverwrite(community, session.me, overwrite),
@@ -79,10 +79,10 @@ const overwriting = verdict(changeOverwrite, {
   again: (args, community) => {
     const { channelId, before, after } = args
     const row = community.get(channel, channelId)
-    const known = row && overwriteFor(row, args)
-    if (!known) return undefined
-    const allow = before.allow & (after.allow | known.allow)
-    const deny = before.deny | (after.deny & known.deny)
+    const present = row && overwriteFor(row, args)
+    if (!present) return undefined
+    const allow = before.allow & (after.allow | present.allow)
+    const deny = before.deny | (after.deny & present.deny)
     return allow === before.allow && deny === before.deny ? undefined : { ...args, after: { allow, deny } }
   },
 })
@@ -91,9 +91,9 @@ const changingRole = verdict(changeRole, {
   about: ({ roleId, before, after }) => `role ${roleId} ${before.permissions & ~after.permissions}`,
   again: (args, community) => {
     const { roleId, before, after } = args
-    const known = roleId === undefined ? undefined : community.get(role, String(roleId))
-    if (!known) return undefined
-    const permissions = before.permissions & (after.permissions | known.permissions)
+    const present = roleId === undefined ? undefined : community.get(role, String(roleId))
+    if (!present) return undefined
+    const permissions = before.permissions & (after.permissions | present.permissions)
     return permissions === before.permissions ? undefined : { ...args, after: { ...before, permissions } }
   },
 })
@@ -101,16 +101,16 @@ const changingRole = verdict(changeRole, {
 export const serveRoles = (table: OperationTable<Session>) => {
   table.serve(core.saveRole, ({ communityId, roleId, name, perms, color }, session) => {
     const { community } = session.community(communityId)
-    const known = roleId === undefined ? undefined : community.get(role, String(roleId))
-    const before = known ?? { name: '', permissions: 0 }
+    const existing = roleId === undefined ? undefined : community.get(role, String(roleId))
+    const before = existing ?? { name: '', permissions: 0 }
     const after = { name, permissions: permissionBits(perms), color }
     return changingRole({ communityId, roleId, before, after }, session)
   })
 
   table.serve(core.setChannelOverwrite, ({ communityId, channelId, kind, targetId, allow, deny }, session) => {
     const { community } = session.channel(communityId, channelId)
-    const place = community.get(channel, channelId)
-    const before = place ? overwriteFor(place, { kind, targetId }) : { allow: 0, deny: 0 }
+    const row = community.get(channel, channelId)
+    const before = row ? overwriteFor(row, { kind, targetId }) : { allow: 0, deny: 0 }
     return overwriting({ communityId, channelId, kind, targetId, before, after: { allow, deny } }, session)
   })
 

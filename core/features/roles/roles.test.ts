@@ -20,8 +20,8 @@ const gather = async () => {
   await room.addMembers(anna, ben, cleo)
   const { perms } = await cleo.ask(core.moderation, room)
   const may = { ...perms, manageRoles: true, manageChannels: true }
-  const keepers = await anna.ask(core.saveRole, { communityId, name: 'Keepers', perms: may })
-  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId: keepers, given: true })
+  const managers = await anna.ask(core.saveRole, { communityId, name: 'Managers', perms: may })
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId: managers, given: true })
   await ben.ask(core.sync)
   const readers = await ben.ask(core.saveRole, { communityId, name: 'Readers', perms })
   return { anna, ben, cleo, room, communityId, perms, may, readers }
@@ -36,13 +36,13 @@ test('a manager can’t lock themselves out, and sees the private channels they 
   const offered = otherRoles.map(({ name, reliedOn }) => [name, (reliedOn & view) === 0])
   expect(offered).toEqual([
     ['everyone', false],
-    ['Keepers', false],
+    ['Managers', false],
     ['Readers', true],
   ])
   // only everyone's role lets Ben invite people, once it has been taken from his own
   const { roles } = await anna.ask(core.moderation, room)
-  const keepers = roles.find(({ name }) => name === 'Keepers') ?? expect.fail()
-  await anna.ask(core.saveRole, { communityId, ...keepers, perms: { ...keepers.perms, invite: false } })
+  const managers = roles.find(({ name }) => name === 'Managers') ?? expect.fail()
+  await anna.ask(core.saveRole, { communityId, ...managers, perms: { ...managers.perms, invite: false } })
   await ben.ask(core.sync)
   const lessForAll = { communityId, roleId: 0, name: 'everyone', perms: { ...perms, invite: false } }
   await expect(ben.ask(core.saveRole, lessForAll)).rejects.toThrow(wouldLoseIt)

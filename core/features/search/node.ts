@@ -13,8 +13,8 @@ import { mostHits, searchOpen } from './model'
 
 const longestQuery = 200
 const mostNamed = 20
-/** How many members are looked at for names. Somebody may have moved a community here that has millions. */
-const mostLookedAt = 20_000
+/** Among how many members names are searched. Somebody may have moved a community here that has millions. */
+const mostSearched = 20_000
 /** Each further word takes the search index as long as the first. */
 const mostWords = 10
 /** Pages search again with each letter that is typed. */
@@ -22,7 +22,7 @@ const searchesAMinute = 300
 
 /** Finds the ids of members by parts of their names, since texts mention people by their ids. */
 const findNamed = (community: Community) => {
-  const ids = [...community.all(member).keys()].slice(0, mostLookedAt)
+  const ids = [...community.all(member).keys()].slice(0, mostSearched)
   const names = ids.map((id) => ({ id, name: normalized(nameIn(community, id)) }))
   return (word: string) => names.filter(({ name }) => name.includes(word)).slice(0, mostNamed)
 }
@@ -42,6 +42,7 @@ export const serveSearch = (node: HomeNode) => {
       !encrypted && mayInChannel(community, id, who.accountId, ChannelRight.view) ? channelScope(community.id, id) : [],
     )
     const named = findNamed(community)
+    // a message has a word if it contains it, or mentions a member with such a name
     const sought = [...new Set(query.split(/\s+/))].slice(0, mostWords).flatMap((word) => {
       const words = wordsIn(word)
       return words.length === 0 ? [] : [[words, ...named(normalized(word)).map(({ id }) => [id])]]

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { ChannelRight } from '../../model/community'
 
 let node: TestNode
 beforeAll(async () => {
@@ -49,10 +50,9 @@ test('a search finds only present texts, in channels that the person sees', asyn
     [],
     ['The key lies in the shed'],
   ])
-  const { view } = { view: 1 }
   const close = (deny: number) =>
     anna.ask(core.setChannelOverwrite, { ...room, kind: 'role', targetId: '0', allow: 0, deny })
-  await close(view)
+  await close(ChannelRight.view)
   expect([await search(ben, room, 'shed'), await search(anna, room, 'shed')]).toMatchObject([[], [{}]])
   await close(0)
 

@@ -40,7 +40,7 @@ class PinGuard {
   async choose(secret: string, isPassphrase: boolean) {
     const salt = randomBytes(16)
     const digest = await stretch(secret, salt)
-    await this.#keep({ salt, digest, isPassphrase, wrongTries: 0, lockedUntil: 0 })
+    await this.#store({ salt, digest, isPassphrase, wrongTries: 0, lockedUntil: 0 })
   }
 
   check(secret: string) {
@@ -57,16 +57,16 @@ class PinGuard {
     if (pin.lockedUntil > now) {
       // the clock was set back since: the lock mustn't last longer for that
       const lockedUntil = Math.min(pin.lockedUntil, now + lockMs)
-      if (lockedUntil < pin.lockedUntil) await this.#keep({ ...pin, lockedUntil })
+      if (lockedUntil < pin.lockedUntil) await this.#store({ ...pin, lockedUntil })
       const minutes = Math.ceil((lockedUntil - now) / minuteMs)
       throw new CoreError(`Too many wrong ${isPassphrase ? 'passphrases' : 'PINs'}. Try again in ${minutes} minutes.`)
     }
     // counted before the check: ending the program in between mustn't give a free try
     const wrongTries = pin.wrongTries + 1
     const isLast = wrongTries >= mostTries
-    await this.#keep({ ...pin, wrongTries: isLast ? 0 : wrongTries, lockedUntil: isLast ? now + lockMs : 0 })
+    await this.#store({ ...pin, wrongTries: isLast ? 0 : wrongTries, lockedUntil: isLast ? now + lockMs : 0 })
     if (sameBytes(await stretch(secret, joined(pin.salt)), pin.digest)) {
-      await this.#keep({ ...pin, wrongTries: 0, lockedUntil: 0 })
+      await this.#store({ ...pin, wrongTries: 0, lockedUntil: 0 })
       return
     }
     const what = isPassphrase ? 'passphrase' : 'PIN'
@@ -74,7 +74,7 @@ class PinGuard {
     throw new CoreError(`Wrong ${what}. ${mostTries - wrongTries} tries left.`)
   }
 
-  #keep(pin: Pin) {
+  #store(pin: Pin) {
     return this.session.store.write([put(storeKey, Pin, pin)])
   }
 }

@@ -34,6 +34,7 @@ test('a full community refuses files, or deletes old ones to make room', async (
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
+  // sealing makes each file 28 bytes longer
   const used = async () => (await anna.ask(core.communityStorage, room))?.usedBytes
   const first = await sendFile(anna, room, 4 * megabyte)
   const refusal = 'this community has used all its storage (6 MB); its owner can make room by deleting old files'

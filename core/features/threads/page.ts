@@ -14,7 +14,7 @@ import type { Session } from '../../page/session'
 import { callsMe, unreadIn } from '../../page/unread'
 
 /** Sets a thread's mark, or removes it if `upTo` is 0. Returns whether that changed anything. */
-const mark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
+const setMark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
   const id = `${channelScope(community.id, channelId)}/${threadId}`
   if ((node.copy.accountRows.get(threadMark, id)?.upTo ?? 0) === upTo) return false
   // if this can't be stored, the thread is at worst unread again after the next start
@@ -36,16 +36,17 @@ export const serveThreads = (table: OperationTable<Session>) => {
       if (!waiting.has(threadId)) waiting.set(threadId, born - 1)
     }
     for (const threadId of node.copy.threadMarks(channel).keys())
-      if (!waiting.has(threadId)) mark(node, channel, threadId, 0)
-    for (const [threadId, upTo] of waiting) mark(node, channel, threadId, upTo)
+      if (!waiting.has(threadId)) setMark(node, channel, threadId, 0)
+    for (const [threadId, upTo] of waiting) setMark(node, channel, threadId, upTo)
     node.markRead(channel)
   })
 
   table.serve(core.markThreadRead, ({ communityId, channelId, threadId }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
     const newest = channel.thread(threadId).at(-1)?.born ?? 0
-    const isNews = mark(node, channel, threadId, newest > node.copy.readUpTo(channel) ? newest : 0)
+    // a thread that was read no further than its channel needs no mark
+    const hasChanged = setMark(node, channel, threadId, newest > node.copy.readUpTo(channel) ? newest : 0)
     // the application then updates its unread counts
-    if (isNews) session.events.emit(communityId)
+    if (hasChanged) session.events.emit(communityId)
   })
 }

@@ -47,8 +47,8 @@ test('a link preview is removed when its link is edited away', async () => {
   const room = await Room.create(anna)
   const address = 'https://garden.example/roses'
   const linkPreview = make(core.LinkPreviewView, { address, title: 'Roses' })
-  const asked = { ...room, text: `Look: ${address}`, linkPreview, files: [], fallbackText: '' }
-  const messageId = await anna.ask(core.queueMessage, asked)
+  const queued = { ...room, text: `Look: ${address}`, linkPreview, files: [], fallbackText: '' }
+  const messageId = await anna.ask(core.queueMessage, queued)
   await anna.ask(core.sendQueued, { localId: messageId })
   expect(await room.lines(anna)).toMatchObject([{ linkCard: { title: 'Roses' } }])
   await anna.ask(core.editMessage, { ...room, messageId, text: 'Never mind' })

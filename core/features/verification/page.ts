@@ -12,13 +12,13 @@ import { verifiedMark } from './model'
 const markPurpose = 'velwyn verified'
 const digits = 60
 
-interface Known {
+interface KeyOwner {
   readonly id: string
   readonly accountKey: Uint8Array
 }
 
 /** The safety code, the same for both people, in groups of five digits. */
-const safetyCodeOf = async (...people: readonly [Known, Known]) => {
+const safetyCodeOf = async (...people: readonly [KeyOwner, KeyOwner]) => {
   const keys = people.toSorted((a, b) => (a.id < b.id ? -1 : 1)).map(({ accountKey }) => accountKey)
   const hash = await digest(joined(new TextEncoder().encode('velwyn safety code\n'), ...keys))
   const number = hash.reduce((sum, byte) => sum * 256n + BigInt(byte), 0n) % 10n ** BigInt(digits)

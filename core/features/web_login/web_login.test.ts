@@ -12,7 +12,7 @@ import { accountIdOf } from '../../model/profile'
 class Website {
   readonly signedIn: { id: string; name: string }[] = []
   readonly brought: string[] = []
-  #open = 'ABCD-1234'
+  #openCode = 'ABCD-1234'
   readonly #server = createServer(async (request, response) => {
     let content = ''
     for await (const piece of request) content += piece
@@ -36,8 +36,8 @@ class Website {
     const signed = new TextEncoder().encode(statement)
     const isTrue = await isSigned(fromHex(key), 'velwyn web sign-in', signed, fromHex(signature))
     if (!isTrue || id !== (await accountIdOf(fromHex(key)))) return false
-    if (site !== this.address || base !== '/feedback' || code !== this.#open) return false
-    this.#open = ''
+    if (site !== this.address || base !== '/feedback' || code !== this.#openCode) return false
+    this.#openCode = ''
     this.signedIn.push({ id, name })
     return true
   }
@@ -73,8 +73,8 @@ test('a website signs somebody in once with its code, and can’t use the answer
   expect(site.signedIn).toEqual([{ id: ada.id, name: 'Ada' }])
   await expect(approve('ABCD-1234')).rejects.toThrow("That code doesn't exist or has expired.")
 
-  const [told] = site.brought
-  const { status } = await fetch(`${other.address}/feedback/sign-in`, { method: 'POST', body: told })
+  const [answer] = site.brought
+  const { status } = await fetch(`${other.address}/feedback/sign-in`, { method: 'POST', body: answer })
   expect(status).toBe(403)
   await expect(approve('ABCD-1234', other.address)).rejects.toThrow("Not one of Velwyn's sites.")
   await expect(approve('ABCD-12345')).rejects.toThrow("That code doesn't exist")
