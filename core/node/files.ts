@@ -11,10 +11,13 @@ import type { NodeDatabase } from './database'
 import { refuse } from './rules'
 import { digestId } from './signatures'
 
+/** The `channelId` of files that belong to the community itself, such as emoji. */
+export const noChannel = ''
+
 export interface StoredFile {
   readonly id: string
   readonly communityId: string
-  /** Empty for what belongs to the community itself. */
+  /** Or `noChannel`. */
   readonly channelId: string
   /** Who stored it. */
   readonly accountId: string
@@ -160,9 +163,7 @@ export class Files {
     return true
   }
 
-  /**
-   * Deletes the files of a message. With an empty `channelId`: of something that the community itself has, such as an emoji.
-   */
+  /** Deletes the files of a message; with `noChannel`, those of something that the community itself has. */
   detach(communityId: string, channelId: string, belongsTo: string) {
     this.#detach.run(communityId, channelId, belongsTo)
   }

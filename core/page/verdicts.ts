@@ -41,7 +41,7 @@ interface Rules<A> {
    * The arguments for repeating the verdict, by what the copy knew before the restore. Undefined if it was undone or has
    * expired.
    */
-  again(args: A, community: Community, now: number): A | undefined
+  repeatAfterRestore(args: A, community: Community, now: number): A | undefined
   /**
    * Asks the node which verdicts still hold, and returns what they are `about`. Needed where others can undo a verdict without
    * a trace in the copy, as with bans.
@@ -64,7 +64,7 @@ export const verdict = <A extends { readonly communityId: string }, R>(
   const read = (question: Uint8Array) => decode(betweenVersions(operation).args, question)
   repeated.set(operation.number, {
     renew: (question, community, now) => {
-      const args = rules.again(read(question), community, now)
+      const args = rules.repeatAfterRestore(read(question), community, now)
       return args && questionOf(operation, args)
     },
     repeat: (node, question) => node.change(operation, read(question)),

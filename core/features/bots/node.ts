@@ -1,4 +1,8 @@
-/** The node's operations for a community's bots: adding, changing and removing them. */
+/**
+ * The node's operations for a community's bots: adding, changing and removing them. Whoever adds a bot or renews its secret is
+ * its holder, and whoever sets the address for its events its listener. If they may no longer manage bots, the secret no longer
+ * works, or the events end.
+ */
 import * as core from '../../../src/core_bridge/core'
 import { decode } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, mayInChannel, rankOf, withOverwrite } from '../../model/community'
@@ -25,6 +29,7 @@ import { bots } from './bots'
 import { EventsOut } from './events_out'
 import { longestRules } from './language/editing'
 import { readRules } from './language/flow'
+import type { BotEvent } from './language/world'
 import { longestName } from './model'
 import { whyRevoked } from './secrets'
 
@@ -46,7 +51,7 @@ const whoManagesBot: Guard<OfBot, ManagedBot> = (node, asked, who) => {
   const { community } = whoMay('manageBots')(node, asked, who)
   const { botId } = asked
   const rank = rankOf(community, botId)
-  // somebody whose right to manage bots comes from everyone's role has rank 0 too, which isn't below 0
+  // if everyone's role has the right to manage bots, managers can have rank 0 too: they may change bots of rank 0
   demand(rank === 0 || rank < rankOf(community, who.accountId), "target's role is not below yours")
   if (botId !== '') findBot(node, community, botId)
   return { community, botId }
@@ -66,7 +71,7 @@ export const serveBots = (node: HomeNode) => {
   const encryptedChannels = (community: Community) =>
     [...community.all(channel)].filter(([, { encrypted, isVoice }]) => encrypted && !isVoice)
 
-  const errorOf = (botId: string) => {
+  const eventsError = (botId: string) => {
     const runningBot = runningBots.find(botId)
     return runningBot instanceof EventsOut ? runningBot.error : ''
   }
@@ -84,11 +89,11 @@ export const serveBots = (node: HomeNode) => {
         connected: stored.kind === 'api' || runningBots.find(id) !== undefined,
         rules: stored.rules,
         webhookChannel: community.get(channel, stored.channelId)?.name ?? '',
-        readableChannels: encryptedChannels(community).flatMap(([, place]) =>
-          place.serverReaders.includes(id) ? place.name : [],
+        readableChannels: encryptedChannels(community).flatMap(([, { name, serverReaders }]) =>
+          serverReaders.includes(id) ? name : [],
         ),
         apiEvents: stored.eventsAddress,
-        apiError: errorOf(id),
+        apiError: eventsError(id),
         dmsAllowed: stored.takesMessages,
       })),
   )
@@ -159,7 +164,7 @@ export const serveBots = (node: HomeNode) => {
   node.change(openWebhook, whoChangesBot, ({ name, secretDigest, channelId }, { community, botId }, who) => {
     demand(secretDigest.length === digestBytes, 'bad key')
     if (botId !== '') {
-      // only webhooks, which read nothing: unlike `openApiBot`, this doesn't end the bot's access to encrypted channels
+      // other bots may read encrypted channels: `openApiBot` renews their secrets, and ends that access
       demand(findBot(node, community, botId).kind === 'webhook')
       changeBot(node, community, botId, { secretDigest, holderId: who.accountId })
       return botId
@@ -199,6 +204,7 @@ export const serveBots = (node: HomeNode) => {
 
   node.change(core.setBotChannelAccess, whoLetsRead, ({ botId, channelId, allowed }, { community }, who) => {
     const { kind } = findBot(node, community, botId)
+    // webhooks read nothing, and external bots have keys of their own
     demand(kind === 'node' || kind === 'api')
     setReadAccess(community, channelId, botId, allowed, who)
   })
@@ -237,7 +243,7 @@ export const serveBots = (node: HomeNode) => {
       // ignore buttons that the message doesn't have
       if (!content || !decode(Content, content).buttons.includes(buttonId)) return
       const isConversation = community.about?.kind !== 'community'
-      runningBot.hear(async () => ({
+      const press: BotEvent = {
         kind: 'button',
         memberId,
         // lets the bot write to this person directly
@@ -246,7 +252,8 @@ export const serveBots = (node: HomeNode) => {
         messageId,
         text: buttonId,
         ...(isConversation && { conversationId: community.id }),
-      }))
+      }
+      runningBot.hear(async () => press)
     },
   )
 }

@@ -35,13 +35,13 @@ const newSecret = async () => {
   return { secret, secretDigest: await digest(new TextEncoder().encode(secret)) }
 }
 
-/** Creates the account of an external bot, with one device. */
+/** Creates the account of an external bot, with one device. Its profile can't change, since nobody keeps the account's key. */
 const newExternalBot = async (homeServer: string, name: string) => {
-  const owner = await Signer.from(randomBytes(32))
+  const signer = await Signer.from(randomBytes(32))
   const { listed, signSecret, sealSecret } = await newDevice()
   const devices = [{ ...listed, name: '' }]
-  const fields = { accountKey: owner.publicKey, number: 1, name, homeServer, createdAt: listed.addedAt, devices }
-  return { profile: await signProfile(owner, make(Profile, fields)), deviceId: listed.id, signSecret, sealSecret }
+  const fields = { accountKey: signer.publicKey, number: 1, name, homeServer, createdAt: listed.addedAt, devices }
+  return { profile: await signProfile(signer, make(Profile, fields)), deviceId: listed.id, signSecret, sealSecret }
 }
 
 interface OfBot {
@@ -65,11 +65,11 @@ export const serveBots = (table: OperationTable<Session>) => {
   )
   serveVerdict(table, core.removeBot, {
     about: ({ botId }) => `bot ${botId}`,
-    again: (args, community) => (community.get(member, args.botId) ? undefined : args),
+    repeatAfterRestore: (args, community) => (community.get(member, args.botId) ? undefined : args),
   })
   serveVerdict(table, core.setBotChannelAccess, {
     about: ({ botId, channelId }) => `bot ${botId} ${channelId}`,
-    again: (args, community) => {
+    repeatAfterRestore: (args, community) => {
       const { serverReaders } = community.get(channel, args.channelId) ?? newChannel
       return args.allowed || serverReaders.includes(args.botId) ? undefined : args
     },
@@ -108,6 +108,7 @@ export const serveBots = (table: OperationTable<Session>) => {
     const { node, community, channel } = session.channel(communityId, channelId)
     const authorId = channel.get(messageId)?.authorId ?? ''
     if (community.get(member, authorId)?.botKind !== 'external') return node.ask(core.pressButton, args)
+    // the node doesn't run this bot: its program gets a signal
     const scope = channelScope(communityId, channelId)
     const reached = await session.signals.send(node, pressed, scope, { messageId, label }, authorId)
     if (reached === 0) throw new CoreError('This bot is busy; try again later.')

@@ -1,6 +1,6 @@
 /**
  * Checks the secrets with which other programs act as a bot. The node stores only their digests. A secret stops working when
- * its holder loses the right to manage bots.
+ * its holder, who was the last to create or renew it, loses the right to manage bots.
  */
 import { createHash, timingSafeEqual } from 'node:crypto'
 import { may } from '../../model/community'
@@ -17,8 +17,10 @@ export const mayStillManage = ({ communities }: HomeNode, communityId: string, a
 
 /** Why a bot's secret or its events no longer work; empty if they do. */
 export const whyRevoked = (node: HomeNode, { kind, communityId, holderId, eventsAddress, listenerId }: Bot) => {
+  // bots made of blocks have no secret
+  if (kind === 'node') return ''
   const holders = [holderId, eventsAddress === '' ? '' : listenerId]
-  return kind === 'node' || holders.every((id) => mayStillManage(node, communityId, id)) ? '' : holderLostRight
+  return holders.every((id) => mayStillManage(node, communityId, id)) ? '' : holderLostRight
 }
 export const holderLostRight = "The person who connected it can't manage bots here any more."
 
@@ -31,6 +33,7 @@ export const botWithSecret = (node: HomeNode, kind: Bot['kind'], id: string, sec
     digestOf(secret),
     stored?.secretDigest.length === 32 ? stored.secretDigest : digestOf(''),
   )
+  // an empty secret is "right" for bots that have none
   if (stored?.kind !== kind || !isRight || secret === '') return undefined
   return mayStillManage(node, stored.communityId, stored.holderId) ? stored : undefined
 }

@@ -14,14 +14,14 @@ import type { HomeNode } from '../../node/home_node'
 import { writings } from '../messages/writing'
 import type { Bot } from './model'
 
-/** Attempts to write a message. One fails if the channel's readers have changed since it was sealed. */
-const mostSealings = 20
+/** An attempt to write fails if the channel's readers have changed since the message was sealed. */
+const mostAttempts = 20
 
 /** The parts of a row that are needed to open it. */
 type Sealed = Pick<Message, 'authorId' | 'device' | 'keys' | 'box' | 'signature' | 'edition'>
 
-/** Which row it is. */
-type Written = Omit<RowIdentity, 'edition'>
+/** Names a row, whatever its edition. */
+type RowName = Omit<RowIdentity, 'edition'>
 
 export class ServerBot {
   readonly #keys = new RowSet()
@@ -49,11 +49,11 @@ export class ServerBot {
   }
 
   /** Opens what somebody has written. Undefined if the bot can't or may not read it. */
-  async open(identity: Written, { authorId, device, edition, ...sealed }: Sealed) {
+  async open(identity: RowName, { authorId, device, edition, ...sealed }: Sealed) {
     const { community, channelId } = identity
     if (!mayInChannel(community, channelId, this.id, ChannelRight.view)) return undefined
     if (!community.get(channel, channelId)?.encrypted) return sealed.box
-    const sealing = await this.#ready()
+    const sealing = await this.#currentSealing()
     const hasKey = (keyId: string) => this.#keys.get(sealedKey, keyId) !== undefined
     sealing.addKeys(sealed.keys.flatMap((id) => this.node.groupedKeys.find(community.id, id, hasKey) ?? []))
     const content = await sealing.open({ ...identity, edition }, authorId, device, sealed)
@@ -76,30 +76,30 @@ export class ServerBot {
   /**
    * Seals a row for exactly those who can read the channel now, and writes it. Seals it again if they have changed meanwhile.
    */
-  async #write(written: Written, content: Uint8Array, messageKey?: string) {
-    const identity = { ...written, edition: 0 }
-    const refused = new Set<string>()
-    for (let i = 0; i < mostSealings; i++) {
-      const sealed = await (await this.#ready()).seal(identity, content, messageKey, refused)
+  async #write(row: RowName, content: Uint8Array, messageKey?: string) {
+    const identity = { ...row, edition: 0 }
+    const refusedKeys = new Set<string>()
+    for (let i = 0; i < mostAttempts; i++) {
+      const sealed = await (await this.#currentSealing()).seal(identity, content, messageKey, refusedKeys)
       const { community, ...about } = identity
       const writing = { ...about, ...sealed, communityId: community.id, edits: false, files: [] }
       if (await this.node.changes.make(() => writings(this.node).put(writing, this.who))) return
-      // the last key is the one of the channel's readers, who have changed
-      refused.add(sealed.keys.at(-1) ?? '')
+      // the last key is that of the channel's former readers: the next attempt replaces it
+      refusedKeys.add(sealed.keys.at(-1) ?? '')
     }
     throw new CoreError('roster kept changing; gave up')
   }
 
   /** The sealing, with all keys that the bot has been given so far. */
-  async #ready() {
+  async #currentSealing() {
     for (const { id, kind, value } of this.node.rows.stored(this.id, sealedKey)) {
       if (value && !this.#keys.get(sealedKey, id)) this.#keys.apply(kind, id, value)
     }
-    this.#sealing ??= this.#open()
+    this.#sealing ??= this.#createSealing()
     return this.#sealing
   }
 
-  async #open() {
+  async #createSealing() {
     const { signSecret, sealSecret } = this.stored
     const signer = await Signer.from(joined(signSecret))
     const receiver = await Receiver.from(joined(sealSecret))

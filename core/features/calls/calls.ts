@@ -20,14 +20,14 @@ const signals = new Set(['ring', ...answers])
 const isDeclining = (what: string) => what === 'decline' || what === 'busy'
 /** How long a call rings. */
 export const ringMs = 30_000
-const betweenRingsMs = 3000
+const repeatRingtoneMs = 3000
 /** The least time between two calls of the same caller. Screens answer each call with a signal, and the node limits these. */
 const betweenCallsMs = 3000
 
 class Calls {
   /**
-   * The latest call from this page, with the people who haven't declined it. Those who are offline count too: otherwise the
-   * call would end for somebody invisible, or its going on would show that they are there.
+   * The latest call from this page, with the people who haven't declined it. It ends when all have. People who look offline
+   * count too: they may be invisible, and could still accept.
    */
   #latest: { readonly callId: string; readonly undecided: Set<string> } | undefined
   /** Writes the message that the call was missed. Called if this page is closed while the call rings. */
@@ -47,7 +47,7 @@ class Calls {
       if (!signals.has(what) || callId.includes(':') || session.isBlocked(from)) return
       if (what === 'accept') this.#endRinging(callId)
       // in a group one refusal doesn't end the call: others may still answer
-      if (isDeclining(what) && from !== session.me && !this.#isLastRefusal(callId, from)) return
+      if (isDeclining(what) && from !== session.me && !this.#isRefusedByAll(callId, from)) return
       const isOwn = from === session.me ? 1 : 0
       const tell = () => session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
       if (what === 'ring') return this.#callers.ask(from, tell)
@@ -107,7 +107,7 @@ class Calls {
     this.stopRinging()
     const { cues } = equipmentOf(this.session)
     cues.ring()
-    this.#ringing = setInterval(() => cues.ring(), betweenRingsMs)
+    this.#ringing = setInterval(() => cues.ring(), repeatRingtoneMs)
   }
 
   stopRinging() {
@@ -126,7 +126,8 @@ class Calls {
     await this.session.signals.send(node, callSignal, channelScope(conversationId, channelId), { what, callId })
   }
 
-  #isLastRefusal(callId: string, userId: string) {
+  /** Counts a refusal of this page's call. Screens ignore refusals of other calls. */
+  #isRefusedByAll(callId: string, userId: string) {
     if (this.#latest?.callId !== callId) return true
     this.#latest.undecided.delete(userId)
     return this.#latest.undecided.size === 0

@@ -3,6 +3,7 @@
 import * as core from '../../../src/core_bridge/core'
 import {
   ChannelRight,
+  type Community,
   categoriesInOrder,
   channelRights,
   mayInChannel,
@@ -39,6 +40,7 @@ export const serveChannels = (node: HomeNode) => {
     const { accountId } = who
     node.countMemory(who)
     const checked = checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`)
+    // the community's id is made of this
     const seed = `${accountId} ${randomId()}`
     const everyoneMay = { send: true, invite: true }
     const communityId = people.create({ kind: 'community', seed, ownerId: accountId, name: checked }, everyoneMay)
@@ -52,6 +54,12 @@ export const serveChannels = (node: HomeNode) => {
 
   const whoArranges = whoMay('manageChannels')
 
+  /** The position after the last channel without a category. */
+  const nextPosition = (community: Community) => {
+    const uncategorized = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
+    return Math.max(-1, ...uncategorized.map(({ position }) => position)) + 1
+  }
+
   const addChannel = (
     { community }: Inside,
     who: SignedIn,
@@ -62,11 +70,11 @@ export const serveChannels = (node: HomeNode) => {
     const rolesExist = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
     demand(rolesExist, 'That role no longer exists.')
     demand(community.all(channel).size < mostChannels, 'too large')
+    // the id shows whether a channel is encrypted, so that nobody can change that later
     const channelId = wanted.encrypted === false ? openChannelId() : randomId()
-    const uncategorized = [...community.all(channel).values()].filter(({ categoryId }) => categoryId === undefined)
     const created: Channel = {
       ...newChannel,
-      position: Math.max(-1, ...uncategorized.map(({ position }) => position)) + 1,
+      position: nextPosition(community),
       overwrites: roleIds ? privateTo(roleIds) : [],
       ...wanted,
     }
@@ -124,6 +132,7 @@ export const serveChannels = (node: HomeNode) => {
     changeChannel(seen, who, { topic: topic.trim() }, { action: 'topic' })
   })
 
+  // the log has no field for a channel's kind, so `role` holds it
   node.change(core.setChannelKind, unlessInTimeout(whoManagesChannel), ({ kind }, seen, who) =>
     changeChannel(seen, who, { kind }, { action: 'channel_kind', role: kind }),
   )
@@ -179,8 +188,7 @@ export const serveChannels = (node: HomeNode) => {
   })
 
   node.remove(core.deleteCategory, whoArranges, ({ categoryId }, { community }, who) => {
-    const top = [...community.all(channel).values()].filter((row) => row.categoryId === undefined)
-    let position = Math.max(-1, ...top.map((row) => row.position)) + 1
+    let position = nextPosition(community)
     for (const [id, row] of [...community.all(channel)].sort(([, a], [, b]) => a.position - b.position)) {
       if (row.categoryId !== categoryId) continue
       rows.put(channelScope(community.id, id), channel, id, { ...row, categoryId: undefined, position: position++ })

@@ -11,6 +11,7 @@ export const movedBefore = <T extends Placed>(
   next: T | undefined,
 ): ReadonlyMap<T, number> => {
   const at = next ? others.indexOf(next) : others.length
+  // where there is no neighbour, assume one at a distance of 2: the position between is then a whole number
   const before = others[at - 1]?.position ?? (next ? next.position - 2 : -1)
   const after = next?.position ?? before + 2
   const between = (before + after) / 2

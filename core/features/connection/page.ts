@@ -25,7 +25,7 @@ export const serveConnection = (table: OperationTable<Session>) => {
 
   table.serve(core.keepAlive, async ({ waitSeconds }, session) => {
     await Promise.all([...session.nodes.values()].map((node) => node.check(waitSeconds * 1000)))
-    // the number of messages that `newMessages` will return, at most
+    // how many new messages the application can now fetch with `newMessages`
     return session.arrived.count
   })
 
@@ -40,6 +40,7 @@ export const serveConnection = (table: OperationTable<Session>) => {
       heading,
       latestMs: times.at(-1),
       averageMs: times.length > 0 ? times.reduce((all, time) => all + time, 0) / times.length : undefined,
+      // this connection sends lost packets again by itself
       lossPercent: 0,
     }
   })

@@ -1,6 +1,6 @@
 /**
- * The names of groups. Only members and invited people can read them: a name is sealed for each of their devices. Pages that
- * can read the name also seal it for devices that were added later.
+ * The names of groups. Whoever creates a group names it, and signs the name. Only members and invited people can read it: it is
+ * sealed for each of their devices. Pages that can read it also seal it for devices that were added later.
  */
 import { bytes, decode, encode, text } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
@@ -92,7 +92,7 @@ class GroupNames {
       this.#sharing.delete(conversationId)
       // looked up only now, because the group may have moved during the wait
       const node = this.session.nodeOf(conversationId)
-      // others would notice that an invisible person is there: then only the person's own devices get the name from this page
+      // an invisible person's page gives the name only to their own devices: others would notice that it is there
       const people = this.session.isInvisible ? [this.session.me] : undefined
       if (node) this.#share(node, conversationId, people).catch(() => {})
     })

@@ -10,8 +10,8 @@ import { SealedTo } from '../../model/sealed_to'
 import { nodeOperation } from '../../protocol/node_operation'
 
 /**
- * Somebody was invited but won't come, because they are a bot that refuses or their account was deleted. The row has their id.
- * Without a reason they just didn't answer.
+ * Somebody was invited but won't come: a bot, or a person whose account was deleted. The row has their id. The reason is empty
+ * if a bot just isn't running.
  */
 export const declined = kind(30, 'community', growing({ reason: field(1, DeclineReason) }))
 
@@ -20,7 +20,10 @@ export const GroupName = SealedTo
 export type GroupName = SealedTo
 export const groupName = kind(28, 'community', GroupName)
 
-/** The devices for which a person still needs a group's name: all of them if one lacks it, else none. */
+/**
+ * The devices for which a person still needs a group's name. If one lacks it, these are all, since one row has the name for all
+ * of them.
+ */
 export const lackingName = (community: Community, accountId: string): readonly Device[] => {
   const row = community.get(profile, accountId)
   const devices = row ? activeDevices(row.profile) : []

@@ -20,8 +20,8 @@ const mostPeople = 50
 const largestName = 32 * 1024
 
 /**
- * Returns the id of the conversation with this seed. Creates it if there is none yet, which counts towards the limits of `who`.
- * Bots leave that out.
+ * Returns the id of the conversation with this seed, and creates it if there is none yet. A new one counts towards the
+ * limits of `who`, which is left out for bots.
  */
 const openConversation = (
   node: HomeNode,
@@ -74,6 +74,7 @@ export const serveConversations = (node: HomeNode) => {
     limitInvitations(node.rates, accountId, invitees.length)
     const wanted = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, wanted, who)
+    // if an earlier attempt has created the group, this person may have left it since: then this refuses
     members(node, { communityId: conversationId }, who)
     for (const { id, known } of invitees.map((person) => node.profiles.open(person))) {
       if (id !== accountId) people.invite(conversationId, id, known, accountId)

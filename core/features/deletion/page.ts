@@ -60,7 +60,7 @@ const stateAt = async (session: Session, address: string): Promise<'deleted' | '
     // the node is there, but refuses to sign the account in: still ask it to delete the account
     if (!(error instanceof ConnectionLost)) return 'there'
     const reachedAt = await session.store.read(reachedKey(address), u64)
-    // without a time, the month begins now
+    // this device has never reached the node: count the month from now
     if (reachedAt === undefined) await noteReached(session, [address])
     else if (Date.now() - reachedAt > longestAwayMs) return 'unreachable'
     throw error

@@ -47,6 +47,7 @@ interface Offer {
 const none: HistoryProgressView = { direction: '', state: 'done', done: 0, total: 0, deviceName: '', error: '' }
 
 class History {
+  /** The task whose progress the person has hidden (`#taskId`). */
   #dismissed = ''
   #copying = false
   /** Messages that this page has copied. The node's own count lags behind. */
@@ -58,8 +59,9 @@ class History {
     const nameOf = ({ deviceId, address }: QueuedHistory) => `${deviceId} ${address}`
     this.#queue = new DeliveryQueue(session, 'history-owed/', QueuedHistory, nameOf, (owed) => this.#giveLate(owed))
     session.store.read(dismissedKey, text).then(
-      (name = '') => {
-        this.#dismissed ||= name
+      (stored = '') => {
+        // the person may have hidden another one before this was read
+        this.#dismissed ||= stored
       },
       () => {},
     )
@@ -74,7 +76,7 @@ class History {
 
   get progress(): HistoryProgressView {
     const latest = this.#latest
-    if (!latest || this.#nameOf(latest) === this.#dismissed) return none
+    if (!latest || this.#taskId(latest) === this.#dismissed) return none
     const [deviceId, { state, done, total, fromName, error }] = latest
     const receives = deviceId === this.#thisDevice
     return {
@@ -155,7 +157,7 @@ class History {
   dismiss() {
     const latest = this.#latest
     if (!latest) return
-    this.#dismissed = this.#nameOf(latest)
+    this.#dismissed = this.#taskId(latest)
     this.session.store.write([put(dismissedKey, text, this.#dismissed)]).catch(() => {})
   }
 
@@ -198,7 +200,7 @@ class History {
     return concerned.sort(([, a], [, b]) => b.startedAt - a.startedAt)[0]
   }
 
-  #nameOf([deviceId, { startedAt }]: readonly [string, HistoryTask]) {
+  #taskId([deviceId, { startedAt }]: readonly [string, HistoryTask]) {
     return `${deviceId} ${startedAt}`
   }
 
@@ -217,7 +219,7 @@ class History {
       // left or deleted since
       if (!found) continue
       const { node, channel } = found
-      // counts the messages that are there already, then after each step those that it has added before them
+      // copying goes backwards: count the messages that are there, then after each step the older ones that it has added
       let uncountedUpTo = wantedChannel.upTo
       do {
         const { from } = channel.copiedRange

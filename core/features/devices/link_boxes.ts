@@ -16,9 +16,11 @@ interface Box {
   readonly accountId: string
   readonly share: Share
   readonly until: number
+  /** The new device's keys, sealed. */
   newcomer: Bytes | undefined
   /** When the new device last asked for an answer. */
   askedAt: number
+  /** The other device's answer, sealed. */
   welcome: Bytes | undefined
   /** Two devices have used the same code, so one of them may be a thief's. */
   isContested: boolean

@@ -50,6 +50,7 @@ const waitForWelcome = async (homeServer: string, request: Value<typeof leaveInL
       for (;;) {
         signal.throwIfAborted()
         const welcome = await link.call(leaveInLinkBox, request)
+        // the node answers after some seconds even if the person hasn't agreed yet: then ask again
         if (welcome) return welcome
       }
     } catch (error) {

@@ -1,6 +1,6 @@
 /**
- * The home node's operations for an account's devices: it stores their secrets, lets them exchange messages to link a new one,
- * and stores how far one has copied the message history.
+ * The home node's operations for an account's devices: it stores the secrets with which they open the recovery words, lets them
+ * exchange messages to link a new one, and stores how far one has copied the message history.
  */
 import { decode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'

@@ -44,6 +44,7 @@ export const serveDevices = (table: OperationTable<Session>) => {
   })
   table.serve(core.removeDevice, async ({ deviceId }, session) => {
     await removeDevice(session, deviceId)
+    // no warnings
     return []
   })
 

@@ -9,8 +9,7 @@ import { dayMs } from '../../model/times'
 import { DeliveryQueue, isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 
-/** If a node can't be reached for this long, it isn't told any more. */
-const longestMs = 30 * dayMs
+const giveUpAfterMs = 30 * dayMs
 
 const QueuedRemoval = growing({ address: field(1, text), at: field(2, u64) })
 
@@ -22,7 +21,7 @@ export const queuedRemovals = part(
       QueuedRemoval,
       ({ address }) => address,
       async ({ address, at }) => {
-        if (Date.now() > at + longestMs) return
+        if (Date.now() > at + giveUpAfterMs) return
         // signing in brings the list of devices
         await session.visit(address).catch((error) => {
           if (isTemporary(error)) throw error

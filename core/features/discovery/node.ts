@@ -1,5 +1,5 @@
 /** Keeps the directory of the node's communities and the names of their short links. */
-import { setImmediate as breath } from 'node:timers/promises'
+import { setImmediate as letOthersRun } from 'node:timers/promises'
 import * as core from '../../../src/core_bridge/core'
 import { type Community, peopleIn } from '../../model/community'
 import { linksScope } from '../../model/kind'
@@ -26,7 +26,7 @@ import { behindShortLink, listedHere, shortLink } from './short_links'
 
 const longestSearch = 200
 const searchesAMinute = 60
-/** How long a count of missing members holds. Counting them takes time for each member. */
+/** How long a count in `neverSignedIn` holds. Counting takes time for each member. */
 const countedForMs = 10 * minuteMs
 /** How many members are counted before other requests have their turn. */
 const countedAtOnce = 1000
@@ -60,20 +60,20 @@ export const serveDiscovery = (node: HomeNode) => {
    * How many members have never signed in here since their community was moved to this node. They don't count for its size:
    * whoever moves a community brings the list of members, and could stand above all others with thousands of invented ones.
    */
-  const missing = new Map<string, { readonly count: number; readonly until: number }>()
+  const neverSignedIn = new Map<string, { readonly count: number; readonly until: number }>()
   const membersOf = async (community: Community) => {
     const now = Date.now()
-    const counted = missing.get(community.id)
+    const counted = neverSignedIn.get(community.id)
     if (!counted || counted.until < now) {
-      let away = 0
+      let count = 0
       for (const [i, [id, { botKind }]] of [...community.all(member)].entries()) {
-        if (i % countedAtOnce === 0) await breath()
-        if (!botKind && !people.isActiveIn(community, id)) away++
+        if (i % countedAtOnce === 0) await letOthersRun()
+        if (!botKind && !people.isActiveIn(community, id)) count++
       }
-      // if nobody is missing, nobody will be later: new members join at this node
-      missing.set(community.id, { count: away, until: now + (away > 0 ? countedForMs : dayMs) })
+      // 0 stays 0, since new members join at this node
+      neverSignedIn.set(community.id, { count, until: now + (count > 0 ? countedForMs : dayMs) })
     }
-    return Math.max(peopleIn(community) - (missing.get(community.id)?.count ?? 0), 0)
+    return Math.max(peopleIn(community) - (neverSignedIn.get(community.id)?.count ?? 0), 0)
   }
 
   /** The community's public invite link. It is always the same one, so that it still works when the community has moved. */
@@ -114,8 +114,8 @@ export const serveDiscovery = (node: HomeNode) => {
       "The server's operators have taken this community out of discovery.",
     )
     const tooOften = 'you changed the listing too often; try again later'
-    // every search reads all listings, and accounts are free
-    for (const by of [who.accountId, who.from]) rates.demand(`${by} lists`, changesADay, dayMs, tooOften)
+    // every search reads all listings. Accounts are free, so the limit holds for the address too.
+    for (const limited of [who.accountId, who.from]) rates.demand(`${limited} lists`, changesADay, dayMs, tooOften)
     const shown = {
       name: given.name.trim(),
       description: given.description.trim(),
@@ -132,9 +132,9 @@ export const serveDiscovery = (node: HomeNode) => {
    * Whether another community has this name. It is free again when that community was deleted, but not when it has moved: the
    * link still leads there.
    */
-  const isTaken = (name: string, by: string) => {
+  const isTaken = (name: string, communityId: string) => {
     const reserved = rows.read(linksScope, linkName, name)
-    if (!reserved || reserved.communityId === by) return false
+    if (!reserved || reserved.communityId === communityId) return false
     return !!communities.find(reserved.communityId) || !!rows.read(linksScope, inviteLink, reserved.code)?.movedTo
   }
 
@@ -187,7 +187,7 @@ export const serveDiscovery = (node: HomeNode) => {
   // removes a listing when its community was deleted or has moved away
   node.onCommitted(about, ({ id, value }) => {
     const isKeptHere = value?.keptBy === ''
-    missing.delete(id)
+    neverSignedIn.delete(id)
     if (isKeptHere || !rows.read(linksScope, listing, id)) return
     changes.make(() => rows.remove(linksScope, listing, id)).catch(console.error)
   })

@@ -7,7 +7,7 @@ import { barred, listing } from './model'
 
 export const unlist = operatorCommand('unlist', async (typed, { rows, changes }) => {
   const id = typed.trim()
-  // the owner may have unlisted the community for the moment
+  // if the owner has unlisted the community meanwhile, its name is still in `about`
   const name = (rows.read(linksScope, listing, id) ?? rows.read(id, about, id))?.name ?? refuse(`no listing ${id}`)
   await changes.make(() => {
     rows.put(linksScope, barred, id, {})

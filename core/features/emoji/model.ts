@@ -30,10 +30,11 @@ const forms: Readonly<Record<EmojiKind, Form>> = {
   sound: { mostBytes: 1024 * 1024 },
 }
 
-/** Limit for each kind. Animated emoji have a limit of their own. */
 export const mostOfAKind = 50
 
-export const shareLimit = (a: Emoji, b: Emoji) => a.kind === b.kind && (a.kind !== 'emoji' || a.animated === b.animated)
+/** Whether two items share a limit. Animated emoji have one of their own. */
+export const countTogether = (a: Emoji, b: Emoji) =>
+  a.kind === b.kind && (a.kind !== 'emoji' || a.animated === b.animated)
 
 export const longestEmojiName = 32
 export const isEmojiName = (name: string) => /^[A-Za-z0-9_]{2,}$/.test(name) && name.length <= longestEmojiName

@@ -5,10 +5,11 @@ import { readPictureHeader } from '../../../src/platform/picture_header'
 import { randomId } from '../../model/ids'
 import { about } from '../../model/rows'
 import { dayMs } from '../../model/times'
+import { noChannel } from '../../node/files'
 import { type Inside, unlessInTimeout, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
-import { checkEmoji, emoji, isEmojiName, mostOfAKind, shareLimit } from './model'
+import { checkEmoji, countTogether, emoji, isEmojiName, mostOfAKind } from './model'
 
 const largestPicture = 256 * 1024
 const picturesADay = 5
@@ -24,14 +25,14 @@ export const serveEmoji = (node: HomeNode) => {
     demand(!isTaken, 'This community already has one with that name.')
   }
 
-  node.change(core.addCommunityEmoji, whoManages, ({ kind, name, bytes }, inside, who) => {
+  node.change(core.addCommunityEmoji, whoManages, ({ kind, name, bytes }, inside, { accountId }) => {
     const { community } = inside
     checkName(inside, kind, name)
     const id = randomId()
     const item = { kind, name, animated: checkEmoji(kind, bytes), fileId: randomId() }
-    const counted = [...community.all(emoji).values()].filter((other) => shareLimit(item, other))
+    const counted = [...community.all(emoji).values()].filter((other) => countTogether(item, other))
     demand(counted.length < mostOfAKind, 'A community can have at most 50 of each kind. Remove one first.')
-    const file = { id: item.fileId, communityId: community.id, channelId: '', accountId: who.accountId, belongsTo: id }
+    const file = { id: item.fileId, communityId: community.id, channelId: noChannel, accountId, belongsTo: id }
     files.put(file, bytes)
     rows.put(community.id, emoji, id, item)
     return id
@@ -49,7 +50,7 @@ export const serveEmoji = (node: HomeNode) => {
     // the id could name another file of the community, such as its picture: only emoji may be removed here
     if (!community.get(emoji, itemId)) return
     rows.remove(community.id, emoji, itemId)
-    files.detach(community.id, '', itemId)
+    files.detach(community.id, noChannel, itemId)
   })
 
   node.change(core.setCommunityIcon, unlessInTimeout(whoMay('manageChannels')), ({ picture }, { community }, who) => {
@@ -61,10 +62,10 @@ export const serveEmoji = (node: HomeNode) => {
       const tooOften = 'you can change pictures 5 times a day; try again tomorrow'
       rates.demand(`${who.accountId} pictures`, picturesADay, dayMs, tooOften)
     }
-    files.detach(communityId, '', communityId)
+    files.detach(communityId, noChannel, communityId)
     const id = picture ? randomId() : ''
     if (picture)
-      files.put({ id, communityId, channelId: '', accountId: who.accountId, belongsTo: communityId }, picture)
+      files.put({ id, communityId, channelId: noChannel, accountId: who.accountId, belongsTo: communityId }, picture)
     rows.put(communityId, about, communityId, { ...before, picture: id })
     node.log(communityId, who.accountId, { action: 'picture' })
   })

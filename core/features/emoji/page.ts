@@ -15,13 +15,13 @@ import { post } from '../files/page'
 import { checkFilters } from '../messages/page'
 import { equipmentOf } from '../voice/equipment'
 import {
+  countTogether,
   type Emoji,
   emoji,
   formOf,
   isEmojiName,
   longestEmojiName,
   mostOfAKind,
-  shareLimit,
   unreadablePicture,
 } from './model'
 
@@ -57,7 +57,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
       items: items.map(([id, { kind, name, animated }]) => ({ id, kind, name, animated })),
       canManage: may(community, session.me, 'manageEmoji'),
       available: community.about?.kind === 'community',
-      used: limitedSorts.map((one) => items.filter(([, item]) => shareLimit(one, item)).length),
+      used: limitedSorts.map((one) => items.filter(([, item]) => countTogether(one, item)).length),
       limits: limitedSorts.map(() => mostOfAKind),
     }
   })
@@ -109,7 +109,9 @@ export const serveEmoji = (table: OperationTable<Session>) => {
     if (item?.kind !== 'sticker') throw new CoreError('That sticker was removed.')
     const sticker = { id: stickerId, name: item.name }
     checkFilters(session, place, { text: '', sticker })
-    await post(session, place, `sticker ${stickerId}`, { ...textContent(''), sticker })
+    // after an error, a second attempt with this name doesn't post the sticker twice
+    const attempt = `sticker ${stickerId}`
+    await post(session, place, attempt, { ...textContent(''), sticker })
   })
 
   table.serve(core.communityIcon, async ({ communityId }, session) => {

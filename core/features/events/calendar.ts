@@ -1,11 +1,12 @@
 /**
- * All events that an account can see, and its reminders. Each page goes by its own clock, so reminders also come while the node
- * is offline.
+ * All events that an account can see, and its reminders. The page itself notices when an event begins, so reminders also come
+ * while the node is offline.
  */
 import { list, text, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import type { Community } from '../../model/community'
 import { field, growing } from '../../model/growing'
+import { parseScope } from '../../model/kind'
 import { member } from '../../model/rows'
 import type { Session } from '../../page/session'
 import { StoredSetting } from '../../page/stored_setting'
@@ -30,12 +31,13 @@ class Calendar {
   #stopTimer = () => {}
 
   constructor(private readonly session: Session) {
+    const announce = (scope: string) => session.events.emit(`events:${parseScope(scope).communityId}`)
     for (const { event, interest } of [ofCommunity, ofChannel]) {
       session.onChanged(event, ({ scope }) => {
-        session.events.emit(`events:${scope.split('/')[0]}`)
+        announce(scope)
         this.#announceChanges()
       })
-      session.onChanged(interest, ({ scope }) => session.events.emit(`events:${scope.split('/')[0]}`))
+      session.onChanged(interest, ({ scope }) => announce(scope))
     }
     this.#reminded = new StoredSetting(session.store, 'reminded', Reminded, { events: [] })
     this.#announceChanges()

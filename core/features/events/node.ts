@@ -6,6 +6,7 @@ import { randomId } from '../../model/ids'
 import { channel } from '../../model/rows'
 import { dayMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import { noChannel } from '../../node/files'
 import { members, unlessInTimeout, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, refuse } from '../../node/rules'
@@ -63,7 +64,7 @@ export const serveEvents = (node: HomeNode) => {
     const past = all.filter(([, event]) => isOver(event, Date.now() - dayMs))
     for (const [eventId, event] of past) {
       remove(community, eventId, event)
-      files.detach(community.id, '', eventId)
+      files.detach(community.id, noChannel, eventId)
     }
     demand(all.length - past.length < mostUpcoming, 'a community can have at most 100 upcoming events')
   }
@@ -80,11 +81,11 @@ export const serveEvents = (node: HomeNode) => {
   }
 
   const storeCover = (communityId: string, eventId: string, accountId: string, cover: Uint8Array | undefined) => {
-    files.detach(communityId, '', eventId)
+    files.detach(communityId, noChannel, eventId)
     if (!cover) return ''
     demand(cover.length <= largestCover && readPictureHeader(cover) !== undefined, 'bad picture')
     const id = randomId()
-    files.put({ id, communityId, channelId: '', accountId, belongsTo: eventId }, cover)
+    files.put({ id, communityId, channelId: noChannel, accountId, belongsTo: eventId }, cover)
     return id
   }
 
@@ -95,11 +96,11 @@ export const serveEvents = (node: HomeNode) => {
     const before = args.eventId === undefined ? undefined : findEvent(community, eventId, who)
     if (!before) forgetPast(community)
     // race: a field that this person hasn't touched keeps what somebody else has saved since the dialog was opened
-    const merged = <T>(value: T, atOpening: T | undefined, now: T | undefined) =>
-      now !== undefined && value === atOpening ? now : value
+    const merged = <T>(value: T, atOpening: T | undefined, stored: T | undefined) =>
+      stored !== undefined && value === atOpening ? stored : value
     const { channelId = '', end = 0 } = args
-    const isSamePlace = channelId === opened?.channelId && args.place === opened?.place
-    const where = before && isSamePlace ? before : { channelId, place: args.place }
+    const isPlaceUntouched = channelId === opened?.channelId && args.place === opened?.place
+    const where = before && isPlaceUntouched ? before : { channelId, place: args.place }
     const event: PlannedEvent = {
       title: checkedName(
         merged(args.title, opened?.title, before?.title),
@@ -125,7 +126,7 @@ export const serveEvents = (node: HomeNode) => {
 
   node.remove(core.deleteEvent, whoManages, ({ eventId }, { community }, who) => {
     remove(community, eventId, findEvent(community, eventId, who))
-    files.detach(community.id, '', eventId)
+    files.detach(community.id, noChannel, eventId)
   })
 
   node.change(core.setEventInterest, members, ({ eventId, meInterested }, { community }, who) => {

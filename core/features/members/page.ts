@@ -23,20 +23,20 @@ export const serveMembers = (table: OperationTable<Session>) => {
   serveVerdict(table, core.removeMember, {
     about: nameOfBan,
     // only bans are repeated: people who were just removed may come back, and their own page leaves a restored node again
-    again: (args, community) => (args.banned && !community.get(member, args.userId) ? args : undefined),
+    repeatAfterRestore: (args, community) => (args.banned && !community.get(member, args.userId) ? args : undefined),
     holding: async (node, communityId) =>
       (await node.ask(core.bans, { communityId })).map(({ memberId }) => nameOfBan({ userId: memberId })),
   })
   serveVerdict(table, core.setTimeout, {
     about: ({ userId }) => `timeout ${userId}`,
-    again: (args, community, now) => {
+    repeatAfterRestore: (args, community, now) => {
       const seconds = Math.ceil(((community.get(member, args.userId)?.timeoutUntil ?? 0) - now) / 1000)
       return seconds > 0 ? { ...args, seconds: Math.min(seconds, args.seconds) } : undefined
     },
   })
   serveVerdict(table, core.setMemberRole, {
     about: ({ userId, roleId }) => `role ${userId} ${roleId}`,
-    again: (args, community) => {
+    repeatAfterRestore: (args, community) => {
       const { roleIds = [] } = community.get(member, args.userId) ?? {}
       return args.given || roleIds.includes(args.roleId) ? undefined : args
     },

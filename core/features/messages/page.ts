@@ -85,7 +85,7 @@ export const serveDrafts = (table: OperationTable<Session>) => {
 export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.maxMessageLength, () => longestText)
 
-  serveVerdict(table, core.deleteMessage, { about: ({ messageId }) => messageId, again: (args) => args })
+  serveVerdict(table, core.deleteMessage, { about: ({ messageId }) => messageId, repeatAfterRestore: (args) => args })
 
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
     const { node, community } = session.community(communityId)

@@ -6,7 +6,7 @@ import { serveVerdict } from '../../page/verdicts'
 import { nameOfBan } from '../members/page'
 
 export const serveModeration = (table: OperationTable<Session>) => {
-  serveVerdict(table, core.unban, { about: nameOfBan, again: () => undefined })
+  serveVerdict(table, core.unban, { about: nameOfBan, repeatAfterRestore: () => undefined })
 
   table.serve(core.bans, async (args, session) => {
     const { communityId } = args

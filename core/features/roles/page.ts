@@ -76,7 +76,7 @@ const overwriteView = (session: Session, community: Community, channelId: string
 const overwriting = verdict(changeOverwrite, {
   about: ({ channelId, kind, targetId, before, after }) =>
     `overwrite ${channelId} ${kind} ${targetId} ${after.deny & ~before.deny} ${before.allow & ~after.allow}`,
-  again: (args, community) => {
+  repeatAfterRestore: (args, community) => {
     const { channelId, before, after } = args
     const row = community.get(channel, channelId)
     const present = row && overwriteFor(row, args)
@@ -89,7 +89,7 @@ const overwriting = verdict(changeOverwrite, {
 
 const changingRole = verdict(changeRole, {
   about: ({ roleId, before, after }) => `role ${roleId} ${before.permissions & ~after.permissions}`,
-  again: (args, community) => {
+  repeatAfterRestore: (args, community) => {
     const { roleId, before, after } = args
     const present = roleId === undefined ? undefined : community.get(role, String(roleId))
     if (!present) return undefined
