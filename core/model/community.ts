@@ -222,7 +222,7 @@ export const permissionsOf = (community: Community, userId: string) => {
  * The permissions that somebody has through one role alone. They can't take these from the role, since they couldn't restore
  * them.
  */
-export const onlyThrough = (community: Community, userId: string, roleId: number) => {
+export const permissionsOnlyThrough = (community: Community, userId: string, roleId: number) => {
   const memberRow = community.get(member, userId)
   if (!memberRow || community.isOwner(userId)) return 0
   const one = community.get(role, String(roleId))

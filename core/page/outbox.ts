@@ -117,7 +117,7 @@ export class Outbox {
       await this.#store(queued, this.session.files.changesToStore(filesIn(entry.content)), stored)
     } catch (error) {
       this.#queued.delete(entry.localId)
-      this.session.files.changesToDelete(filesIn(entry.content))
+      this.session.files.forget(filesIn(entry.content))
       throw error
     }
   }
@@ -310,7 +310,7 @@ export class Outbox {
     })
     await written.finally(() => this.#askedAt.delete(scope))
     // the message is delivered: if the disk is full, it mustn't be sent again
-    await this.session.files.keep({ communityId, channelId, messageId: localId }, content).catch(() => {})
+    await this.session.files.cacheSent({ communityId, channelId, messageId: localId }, content).catch(() => {})
   }
 
   /**

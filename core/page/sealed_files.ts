@@ -88,7 +88,7 @@ export class SealedFiles {
   }
 
   /** Puts the files of a sent message into the cache, so that they show at once. */
-  async keep(message: MessagePlace, content: Attached) {
+  async cacheSent(message: MessagePlace, content: Attached) {
     for (const { kind, file } of kindsOf(content))
       await this.cache.put(kind, await cacheName(message, file), await this.waiting(file))
   }
@@ -99,12 +99,17 @@ export class SealedFiles {
       this.#waiting.set(file.fileId, await this.open(node, message, file, kind))
   }
 
-  /** The changes that delete these files from the store, after their message was sent or discarded. */
-  changesToDelete(files: readonly SealedFile[]): readonly StoredChange[] {
+  /** Drops files from memory that are no longer to be sent. */
+  forget(files: readonly SealedFile[]) {
     for (const { fileId } of files) {
       this.#waiting.delete(fileId)
       this.#uploads.delete(fileId)
     }
+  }
+
+  /** Forgets files after their message was sent or discarded, and returns the changes that delete them from the store. */
+  changesToDelete(files: readonly SealedFile[]): readonly StoredChange[] {
+    this.forget(files)
     return files.map(({ fileId }) => remove(waitingKey(fileId)))
   }
 

@@ -20,8 +20,8 @@ const coverNeeds: PictureNeeds = {
   ...pictureRefusals,
 }
 
-const eventView = (session: Session, community: Community, known: CalendarEvent): core.EventItemView => {
-  const { id, event, interested, meInterested } = known
+const eventView = (session: Session, community: Community, item: CalendarEvent): core.EventItemView => {
+  const { id, event, interested, meInterested } = item
   const { title, description, place, channelId, start, end, creatorId, cover } = event
   return {
     id,
@@ -48,41 +48,46 @@ export const serveEvents = (table: OperationTable<Session>) => {
     return calendarOf(session)
       .of(community)
       .filter(({ event }) => !isOver(event, session.now(communityId)))
-      .map((known) => eventView(session, community, known))
+      .map((item) => eventView(session, community, item))
   })
 
   table.serve(core.dueReminders, async (_args, session) => {
     const due = await calendarOf(session).due()
-    return due.map(({ community, ...known }) => ({
+    return due.map(({ community, ...item }) => ({
       communityId: community.id,
       communityName: communityName(session, community),
-      event: eventView(session, community, known),
+      event: eventView(session, community, item),
     }))
   })
 
   table.serve(core.mayManageEvents, ({ communityId }, session) => {
     const { community } = session.community(communityId)
+    // conversations have no events
     return community.about?.kind === 'community' && may(community, session.me, 'manageEvents')
   })
 
   table.serve(core.saveEvent, async ({ cover, ...event }, session) => {
-    const { communityId, known } = event
+    const { communityId, known: beforeEdit } = event
     const { node } = session.community(communityId)
-    const onItsClock = <T extends { readonly start: number; readonly end?: number }>(times: T): T => ({
+    const withNodeTimes = <T extends { readonly start: number; readonly end?: number }>(times: T): T => ({
       ...times,
       start: session.toNodeTime(communityId, times.start),
       end: times.end && session.toNodeTime(communityId, times.end),
     })
     const fitted = cover && (await fitPicture(cover, coverNeeds)).content
-    return node.change(core.saveEvent, { ...onItsClock(event), known: known && onItsClock(known), cover: fitted })
+    return node.change(core.saveEvent, {
+      ...withNodeTimes(event),
+      known: beforeEdit && withNodeTimes(beforeEdit),
+      cover: fitted,
+    })
   })
 
   table.serve(core.eventCover, ({ communityId, eventId }, session) => {
     const place = session.community(communityId)
-    const known = calendarOf(session)
+    const found = calendarOf(session)
       .of(place.community)
       .find(({ id }) => id === eventId)
-    if (!known?.event.cover) throw new CoreError('no cover')
-    return fetchCommunityFile(session, place, known.event.cover)
+    if (!found?.event.cover) throw new CoreError('no cover')
+    return fetchCommunityFile(session, place, found.event.cover)
   })
 }

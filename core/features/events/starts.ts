@@ -26,6 +26,7 @@ export const tellBotsOfStarts = (node: HomeNode) => {
     const { communityIds } = bots(node)
     const begun = communityIds.flatMap((communityId) => {
       const community = communities.find(communityId)
+      // an event in a voice channel is a row of that channel
       const events = community
         ? [...community.all(ofCommunity.event).values(), ...community.all(ofChannel.event).values()]
         : []
@@ -35,7 +36,7 @@ export const tellBotsOfStarts = (node: HomeNode) => {
     })
     checkedAt = now
     for (const { communityId, channelId } of begun) bots(node).eventStarts(communityId, channelId)
-    // without bots there is nothing to store, and while no event starts once a minute is enough
+    // nothing to store without bots; if no event has begun, storing once a minute is enough
     if (communityIds.length === 0 || (begun.length === 0 && now - storedAt < minuteMs)) return
     storedAt = now
     changes.make(() => rows.put(scope, checkedUpTo, '', { at: now })).catch(console.error)

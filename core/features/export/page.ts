@@ -8,7 +8,6 @@ import { channelsInOrder } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import type { Said } from '../../model/said'
-
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { CachedKind } from '../../page/file_cache'
 import type { NodeClient } from '../../page/node_client'
@@ -58,7 +57,7 @@ class Export {
 
   constructor(private readonly session: Session) {}
 
-  /** A call while an archive is being written waits for that one, and returns its result. */
+  /** Returns the number of exported messages. A call while an archive is being written waits for that one instead. */
   run(path: string) {
     this.#running ??= this.#write(path).finally(() => {
       this.#running = undefined
@@ -68,11 +67,11 @@ class Export {
 
   async #write(path: string) {
     this.progress = { done: 0, total: 0, stage: 'preparing' }
-    let count = 0
+    let messageCount = 0
     await ZipExport.write(this.session.host, path, async (archive) => {
-      count = await this.#fill(archive)
+      messageCount = await this.#fill(archive)
     })
-    return count
+    return messageCount
   }
 
   async #fill(archive: ZipExport) {
@@ -87,12 +86,13 @@ class Export {
     const paths = await this.#addFiles(archive, ownFiles)
     this.progress = { ...this.progress, stage: 'writing' }
     await this.#addAccount(archive)
-    let count = 0
+    let messageCount = 0
     const pages = []
     for (const source of sources) {
       const messages = await this.#messages(source, paths)
       if (messages.length === 0) continue
-      count += messages.length
+      messageCount += messages.length
+      // a channel can have the name of its community
       const title = [...new Set(source.names)].join(' – ')
       const path = archive.uniquePath('messages', title)
       await archive.addText(`${path}.json`, json(messages))
@@ -101,7 +101,7 @@ class Export {
       pages.push({ title, path: `${path}.html` })
     }
     await archive.addText('index.html', webPage('Velwyn', linkList(pages)))
-    return count
+    return messageCount
   }
 
   #sources(): readonly ExportedChannel[] {

@@ -9,6 +9,7 @@ export interface WrittenMessage {
   readonly text: string
   /** For a reply in a thread: the id of the thread's first message. */
   readonly thread?: string
+  /** The id of the message to which this one replies. */
   readonly answers?: string
   /** Paths in the archive of files that the exporting person posted; of other people's files only the names. */
   readonly files?: readonly string[]
@@ -26,7 +27,7 @@ export const asText = (messages: readonly WrittenMessage[]) =>
 
 const addressOf = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
-/** `up` is the relative path from the page to the top of the archive. */
+/** A link to a file in the archive, or the name of one that isn't there. `up` leads from the page to the archive's top. */
 const fileLine = (path: string, up: string) =>
   path.startsWith('files/')
     ? `<p><a href="${escaped(up + addressOf(path))}">${escaped(path.slice('files/'.length))}</a></p>`

@@ -33,8 +33,8 @@ import { invitationsLastMs } from '../invitations/model'
 import { findBot } from '../people/finding'
 import { pin } from '../pins/model'
 
-/** Whether one of the two is a bot on the server that hasn't joined yet: the server will read the messages that wait for it. */
-const awaitsServer = (session: Session, community: Community) =>
+/** Whether a conversation is with a bot on the server that hasn't joined yet: it will read the messages that wait for it. */
+const serverWillRead = (session: Session, community: Community) =>
   directPair(community).some((userId) => {
     if (community.get(member, userId)) return false
     const bot = findBot(session, userId)
@@ -46,7 +46,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, r
   const { me } = session
   const rights = presentRights(community, channelId, me, session.now(community.id))
   const has = (right: number) => (rights & right) !== 0
-  const { unread, calls, callingThread } = session.unread.of(node, channel)
+  const { unread, calls: mentions, callingThread } = session.unread.of(node, channel)
   const isSlowed = !isSparedSlowMode(community, channelId, me)
   const raidPause = isSlowed ? raidPauseSeconds(community, me, session.now(community.id)) : 0
   const slowModeSeconds = Math.max(row.slowModeSeconds, raidPause)
@@ -55,13 +55,14 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, r
     name: row.name,
     encrypted: row.encrypted,
     isPrivate: isPrivate(row),
+    // nodes send pages no other channels, and every message is sealed for all devices that may read it
     canView: true,
     hasKeys: true,
     slowModeSeconds,
     slowModeApplies: slowModeSeconds > 0 && isSlowed,
     canManage: mayManageChannel(community, channelId, me),
     unreadCount: unread,
-    mentionCount: calls,
+    mentionCount: mentions,
     isVoice: row.isVoice,
     topic: row.topic,
     categoryId: row.categoryId,
@@ -72,7 +73,7 @@ const channelView = (session: Session, node: NodeClient, channel: ChannelCopy, r
     canConnect: has(ChannelRight.connect),
     canSpeak: has(ChannelRight.speak),
     isAfk: isAwayChannel(community, channelId),
-    serverCanRead: serverCanRead(community, channelId) || awaitsServer(session, community),
+    serverCanRead: serverCanRead(community, channelId) || serverWillRead(session, community),
     kind: row.kind,
     callingThread,
     canMentionEveryone: has(ChannelRight.mentionEveryone),

@@ -126,6 +126,7 @@ class Lines {
       sentAt: session.toPageTime(community.id, sentAt),
       ...attachedViews({ communityId: community.id, channelId, messageId: id }, content, reactions, me),
       replyCount: channel.replyCount(id),
+      // an altered node could leave out `editedAt`
       edited: editedAt > 0 || content.isEdited,
       editedAt: session.toPageTime(community.id, editedAt),
       withdrawn,
@@ -158,13 +159,13 @@ class Lines {
     const isMember = authorId === this.session.me || community.get(member, authorId) !== undefined
     // bots have a mark of their own
     if (isMember || isCopied || author?.botKind || community.about?.kind === 'direct') return false
-    // a large community's members arrive later: until then the author may be one of them
+    // until all members of a large community have arrived, the author may be one of them; groups are small
     return (
       community.about?.kind === 'group' || this.session.nodeOf(community.id)?.copy.hasAllMembers(community) === true
     )
   }
 
-  /** Emoji in the order in which they were first used, each person once. */
+  /** Emoji in the order in which they were first used, each person once. Votes have none. */
   #reactions({ community }: ChannelCopy, reactions: readonly Reacted[]): readonly ReactionView[] {
     const people = new Map<string, Set<string>>()
     for (const { emoji, authorId } of reactions)

@@ -7,8 +7,8 @@ import {
   mayActOn,
   mayChangeRole,
   mayGiveTo,
-  onlyThrough,
   permissionsOf,
+  permissionsOnlyThrough,
   permsOf,
 } from '../../model/community'
 import { nameIn } from '../../model/names'
@@ -33,16 +33,16 @@ export const memberViews = (session: Session, community: Community): readonly Me
         // The application lists owners under a translated heading. For other members the first role that moderates or manages
         // is named, else their first one.
         rankLabel: isOwner ? 'Owner' : ((theirRoles.find((one) => !isPlain(one)) ?? theirRoles[0])?.name ?? ''),
-        roleIds,
         rankHidden: isOwner,
+        roleIds,
         isSelf: userId === me,
         nameColor: colorIn(community, userId),
         canKick: mayDo('kick'),
+        canTimeout: mayDo('kick'),
         canBan: mayDo('ban'),
         canEditRoles: roles.some((roleId) => mayGiveTo(community, me, userId, roleId)),
         canMakeOwner: isPerson && userId !== me && community.isOwner(me) && community.about?.kind === 'community',
         botKind,
-        canTimeout: mayDo('kick'),
         timeoutUntil: session.toPageTime(community.id, timeoutUntil),
         canMove: mayDo('moveMembers'),
         canMute: isPerson && mayDo('muteMembers'),
@@ -67,7 +67,7 @@ export const moderationView = ({ me }: Session, community: Community, userId = '
       color: row.color,
       editable: mayChangeRole(community, me, row),
       canGive: mayGiveTo(community, me, userId, id),
-      reliedOn: permsOf(onlyThrough(community, me, Number(id))),
+      reliedOn: permsOf(permissionsOnlyThrough(community, me, Number(id))),
     })),
   }
 }

@@ -60,8 +60,8 @@ export const serveFeeds = (table: OperationTable<Session>) => {
       await session.waitBriefly(communityId, node.fetchNewestFirst(channel))
       await session.waitBriefly(communityId, node.copyBack(channel, count))
       const said = channel.latest(count)
-      const quoted = said.map(({ content }) => content.replyBorn)
-      await session.waitBriefly(communityId, node.copySingle(channel, quoted))
+      const quotedBirths = said.map(({ content }) => content.replyBorn)
+      await session.waitBriefly(communityId, node.copySingle(channel, quotedBirths))
       return linesAnswer(linesOf(session).build(channel, said), token)
     },
   )
@@ -72,16 +72,18 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     const { node, community, channel } = session.channel(communityId, channelId)
     // over a slow connection the copy of the channel may not have arrived yet
     await node.copyBack(channel, 1)
+    // the node still has older messages for this device: they are copied when the person scrolls back
     if (channel.copiedRange.from > 0) return 'nothing'
     // messages that are only in the device's store aren't missing: load them before comparing
     await channel.loadSince(0)
     // without any messages here, `before` is beyond all that the node has
     const before = channel.latest()[0]?.born ?? channel.copiedRange.newest + node.copy.latest + 1
-    const hidden = await node.ask(newestBefore, { communityId, channelId, before })
-    if (hidden === 0) return 'nothing'
-    // A message can be hidden though it is newer than the membership: the person may have got access to the channel later.
-    const wasThere = hidden > (community.get(member, session.me)?.since ?? 0)
-    return wasThere && session.account.isFromWords ? 'before_device' : 'before_person'
+    const newestHidden = await node.ask(newestBefore, { communityId, channelId, before })
+    if (newestHidden === 0) return 'nothing'
+    // Only a device that was added with the recovery words lacks keys of messages that the person could read. On others, a
+    // message since the person joined is hidden because they got access to the channel later.
+    const wasMember = newestHidden > (community.get(member, session.me)?.since ?? 0)
+    return wasMember && session.account.isFromWords ? 'before_device' : 'before_person'
   })
 
   table.serve(
@@ -119,7 +121,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     // only the home node is waited for: another node may be offline for long
     await Promise.all([
       session.home.sync.caughtUp(),
-      // an event without a community has the application ask for everything again
+      // without a community's id, the application asks for everything again when a slow node has answered
       ...others.map(({ sync }) => session.waitBriefly('', sync.caughtUp())),
     ])
   })
@@ -128,10 +130,13 @@ export const serveFeeds = (table: OperationTable<Session>) => {
 
   table.serve(core.prefetchRecent, async ({ amount }, session) => {
     const copying = [...session.nodes.values()].map(async ({ copy, sync }) => {
-      const behind = [...copy.channels].filter(([, { copiedRange }]) => copiedRange.from > 0 && !copiedRange.ahead)
-      for (const [, channel] of behind) channel.copiedRange = { ...channel.copiedRange, ahead: true }
-      if (behind.length > 0) await sync.caughtUp(behind.map(([scope]) => ({ scope, older: amount, births: [] })))
-      return behind.length
+      const notPrefetched = [...copy.channels].filter(
+        ([, { copiedRange }]) => copiedRange.from > 0 && !copiedRange.ahead,
+      )
+      for (const [, channel] of notPrefetched) channel.copiedRange = { ...channel.copiedRange, ahead: true }
+      if (notPrefetched.length > 0)
+        await sync.caughtUp(notPrefetched.map(([scope]) => ({ scope, older: amount, births: [] })))
+      return notPrefetched.length
     })
     return (await Promise.all(copying)).reduce((all, count) => all + count, 0)
   })
@@ -143,8 +148,9 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.ensureCommunity, () => false)
 
   table.serve(core.newMessages, (_args, session) =>
-    session.arrived.drain().flatMap(({ channel, said: first }) => {
-      const said = channel.get(first.id) ?? first
+    session.arrived.drain().flatMap(({ channel, said: asArrived }) => {
+      // it may have been edited or deleted since
+      const said = channel.get(asArrived.id) ?? asArrived
       const { community, channelId } = channel
       const node = session.nodeOf(community.id)
       if (!node || !isUnread(session, node, channel, said)) return []
@@ -163,6 +169,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
     }),
   )
 
+  // returns ids, in spite of its name
   table.serve(core.typingNames, ({ communityId, channelId }, session) =>
     session.presence.typing(channelScope(communityId, channelId)).filter((userId) => !session.isBlocked(userId)),
   )

@@ -36,7 +36,7 @@ const whoMayLoad: Guard<OfFile, StoredFile | undefined> = (node, args, who) => {
   const file = [fileId, copiedFileId(messageId, fileId)]
     .flatMap((id) => node.files.find(communityId, id) ?? [])
     .find((found) => belongsToMessage(node, found, args))
-  // portraits can be loaded by everybody who knows their ids
+  // a portrait is stored under its account's id instead of a community's: everybody who knows the file's id can load it
   if (file?.accountId === communityId) return file
   const { community } = members(node, { communityId }, who)
   const mayRead = !file?.channelId || mayInChannel(community, file.channelId, who.accountId, ChannelRight.view)

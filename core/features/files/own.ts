@@ -3,6 +3,8 @@ import type { CommunityPlace, Session } from '../../page/session'
 import { download } from '../../page/transfers'
 import { readPiece } from '../../protocol/file_operations'
 
+const noMessage = { channelId: '', messageId: '' }
+
 export const fetchCommunityFile = async (
   { fileCache }: Session,
   { node, community }: CommunityPlace,
@@ -12,7 +14,7 @@ export const fetchCommunityFile = async (
   const cached = await fileCache.get('icon', name)
   if (cached) return cached
   const content = await download((from, most) =>
-    node.ask(readPiece, { communityId: community.id, fileId, from, messageId: '', channelId: '', most }),
+    node.ask(readPiece, { communityId: community.id, fileId, ...noMessage, from, most }),
   )
   await fileCache.put('icon', name, content).catch(() => {})
   return content

@@ -39,10 +39,10 @@ export const post = async (
         content: encode(Content, threadId === '' ? content : { ...content, ...answerIn(place, threadId) }),
         files: files.map(({ fileId }) => fileId),
       })
-      await session.files.keep({ communityId, channelId, messageId }, content).catch(() => {})
+      await session.files.cacheSent({ communityId, channelId, messageId }, content).catch(() => {})
     })
   } finally {
-    session.files.changesToDelete(files)
+    session.files.forget(files)
   }
 }
 
@@ -93,15 +93,17 @@ export const serveFiles = (table: OperationTable<Session>) => {
     if ([...chosen].some((index) => index >= options.length) || (!multiple && chosen.size > 1)) {
       throw new CoreError('bad id')
     }
+    const nextEdition = () => (channel.voteOf(said, session.me)?.edition ?? 0) + 1
     await node.write({
       community,
       channelId,
       id: voteId(messageId, session.me),
       belongsTo: messageId,
       kind: vote.number,
+      // the vote counts only while the poll is as it is now
       content: voteContent(chosen, said.pollMark),
       messageKey: key || undefined,
-      edition: () => (channel.voteOf(said, session.me)?.edition ?? 0) + 1,
+      edition: nextEdition,
     })
   })
 

@@ -40,8 +40,9 @@ const largestFile = mostFileBytes + 1024
 type Post = Posts['posts'][number]
 type FetchedFiles = ReadonlyMap<string, Uint8Array>
 
-/** The files of a post. An altered node could name more than a message can have. */
-const attachedTo = ({ box }: Post) => filesIn(decode(Content, box)).slice(0, mostFiles + 2)
+/** Beside the attached files, a post can have a picture and that of a link. An altered node could name more. */
+const mostFilesOfPost = mostFiles + 2
+const filesOf = ({ box }: Post) => filesIn(decode(Content, box)).slice(0, mostFilesOfPost)
 
 /** All sources of this node, indexed by the community that follows, by who set up the follow, and by the source channel. */
 export const indexedSources = part(({ rows }: HomeNode) =>
@@ -171,7 +172,7 @@ class Copying {
     for (const post of posts) {
       // an altered node may send a hundred thousand old ones
       await breath()
-      if (!this.#copyOf(followId, followed, post).hasNothingNew) {
+      if (!this.#findCopy(followId, followed, post).hasNothingNew) {
         const files = await this.#fetchFiles(followId, followed, post)
         await changes.make(() => this.#copyPost(followId, followed, post, people, files))
       }
@@ -192,7 +193,7 @@ class Copying {
     return decode(Posts, new Uint8Array(answer.content))
   }
 
-  #copyOf(followId: string, { communityId, channelId }: Source, { id, withdrawn, edition }: Post) {
+  #findCopy(followId: string, { communityId, channelId }: Source, { id, withdrawn, edition }: Post) {
     const messageId = digestId(`${followId} ${id}`)
     const before = findMessage(this.node, channelScope(communityId, channelId), messageId)
     // a copy that a moderator has deleted here stays deleted
@@ -206,8 +207,8 @@ class Copying {
     const { communityId, origin, secret, address } = followed
     const request = { communityId: origin.communityId, followId, secret }
     const fetched = new Map<string, Uint8Array>()
-    const { messageId } = this.#copyOf(followId, followed, post)
-    for (const { fileId } of post.withdrawn || !isId(post.id) ? [] : attachedTo(post)) {
+    const { messageId } = this.#findCopy(followId, followed, post)
+    for (const { fileId } of post.withdrawn || !isId(post.id) ? [] : filesOf(post)) {
       if (!isId(fileId) || this.node.files.find(communityId, copiedFileId(messageId, fileId))) continue
       if (address === this.node.address) {
         const content = fileOfPost(this.node, request, post.id, fileId)
@@ -243,7 +244,7 @@ class Copying {
     }
 
     const { id, withdrawn, authorId, device, box, signature, edition, editedAt, botKind } = post
-    const { messageId, before, hasNothingNew } = this.#copyOf(followId, followed, post)
+    const { messageId, before, hasNothingNew } = this.#findCopy(followId, followed, post)
     if (hasNothingNew || box.length > largestBox) return
     if (withdrawn) {
       if (before) withdraw(this.node, { community, channelId, messageId, known: before })
@@ -266,6 +267,7 @@ class Copying {
     rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, "you're sending messages too fast", copies)
     // the author's rights in this community count, not those at the source
     const author = { ...authorNow(community, channelId, authorId), botKind }
+    // posts of followed channels aren't encrypted, so they have no keys
     const written = { authorId, author, device, keys: [], box, signature, edition }
     const times = { sentAt: Math.min(post.sentAt, Date.now()), editedAt, withdrawn, threadId: '' }
     const copied = { ...written, ...times, origin: { ...origin, messageId: id } }

@@ -65,11 +65,11 @@ export const postsAfter = (
   const nothing = { upTo: after, isAll: true, posts: [], profiles: [], movedTo: '', starts: node.past.latestStarts }
   const movedTo = node.communities.goneTo(request.communityId)
   if (movedTo !== '') return { ...nothing, movedTo }
-  const from = findFollowed(node, request)
-  if (!from) return undefined
-  const changed = rows.changedAfter(from.scope, after, bytesAtOnce)
+  const followed = findFollowed(node, request)
+  if (!followed) return undefined
+  const changed = rows.changedAfter(followed.scope, after, bytesAtOnce)
   const posts = changed.rows.flatMap(({ kind, id, value, born }) => {
-    if (kind !== message.number || !value || born <= from.since) return []
+    if (kind !== message.number || !value || born <= followed.since) return []
     const { origin, author, ...post } = decode(Message, value)
     // copies aren't passed on, or two channels that follow each other would copy the same posts for ever
     return origin ? [] : { id, ...post, botKind: author?.botKind ?? '' }
@@ -78,15 +78,15 @@ export const postsAfter = (
   const named = posts.flatMap(({ authorId, box, withdrawn }) =>
     withdrawn ? authorId : [authorId, ...mentionedIn(decode(Content, box).text)],
   )
-  const profiles = [...new Set(named)].flatMap((id) => from.community.get(profile, id) ?? [])
+  const profiles = [...new Set(named)].flatMap((id) => followed.community.get(profile, id) ?? [])
   return { ...nothing, posts, profiles, upTo: changed.upTo, isAll: changed.upTo >= rows.latest }
 }
 
 /** The content of a file of an announcement; undefined if the follower may not have it. */
 export const fileOfPost = (node: HomeNode, request: FollowRequest, messageId: string, fileId: string) => {
-  const from = findFollowed(node, request)
-  const found = from && findMessage(node, from.scope, messageId)
-  if (!found || found.content.withdrawn || found.born <= from.since) return undefined
+  const followed = findFollowed(node, request)
+  const found = followed && findMessage(node, followed.scope, messageId)
+  if (!found || found.content.withdrawn || found.born <= followed.since) return undefined
   const isAttached = filesIn(decode(Content, found.content.box)).some((file) => file.fileId === fileId)
   const file = isAttached ? node.files.find(request.communityId, fileId) : undefined
   return file && node.files.read(file, 0, file.size)
@@ -121,6 +121,7 @@ export const followPaths: readonly HttpPath[] = [
       return posts ? { body: encode(Posts, posts) } : gone
     },
   },
+  // the follower's node ends the follow
   {
     method: 'POST',
     path: '/follows/',

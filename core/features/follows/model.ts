@@ -18,29 +18,34 @@ const Follow = growing({
   /** The source no longer gives out posts. The row stays, so that people see that. */
   hasEnded: field(3, bool),
 })
+/** When a community moves, its owner's page sets up its follows at the new node (`listSources`). */
 export const follow = kind(48, 'channel', Follow, { staysBehind: true })
 
 /** The scope with the sources of all follows on a node, by the ids of their `follow` rows. */
 export const sourcesScope = officeScope('follows')
 
 export const Source = growing({
+  /** The channel that gets the copies. */
   communityId: field(1, text),
   channelId: field(2, text),
   /** The address of the source's node. */
   address: field(3, text),
-  /** The source channel, and who set up the follow. `messageId` is empty here. */
+  /** The followed channel, and who set up the follow. `messageId` is empty here. */
   origin: field(4, Origin),
   /** The source's node gives out posts only with this secret, of which it has the digest. */
   secret: field(5, text),
   /** The source's latest change that was copied. */
   after: field(6, u64),
-  /** The latest starts of the source's node at that change. */
+  /** The starts of the source's node from which `after` counts (`model/past.ts`). */
   starts: field(7, Starts),
 })
 export type Source = Value<typeof Source>
 export const source = kind(130, 'node', Source)
 
-/** A row at the source for each follow of its channels. It has the id of the `follow` row. */
+/**
+ * A row at the source for each follow of its channels. It has the id of the `follow` row. Posts from before the change `since`
+ * aren't given out.
+ */
 export const follower = kind(
   131,
   'office',
@@ -64,6 +69,7 @@ const Post = growing({
 export const Posts = growing({
   /** The answer covers the source's changes up to this number. */
   upTo: field(1, u64),
+  /** There are no changes after `upTo`. */
   isAll: field(2, bool),
   posts: field(3, list(Post)),
   /** The profiles of authors, and of people whom the posts mention. */
@@ -78,10 +84,13 @@ export const Posts = growing({
 })
 export type Posts = Value<typeof Posts>
 
+/** How many channels a community can follow. */
 export const mostFollows = 50
 /** Limits for one account: how many follows it can set up on a node, and how many of one community's channels. */
 export const mostFollowsOfOne = 200
 export const mostFollowersOfOne = 20
+/** The name of a followed channel, with that of its community. */
+export const longestTitle = 100
 
 /**
  * Registers a follow at the source, which from then on gives out new announcements for the secret. Returns the number of the

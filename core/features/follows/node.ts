@@ -26,6 +26,7 @@ import {
   follower,
   lendChannel,
   listSources,
+  longestTitle,
   mostFollowersOfOne,
   mostFollows,
   mostFollowsOfOne,
@@ -86,12 +87,13 @@ export const serveFollows = (node: HomeNode) => {
     demand(mayBring && signed === true, 'a follow must be signed by this device')
     // the ids become part of the address that this node requests
     const areIds = [followId, wanted.secret, origin.communityId, origin.channelId].every(isId)
-    demand(areIds && !rows.read(sourcesScope, source, followId) && title.length <= 100, 'bad follow')
+    demand(areIds && !rows.read(sourcesScope, source, followId) && title.length <= longestTitle, 'bad follow')
     const sources = indexedSources(node)
     const isSameFollow = ({ channelId: into, origin: from }: Source) =>
       into === channelId && from.communityId === origin.communityId && from.channelId === origin.channelId
     demand(!sources.of(community.id).some(([, other]) => isSameFollow(other)), 'This channel follows that one already.')
-    const isFree = Math.max(sources.of(community.id).length, rows.list(scope, follow).length) < mostFollows
+    // follows that have ended have no source any more, only a row in their channel
+    const isFree = sources.of(community.id).length < mostFollows && rows.list(scope, follow).length < mostFollows
     demand(isFree, 'a community can follow at most 50 channels')
     demand(sources.of(origin.followedBy).length < mostFollowsOfOne, noMore)
     rows.put(scope, follow, followId, { title, by: origin.followedBy, hasEnded: false })

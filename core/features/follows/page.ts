@@ -14,10 +14,7 @@ import { nameIn } from '../../model/names'
 import { channel, followPurpose, followText } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
-import { countFollowers, endLending, follow, lendChannel, receive } from './model'
-
-/** Nodes refuse longer names of followed channels. */
-const longestTitle = 100
+import { countFollowers, endLending, follow, lendChannel, longestTitle, receive } from './model'
 
 const digestOf = async (secret: string) => idFromBytes(await digest(new TextEncoder().encode(secret)))
 

@@ -28,6 +28,7 @@ interface Thread {
 
 const threadsIn = (channel: ChannelCopy): ReadonlyMap<string, Thread> => {
   const threads = new Map<string, Thread>()
+  // newest first, so a thread begins here with its newest message
   for (const said of channel.after(0)) {
     const isPost = said.threadId === ''
     const id = isPost ? said.id : said.threadId
@@ -84,7 +85,7 @@ export const serveForums = (table: OperationTable<Session>) => {
       const searched = `${title}\n${text}`.toLocaleLowerCase()
       return (tagId === undefined || tags.includes(tagId)) && words.every((word) => searched.includes(word))
     }
-    const calls = unreadIn(session, node, channel).filter((said) => callsMe(session, channel, said))
+    const mentions = unreadIn(session, node, channel).filter((said) => callsMe(session, channel, said))
     return [...threadsIn(channel)]
       .filter(([, thread]) => isShown(session, thread))
       .map(([id, thread]) => postView(session, channel, id, thread))
@@ -93,7 +94,7 @@ export const serveForums = (table: OperationTable<Session>) => {
       .map((post) => ({
         ...post,
         text: post.text.slice(0, longestPreview),
-        callCount: calls.filter((said) => threadWith(channel, said) === post.id).length,
+        callCount: mentions.filter((said) => threadWith(channel, said) === post.id).length,
       }))
   })
 

@@ -64,8 +64,8 @@ class Friendships {
   #isNews({ relation, asked, toMeet, since }: Friend) {
     const { deviceId } = this.session.account.device
     const addedAt = this.session.account.devices.find(({ id }) => id === deviceId)?.addedAt ?? 0
-    if (relation === 'friend' && !(asked && toMeet)) return false
-    return (relation === 'friend' || relation === 'incoming') && since > addedAt
+    const isAccepted = relation === 'friend' && asked && toMeet
+    return (relation === 'incoming' || isAccepted) && since > addedAt
   }
 
   #settleAll() {
@@ -88,15 +88,11 @@ class Friendships {
 
   async #tell(userId: string, friendship: Friend) {
     const { session } = this
-    const delivered = { userId, told: friendship.toTell }
+    const changeId = friendship.toTell
+    const delivered = { userId, told: changeId }
     const { homeServer } = acquaintance(session, userId).known.profile
     try {
-      await session.askAnyNode(
-        homeServer,
-        tellFriend,
-        { accountId: userId, word: wordFor(friendship) },
-        friendship.toTell,
-      )
+      await session.askAnyNode(homeServer, tellFriend, { accountId: userId, word: wordFor(friendship) }, changeId)
     } catch (error) {
       if (!isTemporary(error)) await session.home.change(friendTold, { ...delivered, refused: true })
       throw error
@@ -106,6 +102,7 @@ class Friendships {
 
   async #enterConversation(userId: string, { person }: Friend) {
     const { session } = this
+    // the other person's page enters by itself, so they need no invitation
     await openDirect(session, { id: userId, known: withContent(person) }, { invites: false })
     await session.home.change(friendMet, { userId })
   }

@@ -59,4 +59,5 @@ export const friendTold = nodeOperation(
   nothing,
 )
 
+/** This account has entered the conversation of the two. */
 export const friendMet = nodeOperation(1504, 'friendMet', { userId: field(1, text) }, nothing)

@@ -18,8 +18,8 @@ const mostFriends = 1000
  */
 const mostRequests = 100
 const requestsAMinute = 60
-const requestsADayAtFirst = 20
-const firstTimeMs = 14 * dayMs
+const newAccountRequestsADay = 20
+const newAccountMs = 14 * dayMs
 
 const tooMany = 'too many invites and friend requests; wait a minute'
 
@@ -38,9 +38,9 @@ export const endWithBlocked = (rows: Rows, accountId: string, userId: string) =>
 const makeRoom = (rows: Rows, accountId: string) => {
   const requests = rows.list(accountId, friend).filter(([, { relation }]) => relation === 'incoming')
   const oldestFirst = requests.sort(([, a], [, b]) => a.since - b.since).map(([userId]) => userId)
-  const tooMany = requests.length + 1 - mostRequests
-  if (tooMany <= 0) return
-  for (const userId of leastKnownFirst(rows, accountId, oldestFirst).slice(0, tooMany)) {
+  const surplus = requests.length + 1 - mostRequests
+  if (surplus <= 0) return
+  for (const userId of leastKnownFirst(rows, accountId, oldestFirst).slice(0, surplus)) {
     rows.remove(accountId, friend, userId)
   }
 }
@@ -50,8 +50,8 @@ export const serveFriends = (node: HomeNode) => {
 
   // requests and answers use the operations below; pages write these rows only at a node that has lost them in a restore, or is
   // new to the account
-  node.decisions.take(friend, mostFriends + mostRequests, (userId, before, { accountId }) =>
-    demand(userId !== accountId && (!before || node.profiles.open(before.person).id === userId), 'bad id'),
+  node.decisions.take(friend, mostFriends + mostRequests, (userId, value, { accountId }) =>
+    demand(userId !== accountId && (!value || node.profiles.open(value.person).id === userId), 'bad id'),
   )
 
   const isBot = (accountId: string) => rows.read(accountId, botAccount, '') !== undefined
@@ -91,9 +91,9 @@ export const serveFriends = (node: HomeNode) => {
 
   const demandPace = (accountId: string) => {
     rates.demand(`${accountId} invites`, requestsAMinute, minuteMs, tooMany)
-    const since = rows.read(officeScope(accountId), firstSeen, '')?.at ?? 0
-    if (Date.now() - since < firstTimeMs) {
-      rates.demand(`${accountId} first requests`, requestsADayAtFirst, dayMs, tooMany)
+    const firstSeenAt = rows.read(officeScope(accountId), firstSeen, '')?.at ?? 0
+    if (Date.now() - firstSeenAt < newAccountMs) {
+      rates.demand(`${accountId} first requests`, newAccountRequestsADay, dayMs, tooMany)
     }
   }
 
@@ -109,6 +109,7 @@ export const serveFriends = (node: HomeNode) => {
       changeRelation(accountId, who.accountId, before, { relation: 'friend', person: sender, toMeet: true })
       return
     }
+    // a yes that comes a second time changes nothing
     if (word === 'yes') {
       demand(before?.relation === 'friend', 'There is no friend request from them.')
       return

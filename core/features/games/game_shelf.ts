@@ -81,18 +81,18 @@ class GameShelf {
 
   /** Returns the document as it is stored now. */
   async save(doc: string, assets: readonly GameAssetBytes[]) {
-    return (await this.#store(await this.#check(doc, assets), { mine: true })).stored.doc
+    return (await this.#store(await this.#read(doc, assets), { mine: true })).stored.doc
   }
 
   async pack(doc: string, assets: readonly GameAssetBytes[]) {
-    const read = await this.#check(doc, assets)
+    const read = await this.#read(doc, assets)
     return pack({ ...read, author: read.author || this.session.account.view.name })
   }
 
   async importPackage(packed: Uint8Array) {
     if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
     const { file } = this.#unpack(packed)
-    const { id, stored } = await this.#store({ ...(await this.#check(file.doc, file.assets)), id: '' }, { mine: false })
+    const { id, stored } = await this.#store({ ...(await this.#read(file.doc, file.assets)), id: '' }, { mine: false })
     return this.#infoOf(id, stored)
   }
 
@@ -126,7 +126,7 @@ class GameShelf {
   }
 
   /** Reads and checks a document and its pictures. */
-  async #check(doc: string, assets: readonly GameAssetBytes[]) {
+  async #read(doc: string, assets: readonly GameAssetBytes[]) {
     const pictures = await this.#cleaner.of(assets.map((asset) => asset.bytes))
     return readDoc(
       doc,

@@ -47,7 +47,7 @@ export const tableKey = ({ scope, id }: StoredTable, startedAt: number) => `${ta
 const mostPeople = 1000
 
 export class HostedTable extends Owner {
-  /** New each time that the starter's page is opened. Other devices then need new encrypted lines. */
+  /** New each time that the starter's page is opened. Other devices then need a new `TableLine`. */
   readonly run = randomId()
   readonly #table: GameTable
   readonly #people: string[]
@@ -139,12 +139,12 @@ export class HostedTable extends Owner {
     this.#table.leave(this.#slotOf(accountId))
   }
 
-  act(accountId: string, intentText: string, seen: number) {
+  act(accountId: string, intentText: string, seenSeq: number) {
     if (intentText.length > largestIntent) throw new CoreError(`a game message can be at most ${largestIntent} bytes`)
     const intent = fromJson({ read: decodeIntent }, intentText)
     this.#isDragStep = intent.t === 'move' && !intent.done
     try {
-      this.#table.act(this.#slotOf(accountId), intent, seen)
+      this.#table.act(this.#slotOf(accountId), intent, seenSeq)
     } finally {
       this.#isDragStep = false
     }
@@ -234,6 +234,7 @@ export class HostedTable extends Owner {
     return this.stored.game.encrypted
   }
 
+  /** Somebody who is new at the table gets the next slot. */
   #slotOf(accountId: string) {
     const at = this.#people.indexOf(accountId)
     if (at >= 0) return at + 1

@@ -5,10 +5,10 @@ import {
   lostThrough,
   mayChangeRole,
   mayOverwrite,
-  onlyThrough,
   overwriteFor,
   permissionBits,
   permissionsOf,
+  permissionsOnlyThrough,
   rankOf,
   withOverwrite,
 } from '../../model/community'
@@ -43,7 +43,7 @@ export const serveRoles = (node: HomeNode) => {
     // Not simply the next number: a restored node would give the id of a role that it has forgotten, and pages that repeat
     // what they took from that role would take it from the new one.
     const id = roleId ?? Math.max(Math.floor(Date.now() / 1000), ...all.map(([each]) => Number(each) + 1))
-    demand((taken & onlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
+    demand((taken & permissionsOnlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
     // with new permissions a role may begin to rank above the user's own: it then gets the lowest rank
     const keepsPlace = existing !== undefined && mayChangeRole(community, who.accountId, { ...existing, permissions })
     const rank = keepsPlace ? existing.rank : lowest
