@@ -89,9 +89,10 @@ export const previewLink = async (host: CallHost, address: string): Promise<Link
   if (!page || !/html/i.test(page.type)) return undefined
   const { title, description, siteName, picture } = readHead(textOf(page.type, page.content))
   if (title === '' && description === '') return undefined
-  const shown = URL.canParse(picture, page.address)
-    ? await fetchPicture(host, new URL(picture, page.address).href).catch(() => undefined)
-    : undefined
+  const shown =
+    picture && URL.canParse(picture, page.address)
+      ? await fetchPicture(host, new URL(picture, page.address).href).catch(() => undefined)
+      : undefined
   return {
     address,
     title,

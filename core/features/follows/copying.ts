@@ -5,7 +5,7 @@ import { fetchFromWeb, isPublicAddress, postToWeb } from '../../../host/system/w
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
-import { filesIn, mostFileBytes, mostFiles } from '../../model/attached'
+import { filesIn, mostFileBytes } from '../../model/attached'
 import { authorNow, isInTimeout } from '../../model/community'
 import { isId } from '../../model/ids'
 import { sameBytes } from '../../model/keys'
@@ -40,9 +40,7 @@ const largestFile = mostFileBytes + 1024
 type Post = Posts['posts'][number]
 type FetchedFiles = ReadonlyMap<string, Uint8Array>
 
-/** Beside the attached files, a post can have a picture and that of a link. An altered node could name more. */
-const mostFilesOfPost = mostFiles + 2
-const filesOf = ({ box }: Post) => filesIn(decode(Content, box)).slice(0, mostFilesOfPost)
+const filesOf = ({ box }: Post) => filesIn(decode(Content, box))
 
 /** All sources of this node, indexed by the community that follows, by who set up the follow, and by the source channel. */
 export const indexedSources = part(({ rows }: HomeNode) =>
