@@ -11,7 +11,7 @@ import { WebSocket } from 'ws'
 import { readCredential } from '../core/features/bots/credential'
 import { pressed } from '../core/features/bots/model'
 import { randomId } from '../core/model/ids'
-import { joined, Receiver, Signer } from '../core/model/keys'
+import { Receiver, Signer } from '../core/model/keys'
 import { channelScope, parseScope } from '../core/model/kind'
 import { nameIn } from '../core/model/names'
 import { openProfile } from '../core/model/profile'
@@ -81,14 +81,14 @@ export class Bot {
     if (!('WebSocket' in globalThis)) Object.assign(globalThis, { WebSocket })
     const { node, deviceId, profile, signSecret, sealSecret } = await readCredential(credential)
     const { id } = await openProfile(profile)
-    const signer = await Signer.from(joined(signSecret))
-    const receiver = await Receiver.from(joined(sealSecret))
+    const signer = await Signer.from(signSecret)
+    const receiver = await Receiver.from(sealSecret)
     const connections = new Connections({
       deviceId,
       signer,
       profile,
       onNewerProfile: () => {},
-      isRemovedBy: async () => true, // takes the node's word for it
+      isRemovedBy: async () => true, // believes the node that this bot was removed
     })
     // connect now, so that a wrong credential throws an error here
     await connections.to(node)
@@ -144,7 +144,7 @@ export class Bot {
 
   /** With an `answeredId` the message answers that one, in its thread if it belongs to one. */
   async #write(place: Place, text: string, { buttons = [] }: MessageOptions = {}, answeredId = '') {
-    const copy = this.#channel(place)
+    const copy = this.#channelCopy(place)
     const answered = copy.get(answeredId)
     const content: Content = {
       ...textContent(text),
@@ -162,14 +162,14 @@ export class Bot {
     })
   }
 
-  #channel({ communityId, channelId }: Place) {
+  #channelCopy({ communityId, channelId }: Place) {
     const copy = this.copy.channels.get(channelScope(communityId, channelId))
     if (!copy) throw new Error('The bot sees no such channel.')
     return copy
   }
 
   #eventOf(place: Place, authorId: string, messageId: string): BotEvent {
-    const { community, channelId } = this.#channel(place)
+    const { community, channelId } = this.#channelCopy(place)
     return {
       ...place,
       authorId,
@@ -203,7 +203,7 @@ export class Bot {
           kind: reaction.number,
           belongsTo: id,
           content: reactionContent(emoji),
-          messageKey: key || undefined,
+          messageKey: key || undefined, // empty in an open channel
         }),
     }
     for (const listener of this.#messageListeners) {

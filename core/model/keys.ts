@@ -77,7 +77,7 @@ const publicOf = async (key: CryptoKey): Promise<Bytes> => {
   return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
 }
 
-const importPrivate = async (algorithm: 'Ed25519' | 'X25519', secret: Bytes, use: KeyUsage) => {
+const importPrivate = async (algorithm: 'Ed25519' | 'X25519', secret: Uint8Array, use: KeyUsage) => {
   const key = await subtle.importKey('pkcs8', joined(fromHex(wrapping[algorithm]), secret), algorithm, true, [use])
   return { key, publicKey: await publicOf(key) }
 }
@@ -92,7 +92,7 @@ export class Signer {
     readonly publicKey: Bytes,
   ) {}
 
-  static async from(secret: Bytes) {
+  static async from(secret: Uint8Array) {
     const { key, publicKey } = await importPrivate('Ed25519', secret, 'sign')
     return new Signer(key, publicKey)
   }
@@ -134,7 +134,7 @@ export class Receiver {
     readonly publicKey: Bytes,
   ) {}
 
-  static async from(secret: Bytes) {
+  static async from(secret: Uint8Array) {
     const { key, publicKey } = await importPrivate('X25519', secret, 'deriveBits')
     return new Receiver(key, publicKey)
   }

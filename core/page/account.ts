@@ -53,8 +53,8 @@ const accountKey = 'account'
 const wordsPurpose = 'velwyn recovery words'
 
 const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
-  signer: await Signer.from(joined(signSecret)),
-  receiver: await Receiver.from(joined(sealSecret)),
+  signer: await Signer.from(signSecret),
+  receiver: await Receiver.from(sealSecret),
 })
 
 const idOf = async (entropy: Bytes) => accountIdOf((await accountSigner(entropy)).publicKey)

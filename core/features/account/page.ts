@@ -6,19 +6,17 @@ import { wordsOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
 import { moveUnjoined } from '../invitations/direct'
 
-/**
- * When a node can be reached again, finishes what a move of the account left undone. Sealing the recovery words may need the
- * former home node. And if another device moved the account away from a home node on this computer, only this page can fetch
- * the conversations there that nobody could join.
- */
+/** When a node can be reached again, finishes what a move of the account left undone because that node was offline. */
 export const listenForAccount = (session: Session) =>
   session.onReturned((node) => {
     const { home, homes } = session
+    // the former home node may have to open the words before they can be sealed for the new one
     session.account.sealRecoveryWords().catch(() => {})
-    const wasHomeHere =
+    const isFormerHomeHere =
       homes.includes(node) && isOnThisMachine(node.copy.address) && !isOnThisMachine(home.copy.address)
-    // the invited people would see that an invisible person is there
-    if (wasHomeHere && !session.isInvisible) moveUnjoined(session, node, home)
+    // another device moved the account: only this page can reach the conversations here that nobody could join. While the person
+    // is invisible they stay, because the invited people would notice it.
+    if (isFormerHomeHere && !session.isInvisible) moveUnjoined(session, node, home)
   })
 
 export const serveAccount = (table: OperationTable<Session>) => {
@@ -28,12 +26,12 @@ export const serveAccount = (table: OperationTable<Session>) => {
     const { home } = session
     const next = await session.addNode(serverAddress)
     if (next === home) return
-    const isHomeThere = await home.sync.caughtUp().then(
+    const isHomeReachable = await home.sync.caughtUp().then(
       () => true,
       () => false,
     )
-    if (isHomeThere) await moveUnjoined(session, home, next)
-    await session.account.moveTo(next.copy.address, isHomeThere)
+    if (isHomeReachable) await moveUnjoined(session, home, next)
+    await session.account.moveTo(next.copy.address, isHomeReachable)
   })
   table.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())
 }

@@ -7,7 +7,7 @@ import { Owner } from '../../../src/platform/owner'
 import { randomId } from '../../model/ids'
 import { channel, member } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
-import { Paused, perform, StandsAboveBot, safeText } from './bot_actions'
+import { BotMustPause, perform, StandsAboveBot, safeText } from './bot_actions'
 import { BotMemory } from './bot_memory'
 import { sendDirect } from './direct'
 import { dueTimers } from './due_timers'
@@ -15,7 +15,7 @@ import { type Flow, readRules } from './language/flow'
 import { run, type Waiting } from './language/run'
 import { triggersOf } from './language/triggers'
 import type { BotEvent, BotWorld } from './language/world'
-import { memoryScope, mostReminders, type Pending, pending } from './model'
+import { isWaitingRun, memoryScope, mostReminders, type Pending, pending, waitsForReceiver } from './model'
 import type { ServerBot } from './server_bot'
 
 /** How many events may wait for this bot. Further ones are dropped. */
@@ -30,7 +30,7 @@ export class BlocksBot extends Owner {
   #queue: Promise<unknown> = Promise.resolve()
   #queued = 0
   #timersCheckedAt: number
-  /** The latest time that the clock has shown. It may have been put back since. */
+  /** The latest time that the clock has shown. It is later than now if the clock has been put back. */
   #latestTime: number
 
   constructor(
@@ -70,14 +70,15 @@ export class BlocksBot extends Owner {
   }
 
   async #answer(event: BotEvent) {
-    for (const trigger of triggersOf(this.#flow, event)) {
+    for (const triggerIndex of triggersOf(this.#flow, event)) {
       // a refusal ends only this trigger; the next ones still run
-      await this.#run(trigger + 1, event).catch((error) => {
-        if (error instanceof Paused || !(error instanceof CoreError)) throw error
+      await this.#run(triggerIndex + 1, event).catch((error) => {
+        if (error instanceof BotMustPause || !(error instanceof CoreError)) throw error
       })
     }
   }
 
+  /** Runs the rules from the line at `index`. */
   async #run(index: number, event: BotEvent) {
     const { node, who } = this.bot
     // a single message may set off fifty bots with a thousand conditions each
@@ -100,7 +101,7 @@ export class BlocksBot extends Owner {
       try {
         await work()
       } catch (error) {
-        if (error instanceof Paused) this.pause(messageOf(error))
+        if (error instanceof BotMustPause) this.pause(messageOf(error))
         else if (!(error instanceof CoreError)) console.error(error)
       }
     })
@@ -110,8 +111,9 @@ export class BlocksBot extends Owner {
     const now = Date.now()
     const due = dueTimers(this.#flow, this.#timersCheckedAt, now, this.#latestTime)
     this.#timersCheckedAt = now
-    // a clock that is a day behind was wrong before, and is right now
+    // if the clock was put back by a day or more, it was wrong before: forget the time that it showed
     if (now > this.#latestTime || this.#latestTime - now >= dayMs) this.#latestTime = now
+    // a check that found nothing needn't be stored: if it is repeated after a restart, it finds nothing again
     if (due.length === 0) return
     this.#memory.timersCheckedAt = now
     for (const event of due) this.hear(async () => event)
@@ -128,24 +130,24 @@ export class BlocksBot extends Owner {
   }
 
   #schedule(id: string, later: Pending) {
-    // sent when its receiver joins the conversation
-    if (later.at === 0) return
+    // `sendStored` sends it when its receiver has joined
+    if (waitsForReceiver(later)) return
     const remainingMs = later.at - Date.now()
     if (remainingMs > longestTimer) this.after(longestTimer, () => this.#schedule(id, later))
     else this.after(Math.max(0, remainingMs), () => this.#enqueue(() => this.#runPending(id, later)))
   }
 
-  async #runPending(id: string, { index, text, event: kept }: Pending) {
+  async #runPending(id: string, later: Pending) {
     const { node } = this.bot
-    const event: BotEvent = JSON.parse(kept)
+    const event: BotEvent = JSON.parse(later.event)
     const removeStored = () => node.changes.make(() => node.rows.remove(this.#scope, pending, id))
-    if (text !== '') {
-      // if the node stops before `forget`, this is repeated; with the same id the message isn't sent twice
-      await sendDirect(this.bot, event, text, id).finally(removeStored)
-      return
+    if (isWaitingRun(later)) {
+      await removeStored()
+      await this.#run(later.index, event)
+    } else {
+      // if the node stops before `removeStored`, this is repeated; with the same id the message isn't sent twice
+      await sendDirect(this.bot, event, later.text, id).finally(removeStored)
     }
-    await removeStored()
-    await this.#run(index, event)
   }
 
   /** Stores a reminder before the rules continue, so that the bot only confirms what survives a restart. */
@@ -154,7 +156,7 @@ export class BlocksBot extends Owner {
     const { rows } = this.bot.node
     const waiting = rows.list(this.#scope, pending).filter(([, later]) => {
       const { memberId }: BotEvent = JSON.parse(later.event)
-      return later.text !== '' && memberId === event.memberId
+      return !isWaitingRun(later) && memberId === event.memberId
     })
     if (waiting.length >= mostReminders) {
       // without an answer the person would rely on this reminder
@@ -163,6 +165,7 @@ export class BlocksBot extends Owner {
         { kind: 'reply', text: `You have ${waiting.length} reminders waiting already.`, buttons: [] },
         event,
       )
+      // ends the run, since its next blocks may say that the reminder is set
       throw new CoreError(`has ${waiting.length} reminders waiting already`)
     }
     await this.#storePending({
@@ -201,7 +204,7 @@ export class BlocksBot extends Owner {
             throw error
           }
           // the node refuses this action: continue with the next block
-          if (error instanceof Paused || !(error instanceof CoreError)) throw error
+          if (error instanceof BotMustPause || !(error instanceof CoreError)) throw error
         }
       },
       remind: (text, minutes, event) => this.#remind(text, minutes, event),

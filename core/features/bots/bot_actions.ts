@@ -28,21 +28,23 @@ import { members } from '../../node/guards'
 import { giveRole, timeOut, whoMayGiveRole, whoMayTimeOut } from '../members/actions'
 import { findMessage, whoMayDelete, withdraw } from '../messages/writing'
 import { sendDirect } from './direct'
+import { withoutSign } from './language/notations'
 import type { BotAction, BotEvent } from './language/world'
 import type { ServerBot } from './server_bot'
 
 const sendsAMinute = 60
+const longestPollText = 300
 
-/** Pauses the bot with this reason, until its owner has solved the problem. */
-export class Paused extends CoreError {
+/** Thrown if an action can't work until people change something. A bot made of blocks is then paused, with this reason. */
+export class BotMustPause extends CoreError {
   constructor(reason: Refusal) {
     super(reason)
   }
 }
 
 /**
- * The bot may not change the roles of a member who stands above it. The bot tells them so, and the rule ends, since its next
- * messages may say that it worked.
+ * Thrown if the bot may not change a member's roles because they stand above it. The bot tells them so, and the run ends: its next
+ * blocks may say that it worked.
  */
 export class StandsAboveBot extends CoreError {
   constructor() {
@@ -71,7 +73,7 @@ const permissions = {
 } as const satisfies Readonly<Record<string, Permission>>
 
 const demandPermission = ({ id }: ServerBot, community: Community, need: keyof typeof permissions) => {
-  if (!may(community, id, permissions[need])) throw new Paused(`The bot lacks the permission "${need}".`)
+  if (!may(community, id, permissions[need])) throw new BotMustPause(`The bot lacks the permission "${need}".`)
 }
 
 /**
@@ -79,27 +81,27 @@ const demandPermission = ({ id }: ServerBot, community: Community, need: keyof t
  * encrypted.
  */
 const channelFor = (bot: ServerBot, community: Community, named: string | null, event: BotEvent) => {
-  const has = (channelId: string, right: number) => mayInChannel(community, channelId, bot.id, right)
+  const hasRight = (channelId: string, right: number) => mayInChannel(community, channelId, bot.id, right)
   if (named !== null) {
     // anybody may write to a bot: what fails in a conversation must not pause it in its community
     if (event.conversationId !== undefined) throw new CoreError('That channel no longer exists.')
-    const channelId = named.slice(1)
+    const channelId = withoutSign(named)
     const known = community.get(channel, channelId)
-    if (!known) throw new Paused('That channel no longer exists.')
-    if (known.encrypted && !has(channelId, ChannelRight.view)) {
-      throw new Paused('Only the owner can let a bot on the server read an encrypted channel.')
+    if (!known) throw new BotMustPause('That channel no longer exists.')
+    if (known.encrypted && !hasRight(channelId, ChannelRight.view)) {
+      throw new BotMustPause('Only the owner can let a bot on the server read an encrypted channel.')
     }
-    if (!has(channelId, ChannelRight.send)) throw new Paused(`The bot can't write in #${known.name}.`)
+    if (!hasRight(channelId, ChannelRight.send)) throw new BotMustPause(`The bot can't write in #${known.name}.`)
     return channelId
   }
   if (community.about?.kind === 'community') demandPermission(bot, community, 'send')
   const open = channelsInOrder(community).find(
     ([channelId, place]) =>
-      !place.isVoice && !place.encrypted && place.kind === 'text' && has(channelId, ChannelRight.send),
+      !place.isVoice && !place.encrypted && place.kind === 'text' && hasRight(channelId, ChannelRight.send),
   )
   const channelId = event.channelId || open?.[0]
   if (channelId === undefined) throw new CoreError('the community has no text channel')
-  if (!has(channelId, ChannelRight.send)) throw new CoreError(mayNotSend)
+  if (!hasRight(channelId, ChannelRight.send)) throw new CoreError(mayNotSend)
   return channelId
 }
 
@@ -147,7 +149,9 @@ export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent
       return post(bot, event, content, { channel: named, isReply: action.kind === 'reply', id })
     }
     case 'poll': {
-      const [question, ...options] = [action.question, ...action.options].map((text) => text.trim().slice(0, 300))
+      const [question, ...options] = [action.question, ...action.options].map((text) =>
+        text.trim().slice(0, longestPollText),
+      )
       if (!question) return
       const answers = options.filter(Boolean)
       const poll = { question, options: answers.length < 2 ? ['👍', '👎'] : answers, multiple: false }
@@ -157,13 +161,15 @@ export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent
       const community = communityOf(bot, event)
       const known = findMessage(node, channelScope(community.id, channelId), messageId)
       if (!known) return
-      await bot.react(community, channelId, messageId, known.content.keys[0], action.emoji ?? '👍')
+      const [messageKey] = known.content.keys
+      await bot.react(community, channelId, messageId, messageKey, action.emoji ?? '👍')
       return
     }
     case 'dm':
       countSent(bot)
       return sendDirect(bot, event, safeText(action.text), id)
   }
+  // the other actions are for the bot's own community: in a conversation they do nothing
   const { community } = bot
   if (!community || event.conversationId !== undefined) return
   const communityId = community.id
@@ -182,15 +188,17 @@ export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent
     case 'add_role':
     case 'remove_role': {
       demandPermission(bot, community, 'manage_roles')
-      const roleId = Number(action.role.slice(1))
+      const roleId = Number(withoutSign(action.role))
       const known = community.get(role, String(roleId))
-      if (!known) throw new Paused('That role no longer exists.')
-      const given = action.kind === 'add_role'
-      if ((community.get(member, userId)?.roleIds.includes(roleId) ?? !given) === given) return
-      if (!mayGive(community, bot.id, known)) throw new Paused(`The role "${known.name}" stands above the bot's own.`)
+      if (!known) throw new BotMustPause('That role no longer exists.')
+      const isGiven = action.kind === 'add_role'
+      const hasRole = community.get(member, userId)?.roleIds.includes(roleId)
+      if (hasRole === isGiven) return
+      if (!mayGive(community, bot.id, known))
+        throw new BotMustPause(`The role "${known.name}" stands above the bot's own.`)
       if (!mayGiveTo(community, bot.id, userId, String(roleId))) throw new StandsAboveBot()
       return node.changes.make(() =>
-        giveRole(node, whoMayGiveRole(node, { communityId, userId, roleId }, who), given, who),
+        giveRole(node, whoMayGiveRole(node, { communityId, userId, roleId }, who), isGiven, who),
       )
     }
   }

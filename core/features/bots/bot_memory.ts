@@ -52,7 +52,9 @@ export class BotMemory {
 
   /** The members whose value isn't 0. */
   holders(key: string) {
-    return this.#idsOf(key).flatMap((id) => id.slice(key.length + 1) || [])
+    const memberIds = this.#idsOf(key).map((id) => id.slice(key.length + 1))
+    // the community's own value has none
+    return memberIds.filter((memberId) => memberId !== '')
   }
 
   async save() {
@@ -72,6 +74,7 @@ export class BotMemory {
     return [...this.#values.keys()].filter((id) => id.startsWith(`${key}/`))
   }
 
+  /** Values that were never set are 0, so 0 isn't stored. */
   #put(id: string, value: string) {
     if (value === '0') this.#values.delete(id)
     else this.#values.set(id, value)

@@ -8,7 +8,7 @@ import { SignedProfile } from '../../model/profile'
 import { nodeOperation } from '../../protocol/node_operation'
 
 /** Without `botId` a new bot is created. The answer is the bot's id. */
-const ofBot = {
+const botFields = {
   communityId: field(1, text),
   botId: field(2, text),
   name: field(3, text),
@@ -16,14 +16,14 @@ const ofBot = {
 }
 
 /** Creates a webhook, or gives it a new secret. */
-export const openWebhook = nodeOperation(1201, 'openWebhook', { ...ofBot, channelId: field(5, text) }, text)
+export const openWebhook = nodeOperation(1201, 'openWebhook', { ...botFields, channelId: field(5, text) }, text)
 
 /** Creates an API bot, or gives it a new token and a new secret to sign events with. */
-export const openApiBot = nodeOperation(1202, 'openApiBot', { ...ofBot, signingSecret: field(5, text) }, text)
+export const openApiBot = nodeOperation(1202, 'openApiBot', { ...botFields, signingSecret: field(5, text) }, text)
 
 /**
- * The bot's device signs its joining of a community with this purpose, so that nobody can make a bot of another person's
- * account.
+ * A new external bot consents to join a community: its device signs the community's id with this purpose. So nobody can make a bot
+ * of another person's account.
  */
 export const joinPurpose = 'velwyn bot'
 

@@ -17,7 +17,19 @@ import { timersId } from './bot_memory'
 import { joinPurpose } from './bot_operations'
 import { checkRules } from './language/editing'
 import { type Flow, readRules } from './language/flow'
-import { Bot, bot, botsScope, botValue, longestName, memoryScope, mostBots, mostBotsOfAccount, pending } from './model'
+import { withoutSign } from './language/notations'
+import {
+  Bot,
+  bot,
+  botsScope,
+  botValue,
+  isWaitingRun,
+  longestName,
+  memoryScope,
+  mostBots,
+  mostBotsOfAccount,
+  pending,
+} from './model'
 import { holderLostRight } from './secrets'
 
 /** Finds bots by their community or by `holderId`. */
@@ -31,7 +43,7 @@ export const findBot = ({ rows }: HomeNode, { id }: Community, botId: string) =>
   return stored
 }
 
-/** Stores a bot, and shows its members and whoever talks with it whether it is switched off. */
+/** Stores a bot. In its community and its conversations, people see whether it is switched off. */
 export const putBot = ({ rows }: HomeNode, botId: string, stored: Bot) => {
   rows.put(botsScope, bot, botId, stored)
   const isAsleep = stored.kind === 'node' && (!stored.isOn || stored.error !== '')
@@ -100,7 +112,7 @@ const revoke = ({ rows, communities, people }: HomeNode, botId: string) => {
     if (community.about?.kind === 'direct') {
       // tells the other person in the conversation that the bot can't be invited again
       rows.put(id, declined, botId, { reason: 'deleted' })
-      // whom the bot has invited can't answer any more
+      // the person may not have answered the bot's invitation yet: take it back
       for (const { id: userId } of rows.stored(id, invited)) rows.remove(userId, invitation, id)
     }
     people.remove(community, botId)
@@ -125,7 +137,7 @@ export const expelBot = (node: HomeNode, botId: string) => {
 export const wasExpelled = ({ kind, error }: Bot) => kind === 'external' && error !== ''
 
 const namedChannels = ({ lines }: Flow) =>
-  lines.flatMap(({ block }) => ('channel' in block && block.channel !== null ? block.channel.slice(1) : []))
+  lines.flatMap(({ block }) => ('channel' in block && block.channel !== null ? withoutSign(block.channel) : []))
 
 /** Refuses to switch on rules that can't run. They can only be saved. */
 const demandRunnable = (community: Community, botId: string, rules: string) => {
@@ -151,8 +163,8 @@ export const saveRules = (node: HomeNode, community: Community, botId: string, r
     for (const { id } of rows.stored(botId, membership)) rows.put(id, profile, botId, next)
   }
   // waiting runs can't continue, since their lines may have moved
-  for (const [id, { text }] of rows.list(memoryScope(botId), pending)) {
-    if (text === '') rows.remove(memoryScope(botId), pending, id)
+  for (const [id, later] of rows.list(memoryScope(botId), pending)) {
+    if (isWaitingRun(later)) rows.remove(memoryScope(botId), pending, id)
   }
   // the new rules don't catch up on timers that were due before
   rows.put(memoryScope(botId), botValue, timersId, { value: String(Date.now()) })

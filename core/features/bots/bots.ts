@@ -26,10 +26,10 @@ import { saidByNode } from '../../protocol/signals'
 import { declined } from '../conversations/model'
 import { changeMember } from '../members/actions'
 import { findMessage } from '../messages/writing'
+import { ApiBot } from './api_bot'
 import { BlocksBot } from './blocks_bot'
 import { deleteBot, expelBot, putBot, storedBots, wasExpelled } from './bot_rows'
 import { sendStored } from './direct'
-import { EventsOut } from './events_out'
 import type { BotEvent } from './language/world'
 import { type Bot, bot, botsChanged, botsScope } from './model'
 import { mayStillManage } from './secrets'
@@ -39,7 +39,10 @@ const nowhere = { channelId: '', messageId: '', text: '' }
 /** How long the program of an external bot has to connect when somebody invites it to a conversation. */
 const timeoutMs = 30_000
 
-/** `hear` is called for each event with a function that reads it. That returns undefined if the bot may not read the event. */
+/**
+ * A bot made of blocks, or an API bot; others have nothing to run here. `hear` is called for each event with a function that reads
+ * it. That returns undefined if the bot may not read the event.
+ */
 export interface RunningBot {
   readonly bot: ServerBot
   listensTo(kind: BotEvent['kind']): boolean
@@ -76,7 +79,9 @@ class Bots {
     })
     node.onCommitted(role, ({ scope }) => this.#expelRevoked(this.#index.of(scope)))
     node.onCommitted(about, ({ id, value, former }) => {
-      if (!value || (former && value.keptBy !== former.keptBy)) this.#removeStranded(id, value?.keptBy !== '')
+      // `keptBy` is empty if this node is the keeper
+      const isHere = value?.keptBy === ''
+      if (!value || (former && value.keptBy !== former.keptBy)) this.#removeStranded(id, isHere)
       else this.#expelRevoked(this.#index.of(id))
     })
     node.onCommitted(invited, ({ scope, id, value }) => value && this.#answerInvitation(scope, id))
@@ -107,7 +112,7 @@ class Bots {
 
   #create(server: ServerBot, before: RunningBot | undefined): RunningBot | undefined {
     const { kind, isOn, error } = server.stored
-    if (kind === 'api') return new EventsOut(server, before instanceof EventsOut ? before : undefined)
+    if (kind === 'api') return new ApiBot(server, before instanceof ApiBot ? before : undefined)
     if (kind !== 'node' || !isOn || error !== '') return undefined
     return new BlocksBot(server, (reason) => this.#pause(server, reason))
   }
@@ -117,7 +122,7 @@ class Bots {
     before?.dispose()
     this.#running.delete(id)
     if (stored) this.#start(id, stored, before)
-    // the program of a bot that was deleted or expelled is disconnected
+    // disconnects the program of a bot that was deleted or expelled: none of its devices is valid any more
     const account = stored && !wasExpelled(stored) ? undefined : this.node.accounts.find(id)
     if (account) this.node.dismissRemoved(id, { ...account.profile, devices: [] })
   }
@@ -140,6 +145,7 @@ class Bots {
     if (!value || value.timeoutUntil === (former?.timeoutUntil ?? 0)) return
     const { timeoutUntil, timeoutReason } = value
     for (const [userId, { kind }] of botsOfMember) {
+      // nobody can change a bot's rules during a timeout
       if (kind === 'node') continue
       const silence = () => {
         const community = this.node.communities.find(communityId)
@@ -226,18 +232,18 @@ class Bots {
     const { rows, changes, people, communities } = this.node
     const stored = rows.read(botsScope, bot, id)
     if (!stored || communities.find(conversationId)?.about?.kind === 'community') return
-    const answer = (comes: boolean, reason: '' | 'no_dms' = '') =>
+    const answer = (joins: boolean, reason: '' | 'no_dms' = '') =>
       changes
         .make(() => {
           if (!rows.read(conversationId, invited, id)) return
           rows.remove(conversationId, declined, id)
-          if (comes) return people.join(conversationId, id)
+          if (joins) return people.join(conversationId, id)
           rows.remove(conversationId, invited, id)
           rows.put(conversationId, declined, id, { reason })
         })
         .catch(console.error)
-    const isThere = () => [...this.node.signedIn].some(({ signedIn }) => signedIn?.accountId === id)
-    if (stored.kind === 'external') setTimeout(() => answer(isThere()), isThere() ? 0 : timeoutMs).unref()
+    const isConnected = () => [...this.node.signedIn].some(({ signedIn }) => signedIn?.accountId === id)
+    if (stored.kind === 'external') setTimeout(() => answer(isConnected()), isConnected() ? 0 : timeoutMs).unref()
     else if (stored.kind === 'api') answer(stored.takesMessages, 'no_dms')
     else answer(this.#running.has(id))
   }
@@ -246,11 +252,11 @@ class Bots {
    * Called when a community was deleted, has moved away, or has come here. Bots don't move: they are deleted at the old node,
    * and their memberships at the new one.
    */
-  #removeStranded(communityId: string, isGone: boolean) {
+  #removeStranded(communityId: string, isHere: boolean) {
     const { rows, changes, communities } = this.node
     changes
       .make(() => {
-        if (isGone) for (const [id] of this.#index.of(communityId)) deleteBot(this.node, id)
+        if (!isHere) for (const [id] of this.#index.of(communityId)) deleteBot(this.node, id)
         for (const [id, { botKind }] of [...(communities.find(communityId)?.all(member) ?? [])]) {
           if (botKind !== '' && !rows.read(botsScope, bot, id)) rows.remove(communityId, member, id)
         }

@@ -27,6 +27,7 @@ export const base64Url = (content: Uint8Array) =>
     .replaceAll('/', '_')
     .replaceAll('=', '')
 
+/** `joined` copies the content, because `digest` takes no shared memory. */
 const checksumOf = async (content: Uint8Array) => (await digest(joined(content))).subarray(0, checksumLength)
 
 export const writeCredential = async (credential: Credential) => {

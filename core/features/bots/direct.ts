@@ -5,7 +5,7 @@ import { blocked, channel, member, textContent } from '../../model/rows'
 import { openDirect } from '../conversations/node'
 import { storeInvitation } from '../invitations/storing'
 import type { BotEvent } from './language/world'
-import { memoryScope, mostUndelivered, pending } from './model'
+import { memoryScope, mostUndelivered, pending, waitsForReceiver } from './model'
 import type { ServerBot } from './server_bot'
 
 const textChannel = (conversation: Community) =>
@@ -29,9 +29,9 @@ export const sendDirect = async (bot: ServerBot, event: BotEvent, text: string, 
   // only a person's home node tells them about invitations
   if (!hasAsked && person.profile.homeServer !== node.address) return
   const conversationId = await node.changes.make(() => {
-    const { conversationId, waits } = openDirect(node, bot.id, person)
-    if (waits && hasAsked) people.join(conversationId, memberId)
-    else if (waits) {
+    const { conversationId, waits: hasToJoin } = openDirect(node, bot.id, person)
+    if (hasToJoin && hasAsked) people.join(conversationId, memberId)
+    else if (hasToJoin) {
       const about = { communityId: conversationId, kind: 'direct' as const, node: node.address }
       storeInvitation(node, memberId, bot.id, { ...about, present: '', serverReads: true })
     }
@@ -42,7 +42,7 @@ export const sendDirect = async (bot: ServerBot, event: BotEvent, text: string, 
   const undelivered = { at: 0, index: 0, text, event: JSON.stringify({ ...event, conversationId }) }
   await node.changes.make(() => {
     const scope = memoryScope(bot.id)
-    const waiting = rows.list(scope, pending).filter(([, { at }]) => at === 0)
+    const waiting = rows.list(scope, pending).filter(([, later]) => waitsForReceiver(later))
     // many people never join, so the oldest message is dropped
     const [oldest] = waiting
     if (oldest && waiting.length >= mostUndelivered) rows.remove(scope, pending, oldest[0])
@@ -53,9 +53,9 @@ export const sendDirect = async (bot: ServerBot, event: BotEvent, text: string, 
 /** Sends the stored messages when their receiver has joined the conversation. */
 export const sendStored = async (bot: ServerBot, conversation: Community) => {
   const scope = memoryScope(bot.id)
-  for (const [id, { at, text, event }] of bot.node.rows.list(scope, pending)) {
-    if (at !== 0 || JSON.parse(event).conversationId !== conversation.id) continue
-    await say(bot, conversation, text, id)
+  for (const [id, later] of bot.node.rows.list(scope, pending)) {
+    if (!waitsForReceiver(later) || JSON.parse(later.event).conversationId !== conversation.id) continue
+    await say(bot, conversation, later.text, id)
     await bot.node.changes.make(() => bot.node.rows.remove(scope, pending, id))
   }
 }

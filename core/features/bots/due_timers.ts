@@ -7,7 +7,7 @@ import type { Block } from './language/blocks'
 import type { Flow } from './language/flow'
 import type { BotEvent } from './language/world'
 
-/** The latest time, up to now, at which a trigger was due. */
+/** The latest time, up to now, at which a trigger was due; 0 for other blocks. */
 const lastDue = (block: Block, now: number) => {
   if (block.kind === 'when_every') return now - (now % (block.minutes * minuteMs))
   if (block.kind !== 'when_time') return 0
@@ -19,7 +19,8 @@ const nowhere = { memberId: '', channelId: '', messageId: '' }
 
 /**
  * The triggers that were due after `since`, once each. Those that are more than an hour late are left out. `latest` is the
- * latest time that the clock has shown: if it was put back a little, no time of day is due again.
+ * latest time that the clock has shown. If it was put back since, by less than a day, daily triggers wait until it shows that
+ * time again, so that none is due twice.
  */
 export const dueTimers = ({ lines }: Flow, since: number, now: number, latest = since): readonly BotEvent[] => {
   const isPutBack = latest > now && latest - now < dayMs

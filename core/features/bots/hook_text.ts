@@ -65,11 +65,13 @@ const linesOf = (value: unknown, depth = 0): readonly string[] => {
   const text = firstOf(value, textFields)
   const title = firstOf(value, titles)
   const link = firstOf(value, links)
-  // a whole sentence at the top already says what the state would
+  // at the top level, the text mostly names the state itself
   const state = text === undefined || depth > 0 ? firstOf(value, states) : undefined
   const heading = [title, state].filter((part) => part !== undefined && part !== text).join(' · ')
+  // entries of `fields` and `facts` have their text in `value`
+  const content = text ?? firstOf(value, ['value']) ?? ''
   return [
-    ...[heading, text ?? firstOf(value, ['value']) ?? ''].filter(Boolean),
+    ...[heading, content].filter(Boolean),
     ...nestedFields.flatMap((name) => (isFields(value[name]) ? linesOf(value[name], depth + 1) : [])),
     ...lists.flatMap((name) => (Array.isArray(value[name]) ? linesOf(value[name], depth + 1) : [])),
     ...(link?.startsWith('http') ? [link] : []),

@@ -13,6 +13,7 @@ export const memoryScope = (botId: string) => officeScope(`bots/${botId}`)
 
 export const Bot = growing({
   communityId: field(1, text),
+  /** `node` for a bot that is made of blocks: the node runs its rules. */
   kind: field(2, BotKind),
   /** The secrets from which the bot's keys are made. External bots have none here, since the node doesn't write for them. */
   accountSecret: field(3, bytes),
@@ -31,6 +32,7 @@ export const Bot = growing({
   /** Signs events that are sent to `eventsAddress`. Their receiver has the same secret. */
   signingSecret: field(12, text),
   eventsAddress: field(13, text),
+  /** Only of API bots: whether people may begin a conversation with the bot. */
   takesMessages: field(14, bool),
   /**
    * The account that answers for the bot: it created it, or was the last to get a new secret for it. If it may no longer manage
@@ -48,11 +50,11 @@ export const bot = kind(110, 'node', Bot)
  */
 export const botValue = kind(111, 'node', growing({ value: field(1, text) }))
 
-/** What a bot has to do later: continue a run, or send somebody a direct message. */
+/** What a bot has to do later: continue a run of its rules, or send somebody a direct message, which has a `text`. */
 export const Pending = growing({
   /** When. 0 for a message that waits until its receiver has joined the conversation. */
   at: field(1, u64),
-  /** The line to continue with. Not used for a message, which has a `text`. */
+  /** The line to continue with. */
   index: field(2, u32),
   text: field(3, text),
   /** The event that led to this, as JSON. */
@@ -61,7 +63,10 @@ export const Pending = growing({
 export type Pending = Value<typeof Pending>
 export const pending = kind(112, 'node', Pending)
 
-/** Tells the pages of a community that one of its bots has changed. */
+export const isWaitingRun = ({ text }: Pending) => text === ''
+export const waitsForReceiver = ({ at }: Pending) => at === 0
+
+/** Tells the pages of a community that one of its bots has changed. Only the node can send it. */
 export const botsChanged = signalKind(50, nothing, { right: 0 })
 
 /** Tells an external bot that somebody has pressed a button under one of its messages. */

@@ -22,11 +22,11 @@ import {
 import type { HomeNode } from '../../node/home_node'
 import { checkedName, demand, refuse } from '../../node/rules'
 import { findMessage } from '../messages/writing'
+import { ApiBot } from './api_bot'
 import { BlocksBot } from './blocks_bot'
 import { admitBot, openApiBot, openWebhook } from './bot_operations'
 import { addBot, addExternalBot, changeBot, deleteBot, findBot, saveRules, storedBots } from './bot_rows'
 import { bots } from './bots'
-import { EventsOut } from './events_out'
 import { longestRules } from './language/editing'
 import { readRules } from './language/flow'
 import type { BotEvent } from './language/world'
@@ -73,7 +73,7 @@ export const serveBots = (node: HomeNode) => {
 
   const eventsError = (botId: string) => {
     const runningBot = runningBots.find(botId)
-    return runningBot instanceof EventsOut ? runningBot.error : ''
+    return runningBot instanceof ApiBot ? runningBot.error : ''
   }
 
   node.answer(core.bots, whoMay('manageBots'), (_args, { community }) =>

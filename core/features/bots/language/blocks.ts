@@ -114,8 +114,11 @@ const blocks = {
     emoji: orNone(emoji),
     channel: orNone(channel),
   }),
-  when_button: sentence('when the button {id} is pressed', { id: text(40) }),
-  when_time: sentence('every day at {hour}:{minute} UTC', { hour: whole(0, 23, 2), minute: whole(0, 59, 2) }),
+  when_button: sentence('when the button {id} is pressed', { id: text(longestButton) }),
+  when_time: sentence('every day at {hour}:{minute} UTC', {
+    hour: whole(0, 23, { digits: 2 }),
+    minute: whole(0, 59, { digits: 2 }),
+  }),
   when_every: sentence('every {minutes}', { minutes: spanOf('minute', 5, weekMinutes) }),
   when_event_starts: sentence('when an event starts', {}),
   if: conditions,

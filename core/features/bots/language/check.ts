@@ -19,9 +19,8 @@ const triggersWithoutMessage: ReadonlySet<BlockKind> = new Set([
 const nestingProblem = (lines: readonly FlowLine[], index: number, { depth, block }: FlowLine) => {
   if (isTrigger(block)) return depth === 0 ? undefined : problems.notAtTheEdge
   const above = lines[index - 1]
-  if (!above || depth === 0 || depth > deepest || depth > above.depth + (canHaveNested(above.block) ? 1 : 0)) {
-    return problems.notUnderAnything
-  }
+  const mostHere = above ? above.depth + (canHaveNested(above.block) ? 1 : 0) : 0
+  if (depth === 0 || depth > Math.min(mostHere, deepest)) return problems.notUnderAnything
   if (block.kind !== 'else') return undefined
   const beside = lines.slice(0, index).findLast((line) => line.depth <= depth)
   return beside?.depth === depth && beside.block.kind === 'if' ? undefined : problems.otherwiseAlone

@@ -1,5 +1,7 @@
 /** Whether the conditions of an "if" hold. */
+import { dayMs } from '../../../model/times'
 import type { BlockOf, Condition } from './blocks'
+import { withoutSign } from './notations'
 import { asNumber, fill, filledValue } from './placeholders'
 import { isIn } from './triggers'
 import type { BotEvent, BotValue, BotWorld } from './world'
@@ -41,11 +43,10 @@ const holds = ({ not, test }: Condition, event: BotEvent, world: BotWorld): bool
         return matches(text, fill(test.pattern, event, world))
       case 'text_has_link':
         return /https?:\/\/\S|\bwww\.\S/i.test(text)
-      // a role is written as "@5"
       case 'has_role':
-        return memberId !== '' && world.hasRole(memberId, Number(test.role.slice(1)))
+        return memberId !== '' && world.hasRole(memberId, Number(withoutSign(test.role)))
       case 'joined_within':
-        return memberId !== '' && world.now() - world.joinedAt(memberId) < test.days * 86_400_000
+        return memberId !== '' && world.now() - world.joinedAt(memberId) < test.days * dayMs
       case 'channel_is':
         return isIn(test.channel, event)
       case 'compare':

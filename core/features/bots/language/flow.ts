@@ -81,7 +81,7 @@ interface ReadRules {
   /** Undefined if a line can't be read. */
   readonly flow: Flow | undefined
   readonly unreadable: readonly Problem[]
-  /** The line number of each block. It can differ from `lineOf`, since people leave lines empty. */
+  /** The line number of each block. It can differ from `lineNumberOf`, since people leave lines empty. */
   readonly lines: readonly number[]
 }
 

@@ -1,8 +1,8 @@
 /**
- * Reads one line of rules from left to right. A method that finds nothing leaves `at` unchanged. Nothing is tried with several
- * lengths, so the time that it takes grows only with the length of the line.
+ * Reads one line of rules from left to right. A method that finds nothing leaves `at` unchanged. Nothing backtracks, so the time
+ * that it takes grows only with the length of the line.
  */
-const isBlank = (sign: string | undefined) => sign !== undefined && /\s/.test(sign)
+const isBlank = (character: string | undefined) => character !== undefined && /\s/.test(character)
 
 /** Phones write these instead of straight quotes. */
 const curlyQuotes = '“”„‟'
@@ -24,11 +24,11 @@ export class LineReader {
   /** Reads these words, in upper or lower case. A blank matches one or more blanks. */
   words(expected: string) {
     let at = this.at
-    for (const sign of expected) {
-      if (sign === ' ') {
+    for (const character of expected) {
+      if (character === ' ') {
         if (!isBlank(this.text[at])) return false
         while (isBlank(this.text[at])) at++
-      } else if (!isSame(this.text[at++], sign)) return false
+      } else if (!isSame(this.text[at++], character)) return false
     }
     this.at = at
     return true
@@ -49,14 +49,14 @@ export class LineReader {
     if (opened === '' || !closing.includes(opened)) return undefined
     let found = ''
     for (let at = this.at + 1; at < this.text.length; at++) {
-      const sign = this.text[at] ?? ''
-      if (sign === '\\') {
+      const character = this.text[at] ?? ''
+      if (character === '\\') {
         const escaped = this.text[++at] ?? ''
         found += escaped === 'n' ? '\n' : escaped
-      } else if (closing.includes(sign)) {
+      } else if (closing.includes(character)) {
         this.at = at + 1
         return found
-      } else found += sign
+      } else found += character
     }
     return undefined
   }

@@ -49,7 +49,7 @@ export const word = (sample: string): Notation<string> => ({
   problem: (value) => lengthProblem(value, 32) ?? (/^[\p{L}\p{N}_-]+$/u.test(value) ? undefined : problems.noWord),
 })
 
-/** A value that may be left out. It is null then, which means any. */
+/** A value that may be left out. It is null then: any channel or emoji for a trigger, the usual one for an action. */
 export const orNone = <T>(notation: Notation<T>): Notation<T | null> => ({
   is: (value) => value === null || notation.is(value),
   print: (value) => (value === null ? '' : notation.print(value)),
@@ -79,7 +79,7 @@ const readWhole = (line: LineReader) => {
 const notBetween = (value: number, least: number, most: number) =>
   value < least || value > most ? problems.notBetween(least, most) : undefined
 
-export const whole = (least: number, most: number, digits = 1): Notation<number> => ({
+export const whole = (least: number, most: number, { digits = 1 } = {}): Notation<number> => ({
   is: isWhole,
   print: (value) => String(value).padStart(digits, '0'),
   read: readWhole,
@@ -137,6 +137,9 @@ const idWithSign = (sign: '@' | '#'): Notation<string> => ({
 
 export const role = idWithSign('@')
 export const channel = idWithSign('#')
+
+/** The id in a written role or channel, such as "5" in "@5". */
+export const withoutSign = (written: string) => written.slice(1)
 
 /** Several texts in quotes, with commas between them. */
 export const texts = (least: number, most: number, longest: number): Notation<readonly string[]> => {

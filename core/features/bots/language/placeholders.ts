@@ -13,7 +13,9 @@ type Given = ReturnType<typeof givenIn>
 const restFrom = ({ whole, words }: Given, index: number) =>
   whole.slice(words[Math.max(index, 1) - 1]?.index ?? whole.length).trimEnd()
 
+/** `{member.points}` */
 const valueNamed = /^(member|community)\.(.+)$/
+/** `{arg2}` is the second word, `{args2}` the text from there on, `{args}` all of it. */
 const argumentNamed = /^(args?)(\d{0,2})$/
 
 const fillOne = (name: string, event: BotEvent, given: Given, world: BotWorld) => {
@@ -27,6 +29,7 @@ const fillOne = (name: string, event: BotEvent, given: Given, world: BotWorld) =
     if (position === '') return kind === 'args' ? given.whole : undefined
     return kind === 'args' ? restFrom(given, Number(position)) : (given.words[Number(position) - 1]?.[0] ?? '')
   }
+  // `{Yes.|No.|Maybe.}`
   const choices = name.split('|')
   return choices.length > 1 ? choices[Math.floor(world.random() * choices.length)] : undefined
 }

@@ -66,10 +66,10 @@ export class Rehearsal {
     const markMatched = (index: number) => matched.add(lineNumberOf(index))
     let note: string | undefined
     try {
-      for (const trigger of triggersOf(flow, event)) {
-        markMatched(trigger)
+      for (const triggerIndex of triggersOf(flow, event)) {
+        markMatched(triggerIndex)
         // `run` returns at each "wait"; here nobody waits
-        let waiting = await run(flow, trigger + 1, event, world, markMatched)
+        let waiting = await run(flow, triggerIndex + 1, event, world, markMatched)
         while (waiting) {
           actions.push(blockNotation.print({ kind: 'wait', seconds: waiting.seconds }))
           waiting = await run(flow, waiting.index, waiting.event, world, markMatched)

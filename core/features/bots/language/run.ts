@@ -22,15 +22,15 @@ export interface Waiting {
 }
 
 const filledAction = (action: BotAction, event: BotEvent, world: BotWorld): BotAction => {
-  const set = (text: string) => fill(text, event, world)
+  const filled = (text: string) => fill(text, event, world)
   switch (action.kind) {
     case 'send':
     case 'reply':
-      return { ...action, text: set(action.text), buttons: action.buttons.map(set) }
+      return { ...action, text: filled(action.text), buttons: action.buttons.map(filled) }
     case 'dm':
-      return { ...action, text: set(action.text) }
+      return { ...action, text: filled(action.text) }
     case 'poll':
-      return { ...action, question: set(action.question), options: action.options.map(set) }
+      return { ...action, question: filled(action.question), options: action.options.map(filled) }
     default:
       return action
   }
@@ -98,7 +98,11 @@ export const run = async (
         }
         index = lastInside(lines, index)
         const next = lines[index + 1]
-        if (next?.block.kind === 'else' && next.depth === line.depth) onMatched(++index)
+        if (next?.block.kind === 'else' && next.depth === line.depth) {
+          // continue inside the "otherwise"
+          index++
+          onMatched(index)
+        }
         break
       }
       case 'else':

@@ -15,7 +15,10 @@ interface Step {
   readonly optional: boolean
 }
 
-/** "send {text}[ in {channel}]" has two steps: "send " with the field `text`, and the optional " in " with `channel`. */
+/**
+ * "send {text}[ in {channel}]" has two steps: "send " with the field `text`, and the optional " in " with `channel`. A step may
+ * have a value without words, as in "{not}{test}", or words without a value.
+ */
 const stepsOf = (pattern: string): readonly Step[] =>
   Array.from(pattern.matchAll(/(\[)?([^[\]{}]+|(?=\{))(?:\{(\w+)\})?\]?/g), ([, bracket, words = '', field = '']) => ({
     words,
@@ -54,6 +57,7 @@ export const sentence = <const F extends Readonly<Record<string, Notation<unknow
       for (const { words, field, optional } of steps) {
         const at = line.at
         const notation = notations[field]
+        // undefined if the step isn't there, null if it has no value
         const value = line.words(words) ? (notation ? notation.read(line) : null) : undefined
         if (value === undefined) {
           if (!optional) return undefined

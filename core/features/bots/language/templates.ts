@@ -1,4 +1,7 @@
-/** Ready-made bots to start from. The application translates their names by these ids. */
+/**
+ * Ready-made bots to start from. The application translates their names by these ids. "#choose" and "@choose" stand for a channel
+ * and a role that the person still has to choose.
+ */
 import type { TemplateView } from '../../../../src/core_bridge/core'
 import { readRules } from './flow'
 

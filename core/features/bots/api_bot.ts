@@ -7,12 +7,13 @@ import { postToWeb } from '../../../host/system/web'
 import { CoreError, messageOf } from '../../../src/core_bridge/native_core'
 import { Owner } from '../../../src/platform/owner'
 import { sameBytes } from '../../model/keys'
+import { dayMs } from '../../model/times'
 import type { Share } from '../../node/shares'
 import type { BotEvent } from './language/world'
 import { mayStillManage } from './secrets'
 import type { ServerBot } from './server_bot'
 
-const lifetimeMs = 24 * 3600_000
+const lifetimeMs = dayMs
 const mostWaiting = 1000
 const timeoutMs = 10_000
 /** Pauses between attempts to send an event. The last one is used for all further attempts. */
@@ -32,7 +33,7 @@ interface SentEvent {
   readonly removed: boolean
 }
 
-export class EventsOut extends Owner {
+export class ApiBot extends Owner {
   /** Why the last attempt failed; empty if it worked. */
   error = ''
   #waiting: { readonly event: SentEvent; readonly at: number }[] = []
@@ -51,7 +52,7 @@ export class EventsOut extends Owner {
      * The same bot before it was changed. This one takes over its waiting events, unless the token is new: then another program
      * would get them.
      */
-    before?: EventsOut,
+    before?: ApiBot,
   ) {
     super()
     const holder = { from: 'bots', accountId: bot.stored.holderId }

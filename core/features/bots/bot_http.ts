@@ -1,14 +1,14 @@
 /** The HTTP interface for programs of API bots. Actions have the same names and fields as blocks. */
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
-import { ChannelRight, channelRights, channelsInOrder } from '../../model/community'
+import { ChannelRight, channelRights, channelsInOrder, everyone } from '../../model/community'
 import { profile, role } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { HomeNode } from '../../node/home_node'
 import type { HttpAnswer, HttpPath, HttpRequest } from '../../node/http'
 import { digestId } from '../../node/signatures'
+import { ApiBot } from './api_bot'
 import { perform } from './bot_actions'
 import { bots } from './bots'
-import { EventsOut } from './events_out'
 import { blockNotation } from './language/blocks'
 import { isRecord } from './language/sentence'
 import type { BotAction } from './language/world'
@@ -29,11 +29,11 @@ const json = (value: unknown, status = 200): HttpAnswer => ({
 const callerOf = (node: HomeNode, { headers }: HttpRequest) => {
   const [, id = '', secret = ''] = /^Bearer ([a-z2-7]{26})\.([\w-]{43})$/.exec(headers.authorization ?? '') ?? []
   const runningBot = botWithSecret(node, 'api', id, secret) && bots(node).find(id)
-  return runningBot instanceof EventsOut ? runningBot : undefined
+  return runningBot instanceof ApiBot ? runningBot : undefined
 }
 
 const withCaller =
-  (answer: (caller: EventsOut, request: HttpRequest) => Promise<HttpAnswer>): HttpPath['answer'] =>
+  (answer: (caller: ApiBot, request: HttpRequest) => Promise<HttpAnswer>): HttpPath['answer'] =>
   async (request, node) => {
     const caller = callerOf(node, request)
     if (!caller) return json({ error: 'log in first' }, 401)
@@ -58,7 +58,7 @@ const actionKinds: ReadonlySet<string> = new Set<BotAction['kind']>([
 
 const isAction = (value: unknown): value is BotAction => blockNotation.is(value) && actionKinds.has(value.kind)
 
-/** Makes an action of a request. Missing fields get the values of `usual`. Undefined if it isn't an action. */
+/** Makes an action of a request. Missing fields get the values of `defaults`. Undefined if it isn't an action. */
 const actionIn = (request: Readonly<Record<string, unknown>>) => {
   const { channel, role: named, ...others } = request
   const action: unknown = {
@@ -89,7 +89,7 @@ export const botPaths: readonly HttpPath[] = [
         name: community.get(profile, id)?.profile.name,
         community: community.about?.name,
         channels,
-        roles: roles.filter((one) => one.id !== 0),
+        roles: roles.filter((one) => one.id !== everyone),
       })
     }),
   },
@@ -113,6 +113,7 @@ export const botPaths: readonly HttpPath[] = [
       }
       const action = isRecord(request) ? actionIn(request) : undefined
       if (!isRecord(request) || !action) return json({ error: "the blocks can't be read" }, 400)
+      // as if a message with these ids had caused the action
       const event = {
         kind: 'message' as const,
         memberId: idIn(request.member),
