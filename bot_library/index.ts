@@ -23,7 +23,7 @@ import { keyOffice } from '../core/page/key_office'
 import { NodeClient } from '../core/page/node_client'
 import { type Arrived, NodeCopy } from '../core/page/node_copy'
 import { Signals } from '../core/page/signals'
-import { Store } from '../core/page/store'
+import { type CallHost, Store } from '../core/page/store'
 import type { News } from '../core/protocol/node_operations'
 import { isRefusal } from '../src/core_bridge/native_core'
 import { encode } from '../src/core_bridge/wire'
@@ -94,7 +94,7 @@ export class Bot {
     await connections.to(node)
     const device = { accountId: id, deviceId, signer, receiver }
     // at each start the node sends everything again
-    const storesNothing = new Store(() => new Promise(() => {}))
+    const storesNothing = new Store((async () => []) as CallHost)
     const bot = new Bot(id, new NodeCopy(node, device, storesNothing, keyOffice(connections, node)), connections)
     bot.#node.sync.run()
     await bot.#node.sync.caughtUp()
