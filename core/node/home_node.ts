@@ -345,7 +345,7 @@ export class HomeNode {
 
   #stopReading({ feed }: Connection) {
     if (!feed) return
-    this.news.leave(feed)
+    this.news.closeFeed(feed)
     this.#presence.disconnected(feed)
   }
 
@@ -363,7 +363,7 @@ export class HomeNode {
         // the connection may have closed while it waited
         if (!this.signedIn.has(connection)) throw new CoreError('log in first')
         this.#stopReading(connection)
-        const feed = this.news.feed(who, this.memory.share(who, connection.close))
+        const feed = this.news.openFeed(who, this.memory.share(who, connection.close))
         connection.feed = feed
         const read = this.turns.spend(who, () => feed.begin(start))
         this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor(read / scopesAStart))

@@ -19,7 +19,7 @@ export class News {
   readonly #openFeeds = new Map<string, Set<PageFeed>>()
   /** Feeds with news that they haven't sent yet. */
   readonly #waitingForAnswer = new Set<PageFeed>()
-  readonly #openers: ((feed: PageFeed, scope: string) => void)[] = []
+  readonly #onOpened: ((feed: PageFeed, scope: string) => void)[] = []
 
   constructor(
     private readonly rows: Rows,
@@ -29,20 +29,20 @@ export class News {
     private readonly openedCommunity: (feed: PageFeed, communityId: string) => void,
   ) {}
 
-  feed(who: SignedIn, memory: Share) {
+  openFeed(who: SignedIn, memory: Share) {
     const setOpen = (scope: string, open: boolean) => this.#setOpen(feed, scope, open)
     const feed: PageFeed = new PageFeed(who, memory, this.rows, this.communities, this.groupedKeys, setOpen)
     return feed
   }
 
-  leave(feed: PageFeed) {
+  closeFeed(feed: PageFeed) {
     feed.memory.resize(0)
     for (const scope of feed.scopes) this.#setOpen(feed, scope, false)
   }
 
   /** Calls `act` whenever a page opens a scope, to send it what isn't stored, such as who is in a voice channel. */
   onOpened(act: (feed: PageFeed, scope: string) => void) {
-    this.#openers.push(act)
+    this.#onOpened.push(act)
   }
 
   /** The pages that have a scope open: an account's devices, a community's members, a channel's readers. */
@@ -116,7 +116,7 @@ export class News {
       if (feeds) feeds.add(feed)
       else this.#openFeeds.set(scope, new Set([feed]))
       if (scope !== feed.who.accountId && !scope.includes('/')) this.openedCommunity(feed, scope)
-      for (const act of this.#openers) act(feed, scope)
+      for (const act of this.#onOpened) act(feed, scope)
     } else {
       feeds?.delete(feed)
       if (feeds?.size === 0) this.#openFeeds.delete(scope)

@@ -43,8 +43,8 @@ export class MovedCommunities {
   }
 
   /**
-   * Follows one community, starting with the question to the node `first`. Tries again later by itself, also after success: the
-   * community may have moved on meanwhile.
+   * Follows one community, starting with the question to the node `first`. Tries again later by itself, also after success, since
+   * the community may have moved on meanwhile. This ends when `from` no longer has the account in the community.
    */
   follow(from: NodeClient, communityId: string, first = from.copy.address, pauseMs = firstRetryMs) {
     const running = this.#running.get(communityId)

@@ -70,12 +70,12 @@ export class NodeClient {
    */
   async change<A, R>(operation: Asked<A, R>, args: A): Promise<R> {
     const bytes = questionOf(operation, args)
-    const arrived = this.#expectAnswer()
+    const untilApplied = this.#expectAnswer()
     const { reply, answer } = await this.#once(`${operation.number}:${bytes}`, (id) =>
       this.#retryWhileLost(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
     // with a timeout, because an altered node could name an answer that never comes
-    await Promise.race([arrived(answer), this.connections.wait(longestLateMs)])
+    await Promise.race([untilApplied(answer), this.connections.wait(longestLateMs)])
     return readAnswer(operation, reply)
   }
 
@@ -119,12 +119,12 @@ export class NodeClient {
       const plain = typeof content === 'function' ? content(newcomers) : content
       const sealed = await this.copy.sealing.seal({ ...identity, edition }, plain, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
-      const arrived = this.#expectAnswer()
+      const untilApplied = this.#expectAnswer()
       const { taken, answer } = await this.#retryWhileLost(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )
       // the answer has brought the message, or the change of readers because of which the node refused it
-      await arrived(answer)
+      await untilApplied(answer)
       if (taken) return
       await this.#waitForMembers(identity)
       // race: another device may have changed the message at the same moment. If not, the key was refused.
@@ -209,11 +209,11 @@ export class NodeClient {
     for (let at = 0; at < unsent.length; at += sentAtOnce) {
       const decisions = unsent.slice(at, at + sentAtOnce)
       const question = questionOf(keepDecisions, { decisions })
-      const arrived = this.#expectAnswer()
+      const untilApplied = this.#expectAnswer()
       const { reply, answer } = await this.connections.passOn(this.copy.address, keepDecisions.number, question)
       const refused = readAnswer(keepDecisions, reply)
       // not before the copy has the answer: older news on its way would undo the settings
-      arrived(answer)
+      untilApplied(answer)
         .then(() => this.copy.confirmSent(decisions, refused))
         .catch(() => {})
     }
@@ -318,8 +318,8 @@ export class NodeClient {
 
   /** Like `sync.expectAnswer`, but a lost connection is no error: the node has made the change already. */
   #expectAnswer() {
-    const arrived = this.sync.expectAnswer()
-    return (answer: number) => arrived(answer).catch(() => {})
+    const untilApplied = this.sync.expectAnswer()
+    return (answer: number) => untilApplied(answer).catch(() => {})
   }
 
   async #retryWhileLost<T>(ask: () => Promise<T>): Promise<T> {

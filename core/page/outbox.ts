@@ -70,7 +70,7 @@ export class Outbox {
   readonly #uploaded = new Set<string>()
   /** By channel: since when the node hasn't answered to a message. */
   readonly #askedAt = new Map<string, number>()
-  #stopPause = () => {}
+  #cancelRetry = () => {}
   /** Invites somebody again to a conversation of two that they have left. Set by the invitations feature. */
   inviteBack: (conversationId: string, userId: string) => Promise<void> = async () => {}
   /**
@@ -136,7 +136,7 @@ export class Outbox {
         error: undefined,
       })
     }
-    if (entry) await this.#inviteAgain(entry.communityId)
+    if (entry) await this.#renewInvitation(entry.communityId)
     await this.#send(localId)
   }
 
@@ -152,7 +152,7 @@ export class Outbox {
    * Invites the other person again with each message: invitations expire, and are lost if that person blocks the sender for a
    * while.
    */
-  async #inviteAgain(communityId: string) {
+  async #renewInvitation(communityId: string) {
     this.#invitedBack.delete(communityId)
     const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
     const [invitedId] = community?.about?.kind === 'direct' ? community.all(invited).keys() : []
@@ -189,8 +189,8 @@ export class Outbox {
     return sent.filter(({ status }) => status === 'fulfilled').length
   }
 
-  /** A conversation of two has moved to another node, where its channel has another id. */
-  async goOnIn(communityId: string, channelId: string) {
+  /** A conversation of two has moved to another node, where its channel has another id. Sends its queued messages there. */
+  async changeChannel(communityId: string, channelId: string) {
     const here = this.queued.filter((entry) => entry.communityId === communityId)
     // an attempt during the move may have failed, because neither node had the conversation
     const fresh = { channelId, failed: false, asksAuthor: false, error: undefined }
@@ -238,9 +238,9 @@ export class Outbox {
   async #storeReason(entry: Queued, error: unknown) {
     // race: during the attempt the author may have discarded the message, or its conversation may have gone on elsewhere
     const present = this.#queued.get(entry.localId)
-    const hasGoneOn = present !== undefined && present.channelId !== entry.channelId
+    const hasChangedChannel = present !== undefined && present.channelId !== entry.channelId
     const asksAuthor = isRefusal(error, readersKeptChanging)
-    const isAway = error instanceof ConnectionLost || isRefusal(error, communityMoved) || hasGoneOn
+    const isAway = error instanceof ConnectionLost || isRefusal(error, communityMoved) || hasChangedChannel
     const lacksRoom = isRefusal(error, nodeDiskFull)
     const isTooFast = isRefusal(error, "you're sending messages too fast")
     const waits = isAway || lacksRoom || isTooFast || error instanceof NoReaderYet
@@ -248,13 +248,13 @@ export class Outbox {
     if (isAway) this.session.after(retryMs, () => this.flush())
     if (lacksRoom || isTooFast) {
       // one timer for all queued messages
-      this.#stopPause()
-      this.#stopPause = this.session.after(lacksRoom ? diskFullRetryMs : tooFastRetryMs, () => this.flush())
+      this.#cancelRetry()
+      this.#cancelRetry = this.session.after(lacksRoom ? diskFullRetryMs : tooFastRetryMs, () => this.flush())
     }
     const reason = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
     const waitMs = reason === undefined ? 0 : waitIn(reason)
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
-    if (present && !hasGoneOn)
+    if (present && !hasChangedChannel)
       await this.#store({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() })
     return waits
   }
@@ -295,6 +295,7 @@ export class Outbox {
   async #write(entry: Queued, place: ChannelPlace) {
     const { communityId, channelId, localId, threadId, content, readers } = entry
     const { node, community } = place
+    // again, since the community may have moved after `#uploadFiles`, and the new node lacks the files
     await this.#prepare(entry, place)
     const scope = scopeOf(entry)
     this.#askedAt.set(scope, performance.now())
@@ -325,6 +326,7 @@ export class Outbox {
     const partner = directPair(community).find((userId) => userId !== me)
     const [first = partner] = invitedIds
     if (first === undefined) return
+    // the other person has left the conversation
     if (invitedIds.length === 0 && !this.#invitedBack.has(community.id)) {
       await this.inviteBack(community.id, first)
       this.#invitedBack.add(community.id)

@@ -84,7 +84,7 @@ export class Session extends Owner {
   readonly keepers = new Keepers(this)
   readonly movedCommunities = new MovedCommunities(this)
   readonly verdicts = new Verdicts(this)
-  readonly arrived = new Arrivals(this)
+  readonly arrivals = new Arrivals(this)
   /** Nobody uses the application at the moment; other people then see this account as idle. */
   #isIdle = false
   /**
@@ -158,9 +158,9 @@ export class Session extends Owner {
     const session = new Session(account, store, events, ownNode)
     startFeatures(session)
     await session.#connectHome()
-    await Promise.all(session.#needed.map((address) => session.#openNode(address)))
+    await Promise.all(session.#neededAddresses.map((address) => session.#openNode(address)))
     // only the copies of the present keepers tell which former ones are needed
-    await Promise.all(session.#needed.map((address) => session.#openNode(address)))
+    await Promise.all(session.#neededAddresses.map((address) => session.#openNode(address)))
     session.#resolveLoaded()
     account.onNewer = () => {
       events.emit('profile')
@@ -210,7 +210,7 @@ export class Session extends Owner {
    * The nodes at which this page signs in: those where the account has something. Others where it once had something don't
    * learn when the person is there.
    */
-  get #needed() {
+  get #neededAddresses() {
     const former = [...this.home.copy.accountRows.all(otherNode)].flatMap(([address, { wasHome }]) =>
       wasHome ? address : [],
     )
@@ -430,7 +430,7 @@ export class Session extends Owner {
     const { changed, communities, arrived, toCount, toLeaveAgain, outdatedAtNode } = await copy.apply(news)
     for (const person of outdatedAtNode) node.change(bringProfile, { person }).catch(() => {})
     this.unread.count(node, toCount)
-    this.arrived.add(arrived.filter((one) => !this.#wasCopiedElsewhere(one, copy)))
+    this.arrivals.add(arrived.filter((one) => !this.#wasCopiedElsewhere(one, copy)))
     if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')
     await this.signals.deliver(node, news.signals)
     for (const { id, key } of news.keys) this.#replaceBrokenKey(node, id, key)
@@ -438,7 +438,7 @@ export class Session extends Owner {
       const scope = channelScope(channel.community.id, channel.channelId)
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
-    for (const address of this.#needed)
+    for (const address of this.#neededAddresses)
       if (!this.nodes.has(address)) this.#openNode(address).catch(() => this.#dropNode(address))
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)

@@ -71,7 +71,7 @@ export class Signals extends Owner {
       const isExpected = [scope, from, device].some(
         (to) => performance.now() - (this.#sentAt.get(to) ?? Number.NEGATIVE_INFINITY) < answeredForMs,
       )
-      if (isExpected) this.#throttle.ask(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device))
+      if (isExpected) this.#throttle.run(`answer ${device}`, () => this.send(node, hereIAm, scope, value, device))
     })
   }
 
@@ -134,7 +134,7 @@ export class Signals extends Owner {
         }
         const question = this.#moments.hear(device, { scope, moment, act }, !this.isHiddenIn(scope))
         if (question) {
-          this.#throttle.ask(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
+          this.#throttle.run(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
         }
       } catch (error) {
         // a malformed signal doesn't stop the next one

@@ -93,7 +93,7 @@ export class Sync {
     return this.#applied > 0 && !this.#complete
   }
 
-  /** Disconnects until the copy is needed again. */
+  /** Disconnects until the copy is needed again: the window is hidden, and the person doesn't want to stay connected then. */
   async rest() {
     this.#isResting = true
     await this.connections.disconnect(this.copy.address)
@@ -125,8 +125,8 @@ export class Sync {
   /** Resolves when the copy has all changes up to now, and what is `wanted` besides. Fails if the node can't be reached. */
   async caughtUp(wanted: readonly Wanted[] = []) {
     this.#resume()
-    const arrived = this.expectAnswer()
-    await arrived(await this.connections.call(this.copy.address, flush, { wanted }))
+    const untilApplied = this.expectAnswer()
+    await untilApplied(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /** The same for many at once: all who call this at the same moment share one question to the node. */
@@ -141,8 +141,8 @@ export class Sync {
   /** Resolves when the copy has what is `wanted`, even if other news is still to come. */
   async fetch(wanted: readonly Wanted[]) {
     this.#resume()
-    const arrived = this.expectAnswer('applied')
-    await arrived(await this.connections.call(this.copy.address, flush, { wanted }))
+    const untilApplied = this.expectAnswer('applied')
+    await untilApplied(await this.connections.call(this.copy.address, flush, { wanted }))
   }
 
   /**

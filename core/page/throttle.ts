@@ -13,7 +13,7 @@ export class Throttle {
     private readonly everyMs: number,
   ) {}
 
-  ask(what: string, act: () => unknown) {
+  run(what: string, act: () => unknown) {
     if (this.#done.has(what)) {
       this.#done.set(what, act)
       return
@@ -23,7 +23,7 @@ export class Throttle {
     this.owner.after(this.everyMs, () => {
       const next = this.#done.get(what)
       this.#done.delete(what)
-      if (next) this.ask(what, next)
+      if (next) this.run(what, next)
     })
   }
 }

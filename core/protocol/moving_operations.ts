@@ -155,7 +155,10 @@ export const findKeeper = nodeOperation(
   growing({ isHere: field(1, bool), address: field(2, text), isComing: field(3, bool) }),
 )
 
-/** Joins a moved community at the new node, with the same roles and read marks as at the old one. */
+/**
+ * Joins a moved community at the new node, with the same roles and read marks as at the old one. The owner comes first: their
+ * call opens the community there.
+ */
 export const comeAfter = nodeOperation(
   1066,
   'comeAfter',

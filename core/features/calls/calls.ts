@@ -33,10 +33,10 @@ class Calls {
   /** Writes the message that the call was missed. Called if this page is closed while the call rings. */
   #writeMissed: (() => void) | undefined
   #ringing: ReturnType<typeof setInterval> | undefined
-  readonly #callers: Throttle
+  readonly #ringThrottle: Throttle
 
   constructor(private readonly session: Session) {
-    this.#callers = new Throttle(session, betweenCallsMs)
+    this.#ringThrottle = new Throttle(session, betweenCallsMs)
     if (typeof window !== 'undefined') session.listen(window, 'pagehide', () => this.#writeMissed?.())
     session.signals.on(callSignal, ({ node, scope, from, value: { what, callId } }) => {
       const { communityId, channelId } = parseScope(scope)
@@ -49,11 +49,11 @@ class Calls {
       // in a group one refusal doesn't end the call: others may still answer
       if (isDeclining(what) && from !== session.me && !this.#isRefusedByAll(callId, from)) return
       const isOwn = from === session.me ? 1 : 0
-      const tell = () => session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
-      if (what === 'ring') return this.#callers.ask(from, tell)
+      const emit = () => session.events.emit(['call', what, communityId, channelId, callId, from, isOwn].join(':'))
+      if (what === 'ring') return this.#ringThrottle.run(from, emit)
       // if the call's ring still waits in the throttle, this replaces it
-      if (what === 'cancel') this.#callers.ask(from, () => {})
-      tell()
+      if (what === 'cancel') this.#ringThrottle.run(from, () => {})
+      emit()
     })
   }
 

@@ -26,7 +26,7 @@ export const serveConnection = (table: OperationTable<Session>) => {
   table.serve(core.keepAlive, async ({ waitSeconds }, session) => {
     await Promise.all([...session.nodes.values()].map((node) => node.check(waitSeconds * 1000)))
     // how many new messages the application can now fetch with `newMessages`
-    return session.arrived.count
+    return session.arrivals.count
   })
 
   table.serve(core.latency, async ({ communityId }, session) => {

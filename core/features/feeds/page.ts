@@ -148,7 +148,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
   table.serve(core.ensureCommunity, () => false)
 
   table.serve(core.newMessages, (_args, session) =>
-    session.arrived.drain().flatMap(({ channel, said: asArrived }) => {
+    session.arrivals.drain().flatMap(({ channel, said: asArrived }) => {
       // it may have been edited or deleted since
       const said = channel.get(asArrived.id) ?? asArrived
       const { community, channelId } = channel

@@ -177,7 +177,7 @@ class TableHost {
   /** Waits for the stored tables: a page that has just been opened is asked for its list before it has read them. */
   async #sendListSoon(scope: string) {
     await this.loaded
-    this.#throttle.ask(scope, () => this.#sendList(scope))
+    this.#throttle.run(scope, () => this.#sendList(scope))
   }
 
   #sendHeartbeats() {

@@ -86,13 +86,13 @@ export const joinFirstOfTwo = async (
 }
 
 /** Sends what is queued for the conversation's former channel: at another node the channel has another id. */
-const goOnThere = async (session: Session, conversationId: string) => {
+const sendInNewChannel = async (session: Session, conversationId: string) => {
   const { community } = session.community(conversationId)
   const [channelId] = channelsInOrder(community).find(([, { isVoice }]) => !isVoice) ?? []
   const isLeftBehind = session.outbox.queued.some(
     (entry) => entry.communityId === conversationId && !community.get(channel, entry.channelId),
   )
-  if (channelId && isLeftBehind) await session.outbox.goOnIn(conversationId, channelId)
+  if (channelId && isLeftBehind) await session.outbox.changeChannel(conversationId, channelId)
 }
 
 /** Another device of the account may have moved a conversation in which messages of this device wait. */
@@ -100,7 +100,7 @@ export const listenForMovedConversations = (session: Session) =>
   session.onChanged(channel, ({ node, scope }) => {
     const { communityId } = parseScope(scope)
     const isConversation = node.copy.communities.get(communityId)?.about?.kind !== 'community'
-    if (isConversation && session.nodeOf(communityId) === node) goOnThere(session, communityId).catch(() => {})
+    if (isConversation && session.nodeOf(communityId) === node) sendInNewChannel(session, communityId).catch(() => {})
   })
 
 /** Moves this account to the same conversation at another node, with its queued messages. */
@@ -111,7 +111,7 @@ const moveConversation = async (session: Session, { node: former, community }: C
   await there.change(joinInvited, { communityId: conversationId })
   // the copy of a node that has just come online may lack the channels
   await there.sync.caughtUp()
-  await goOnThere(session, conversationId)
+  await sendInNewChannel(session, conversationId)
   await former.change(core.leaveCommunity, { communityId: conversationId })
 }
 

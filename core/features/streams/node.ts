@@ -142,7 +142,7 @@ class Streams {
    * Tells a page that opens a channel which streams it has. This is also sent if there are none, since the page may remember
    * some that have ended.
    */
-  tellWhoOpens(feed: PageFeed, scope: string) {
+  sendListTo(feed: PageFeed, scope: string) {
     if (this.rooms.isRoom(scope)) feed.signal(this.#signalFor(scope))
   }
 
@@ -167,7 +167,7 @@ class Streams {
 
 export const serveStreams = (node: HomeNode) => {
   const streams = new Streams(node, voiceRoomsOf(node))
-  node.news.onOpened((feed, scope) => streams.tellWhoOpens(feed, scope))
+  node.news.onOpened((feed, scope) => streams.sendListTo(feed, scope))
   for (const kind of [about, member, role, channel]) {
     node.onCommitted<unknown>(kind, ({ scope }) => streams.review(parseScope(scope).communityId))
   }

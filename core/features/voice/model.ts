@@ -70,7 +70,10 @@ export const soundPlayed = signalKind(13, growing({ soundId: field(1, text) }), 
   sealed: true,
 })
 
-/** Tells the others in a conversation about a call: "ring", "cancel", "accept", "decline" or "busy". */
+/**
+ * Tells the others in a conversation about a call: "ring", "cancel", "accept", "decline" or "busy". It is declared here because
+ * nodes refuse signals that they don't know, and load nothing of `features/calls`.
+ */
 export const callSignal = signalKind(14, growing({ what: field(1, text), callId: field(2, text) }), {
   right: ChannelRight.connect,
   sealed: true,

@@ -60,7 +60,7 @@ export class VoiceChannels {
   readonly #reviewed = new WeakMap<Community, number>()
   /** Rooms with somebody in a timeout. No row changes when it ends, so these rooms are checked regularly. */
   readonly #withTimeouts = new Set<string>()
-  readonly #leavers: ((talker: Talker) => void)[] = []
+  readonly #onLeft: ((talker: Talker) => void)[] = []
   #seats = 0
 
   constructor(private readonly node: HomeNode) {
@@ -71,7 +71,7 @@ export class VoiceChannels {
 
   /** Calls `act` when somebody has left a voice channel, for whatever reason. */
   onLeft(act: (talker: Talker) => void) {
-    this.#leavers.push(act)
+    this.#onLeft.push(act)
   }
 
   talkerOf(accountId: string) {
@@ -96,8 +96,8 @@ export class VoiceChannels {
     if (!talkers?.delete(talker)) return
     if (talkers.size === 0) this.#rooms.delete(talker.room)
     this.#talkers.delete(talker.who.accountId)
-    for (const act of this.#leavers) act(talker)
-    this.tell(talker.room)
+    for (const act of this.#onLeft) act(talker)
+    this.tellAll(talker.room)
   }
 
   /** A ticket for the person's sound connection. If that connection ends for good, they leave the channel. */
@@ -143,7 +143,7 @@ export class VoiceChannels {
   }
 
   /** Tells pages who is in a room, and the relay who receives which streams. */
-  tell(room: string) {
+  tellAll(room: string) {
     this.node.news.signal(saidByNode(voiceRoom, room, this.#listOf(room)))
     this.tellRelay(room)
   }
@@ -161,7 +161,7 @@ export class VoiceChannels {
   }
 
   /** Tells a page that opens a channel who is in it. This is also sent if nobody is, since the page may remember others. */
-  tellWhoOpens(feed: PageFeed, scope: string) {
+  sendListTo(feed: PageFeed, scope: string) {
     if (this.isRoom(scope)) feed.signal(saidByNode(voiceRoom, scope, this.#listOf(scope)))
   }
 
@@ -226,7 +226,7 @@ const whoMayMove: Guard<OfMember, OtherMember & { readonly talker: Talker }> = (
 
 export const serveVoice = (node: HomeNode) => {
   const rooms = voiceRoomsOf(node)
-  node.news.onOpened((feed, scope) => rooms.tellWhoOpens(feed, scope))
+  node.news.onOpened((feed, scope) => rooms.sendListTo(feed, scope))
   for (const kind of [about, member, role, channel, profile, silenced, away]) {
     node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(parseScope(scope).communityId))
   }
@@ -236,7 +236,7 @@ export const serveVoice = (node: HomeNode) => {
     demandMayConnect(community, channelId, who.accountId, "you can't join this voice channel")
     const talker = rooms.enter(who, scope)
     Object.assign(talker, { muted, deafened })
-    rooms.tell(talker.room)
+    rooms.tellAll(talker.room)
     return { ticket: rooms.ticketFor(talker), seat: talker.seat }
   })
 
@@ -249,7 +249,7 @@ export const serveVoice = (node: HomeNode) => {
   node.answer(showVoiceState, whoTalks, ({ muted, deafened }, talker, who) => {
     limitVoiceChanges(node, who)
     Object.assign(talker, { muted, deafened })
-    rooms.tell(talker.room)
+    rooms.tellAll(talker.room)
     return {}
   })
 

@@ -37,7 +37,7 @@ const serveOthers = (table: OperationTable<Session>) => {
   })
   table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
     await equipmentOf(session).settings.setVolume(userId, volume)
-    voiceOf(session).connection?.follow()
+    voiceOf(session).connection?.updateParticipants()
     picturesOf(session)?.followVolumes()
   })
   forwardToCommunity(table, core.voiceMoveMember, core.voiceDisconnectMember, core.voiceSetServerState)

@@ -69,8 +69,8 @@ class VoiceState {
       if (connection?.scope !== room || place?.node !== node) return
       const moderatorName = by && session.nameOf(place.community.id, by)
       if (movedTo === place.channel.channelId) this.#followMove(place, connection)
-      else if (reason || movedTo) this.#end({ reason, movedTo, moderatorName }, 'moved')
-      else this.#stop()
+      else if (reason || movedTo) this.#endWithReason({ reason, movedTo, moderatorName }, 'moved')
+      else this.#disconnect()
     })
   }
 
@@ -129,16 +129,16 @@ class VoiceState {
           const keeper = session.nodeOf(communityId)
           // the connection may be lost before this page hears that the community has moved
           if (reason === communityMoved || (keeper && keeper !== place.node)) this.#followMove(place, connection)
-          else this.#end({ reason, movedTo: '', moderatorName: '' }, 'connection')
+          else this.#endWithReason({ reason, movedTo: '', moderatorName: '' }, 'connection')
         },
       },
       ticket,
     )
     connection.own(() => this.#hotkeys.stop())
     this.#joined = { place, connection, ended: undefined }
-    this.#apply()
+    this.#applyMuting()
     // rights change, and a timeout ends by itself
-    connection.every(checkEveryMs, () => this.#apply())
+    connection.every(checkEveryMs, () => this.#applyMuting())
     this.#listenForHotkeys()
     equipment.cues.play('join_self')
   }
@@ -270,7 +270,8 @@ class VoiceState {
     void this.#hotkeys.listen(equipmentOf(this.session).settings.present, this.#moreHotkeys)
   }
 
-  #apply() {
+  /** Mutes and deafens the present connection, as the person and the moderators want it. */
+  #applyMuting() {
     const { place, connection } = this.#joined ?? {}
     if (!place || !connection) return
     const { session } = this
@@ -281,7 +282,7 @@ class VoiceState {
   }
 
   #tellState() {
-    this.#apply()
+    this.#applyMuting()
     const place = this.#joined?.place
     if (!place) return
     equipmentOf(this.session).cues.play('mute')
@@ -292,7 +293,7 @@ class VoiceState {
   #roomChanged(scope: string, before: readonly Participant[]) {
     const { connection, session } = this
     if (connection?.scope !== scope) return
-    connection.follow()
+    connection.updateParticipants()
     const ids = (participants: readonly Participant[]) =>
       participants.map(({ userId }) => userId).filter((id) => id !== session.me)
     const was = ids(before)
@@ -334,10 +335,11 @@ class VoiceState {
       )
       if (hasEntered) return
     }
-    this.#end({ reason: 'The voice connection was lost.', movedTo: '', moderatorName: '' }, 'connection')
+    this.#endWithReason({ reason: 'The voice connection was lost.', movedTo: '', moderatorName: '' }, 'connection')
   }
 
-  #end(ended: Ended, cue: 'moved' | 'connection') {
+  /** Ends the connection though the person didn't leave. `status` gives the reason until they leave or join again. */
+  #endWithReason(ended: Ended, cue: 'moved' | 'connection') {
     if (!this.#joined) return
     for (const film of [...this.films.values()]) {
       // people who were moved or removed already read that
@@ -349,15 +351,17 @@ class VoiceState {
     equipmentOf(this.session).cues.play(cue)
   }
 
-  #stop() {
+  /** Ends the connection, and the person's streams in it. */
+  #disconnect() {
     for (const film of [...this.films.values()]) film.dispose()
     this.#joined?.connection.dispose()
     this.#joined = undefined
   }
 
+  /** Leaves the channel without a sound. Also ends an attempt to join that is still under way. */
   #leaveSilently() {
     this.#attempts++
-    this.#stop()
+    this.#disconnect()
     // a node that is offline removes the person by itself
     this.#node?.ask(leaveVoice, {}).catch(() => {})
     this.#node = undefined

@@ -89,7 +89,7 @@ export class VoiceConnection extends Owner {
   #checkedAt = Date.now()
   #connectedAt = Date.now()
   #wasConnected: boolean | undefined
-  readonly #answers = new Throttle(this, betweenAnswersMs)
+  readonly #answerThrottle = new Throttle(this, betweenAnswersMs)
 
   constructor(
     private readonly context: VoiceContext,
@@ -152,7 +152,7 @@ export class VoiceConnection extends Owner {
    */
   set heardElsewhere(devices: ReadonlySet<string>) {
     this.#heardElsewhere = devices
-    this.follow()
+    this.updateParticipants()
   }
 
   get isConnected() {
@@ -170,7 +170,7 @@ export class VoiceConnection extends Owner {
   }
 
   /** People have come or gone, or a volume has changed. */
-  follow() {
+  updateParticipants() {
     const participants = new Map(this.context.participants().map((participant) => [participant.device, participant]))
     for (const [device, { voice }] of [...this.#heard]) {
       const participant = participants.get(device)
@@ -272,7 +272,7 @@ export class VoiceConnection extends Owner {
     if (node !== this.context.place.node || scope !== this.scope) return
     const participant = this.context.participants().find((one) => one.device === device && one.userId === from)
     if (!participant || device === this.#ownDevice) return
-    if (asks) this.#answers.ask(device, () => this.#sendKeyTo(device))
+    if (asks) this.#answerThrottle.run(device, () => this.#sendKeyTo(device))
     const { deviceId, receiver } = this.context.session.account.device
     const own = { id: deviceId, receiver }
     const opened = await openSealedTo(own, secret, keyPurpose)

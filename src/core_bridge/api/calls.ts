@@ -12,6 +12,7 @@ export const callAnswer = asyncOperation(
  * core in this repository never answers the last two.
  */
 export const callReadiness = asyncOperation(26, { conversationId: text }, text)
+/** Writes the message that a call was missed. Versions that don't know such messages show `text`. */
 export const postText = asyncOperation(209, { communityId: text, channelId: text, callId: text, text: text }, nothing)
 export const ringDurationMs = syncOperation(238, {}, u32)
 export const ringStart = syncOperation(239, {}, nothing)

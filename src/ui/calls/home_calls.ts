@@ -23,7 +23,7 @@ interface Ringing {
   readonly title: string
 }
 
-const placeOf = ({ conversation: communityId, channel: channelId }: CallEvent): ChannelIds => ({
+const channelOf = ({ conversation: communityId, channel: channelId }: CallEvent): ChannelIds => ({
   communityId,
   channelId,
 })
@@ -31,7 +31,7 @@ const placeOf = ({ conversation: communityId, channel: channelId }: CallEvent): 
 /** The voice channel of a conversation, which also has a channel for text. */
 export const callChannel = ({ channels }: core.CommunityView) => channels.find(({ isVoice }) => isVoice)?.channelId
 
-const answer = ({ conversation: conversationId, channel: channelId, call: callId }: CallEvent, answer: string) =>
+const sendSignal = ({ conversation: conversationId, channel: channelId, call: callId }: CallEvent, answer: string) =>
   // if this signal gets lost, the other side stops ringing after a while
   quietly(core.callAnswer({ conversationId, channelId, callId, answer }))
 
@@ -54,7 +54,7 @@ export class HomeCalls extends HomePart {
     )
     // leaving the voice channel while the call still rings hangs up
     this.react(
-      () => this.outgoing !== undefined && !this.home.voice.inVoiceChannel(placeOf(this.outgoing.event)),
+      () => this.outgoing !== undefined && !this.home.voice.inVoiceChannel(channelOf(this.outgoing.event)),
       (hasLeft) => hasLeft && this.#stopCalling({ missed: true }),
     )
     // a caller who closes the window sends no signal, but then nobody is in the call any more
@@ -113,16 +113,19 @@ export class HomeCalls extends HomePart {
     const event = this.incoming?.event
     if (!event) return
     this.stopRinging()
-    answer(event, 'accept')
+    sendSignal(event, 'accept')
     // at the same time, so that the caller doesn't have to wait while this person is asked about unsaved text
-    await Promise.all([this.home.voice.joinVoice(placeOf(event)), this.home.place.openConversation(event.conversation)])
+    await Promise.all([
+      this.home.voice.joinVoice(channelOf(event)),
+      this.home.place.openConversation(event.conversation),
+    ])
   }
 
   declineCall() {
     const event = this.incoming?.event
     if (!event) return
     this.stopRinging()
-    answer(event, 'decline')
+    sendSignal(event, 'decline')
   }
 
   stopRinging() {
@@ -147,12 +150,12 @@ export class HomeCalls extends HomePart {
   #ring(event: CallEvent) {
     const { voice, data, inFront } = this.home
     // the user is in this channel already: both have called each other, or somebody has joined the call of a group
-    if (voice.inVoiceChannel(placeOf(event))) {
-      answer(event, 'accept')
+    if (voice.inVoiceChannel(channelOf(event))) {
+      sendSignal(event, 'accept')
       return
     }
     if (voice.status || this.incoming || this.outgoing) {
-      answer(event, 'busy')
+      sendSignal(event, 'busy')
       return
     }
     const name = data.communities.find(({ communityId }) => communityId === event.conversation)?.name ?? ''
@@ -190,7 +193,7 @@ export class HomeCalls extends HomePart {
       this.#cancelTimeout()
       this.outgoing = undefined
     })
-    answer(event, 'cancel')
+    sendSignal(event, 'cancel')
     if (!missed) return
     const { conversation: communityId, call: callId } = event
     const conversation = this.home.data.communities.find((one) => one.communityId === communityId)

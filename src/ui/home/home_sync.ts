@@ -124,7 +124,7 @@ export class HomeSync extends HomePart {
     await this.home.data.reload()
     // after the reload: only then a community that was just joined is open, and its visible messages need no notification
     this.home.notices.onNewMessages(notifiableMessages(news))
-    this.#sendWaiting()
+    this.#flushOutbox()
     if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: olderMessages }))
     await this.#fetchWaiting()
   }
@@ -184,8 +184,11 @@ export class HomeSync extends HomePart {
     await this.home.friends.refresh()
   }
 
-  /** Not awaited, because large files take long to send, and new messages can be read meanwhile. */
-  async #sendWaiting() {
+  /**
+   * Sends messages from before a restart: the core may connect before it has read them. After a lost connection it sends them
+   * by itself. Callers don't wait, because large files take long to send, and new messages can be read meanwhile.
+   */
+  async #flushOutbox() {
     await quietly(core.flushOutbox())
     await this.home.outbox.refresh()
   }

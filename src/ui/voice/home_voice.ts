@@ -66,7 +66,7 @@ export class HomeVoice extends HomePart {
 
   toggleMicrophone() {
     core.voiceSetMuted({ muted: !this.status?.selfMuted })
-    return this.pollCall()
+    return this.updateStatus()
   }
 
   inVoiceChannel({ communityId, channelId }: ChannelIds) {
@@ -108,7 +108,7 @@ export class HomeVoice extends HomePart {
   }
 
   /** Updates the status from the core. While a channel is being joined, only the person's own muting is updated. */
-  async pollCall() {
+  async updateStatus() {
     const joins = this.#joins
     const status = this.status && (await quietly(core.voiceStatus()))
     if (!status || !this.status || this.ended || joins !== this.#joins) return
@@ -164,13 +164,13 @@ export class HomeVoice extends HomePart {
       return
     }
     this.#joining = undefined
-    const stopStatus = this.every(statusEveryMs, () => this.pollCall())
+    const stopStatus = this.every(statusEveryMs, () => this.updateStatus())
     const stopLevels = this.every(levelsEveryMs, () => this.levels.update(core.voiceLevels()))
     this.#stopPolling = () => {
       stopStatus()
       stopLevels()
     }
-    await this.pollCall()
+    await this.updateStatus()
   }
 
   /** The status that is shown until the core has joined. */

@@ -35,7 +35,7 @@ export const moderationActions = (
   const ids = { communityId, userId }
   const change = async (work: () => Promise<unknown>, done: string) => {
     await home.change(work, (error) => tr.voiceModFailed({ member, error }), done)
-    await Promise.all([home.voice.pollCall(), home.voiceRooms.refresh()])
+    await Promise.all([home.voice.updateStatus(), home.voiceRooms.refresh()])
   }
   const mute = (serverMuted: boolean) =>
     change(

@@ -23,7 +23,7 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
   const { userId, name, volume } = person
   const setVolume = async (volume: number) => {
     await attempt(() => core.setUserVolume({ userId, volume }), tr.personVolumeFailed)
-    await Promise.all([home.voice.pollCall(), home.voiceRooms.refresh()])
+    await Promise.all([home.voice.updateStatus(), home.voiceRooms.refresh()])
   }
   const isHeard = volume >= silent
   const community = communityOf(home, userId)

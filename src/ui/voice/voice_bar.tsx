@@ -172,7 +172,7 @@ const Buttons = observer(({ home, status, actions }: StatusProps & { readonly ac
   const { isMuted, isSilenced } = home.voice
   const deafen = () => {
     core.voiceSetDeafened({ deafened: !deafened })
-    home.voice.pollCall()
+    home.voice.updateStatus()
   }
   const microphone = serverMuted
     ? l.voiceMutedByModerator
