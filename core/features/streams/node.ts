@@ -21,14 +21,15 @@ import {
   watchStream,
 } from './model'
 
-const mostInRoom = 5
-const mostOnNode = 16
+const mostSharersInRoom = 5
+const mostStreamsOnNode = 16
 const mostWatchers = 50
 
 interface RunningStream {
   readonly id: number
   readonly sharer: Talker
-  readonly stream: Stream
+  readonly stream: typeof Stream.camera | typeof Stream.screen
+  /** Its sound contains the sharer's voice: pages of earlier versions could put it there. */
   hasVoice: boolean
   readonly watchers: Set<Talker>
 }
@@ -48,6 +49,7 @@ class Streams {
     })
   }
 
+  /** A ticket for the connection on which somebody's pictures pass. If it ends for good, so do their streams. */
   ticketFor(talker: Talker) {
     return this.node.relay.ticketFor('pictures', talker.seat, () => this.endAllOf(talker))
   }
@@ -68,8 +70,8 @@ class Streams {
     demand(this.mayShare(talker), mayNotShare(isCamera))
     if (!existing) {
       const sharers = new Set(this.#in(room).map(({ sharer }) => sharer))
-      demand(sharers.has(talker) || sharers.size < mostInRoom, 'Five people are sharing here already.')
-      if (this.#running.size >= mostOnNode) this.#makeRoom(talker)
+      demand(sharers.has(talker) || sharers.size < mostSharersInRoom, 'Five people are sharing here already.')
+      if (this.#running.size >= mostStreamsOnNode) this.#makeRoom(talker)
     }
     const running = existing ?? {
       id: ++this.#ids,
@@ -79,6 +81,7 @@ class Streams {
       watchers: new Set<Talker>(),
     }
     running.hasVoice = hasVoice
+    // `flowsAmong` reads these, to decide who gets the stream
     talker.watchers.set(running.stream, running.watchers)
     this.#running.set(running.id, running)
     this.tell(room)

@@ -3,6 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { playingPrograms } from '../../../src/platform/program_sound'
+import { bitsASecond } from '../../page/media/filming'
 import { chooseEncoder } from '../../page/media/picture_format'
 import type { Session } from '../../page/session'
 import { voiceOf } from '../voice/voice'
@@ -65,11 +66,12 @@ const serveWatching = (table: OperationTable<Session>) => {
 const servePictureInPicture = (table: OperationTable<Session>) => {
   table.serve(core.phonePip, (_args, session) => {
     const { size } = ownCameraOf(session)
-    const camera = size && { ...noSmallPicture, ...size }
-    return ownStreamOf(session).pip ?? camera
+    const cameraOfCall = size && { ...noSmallPicture, ...size }
+    return ownStreamOf(session).pip ?? cameraOfCall
   })
   table.serve(core.phonePipHide, ({ smallHidden }, session) => ownStreamOf(session).scene?.hideSmall(smallHidden))
   table.serve(core.phonePipMove, ({ x, y, width, height }, session) => {
+    // `x` and `y` are pixels of a view that has this size
     if (width > 0 && height > 0) ownStreamOf(session).scene?.moveSmall(x / width, y / height)
   })
   table.serve(core.phonePipSwap, (_args, session) => ownStreamOf(session).scene?.swap())
@@ -78,10 +80,10 @@ const servePictureInPicture = (table: OperationTable<Session>) => {
     ownStreamOf(session).scene?.flip().catch(console.error)
   })
   table.serve(core.phonePlan, async ({ height, portrait, fps }) => {
-    const wide = Math.round((height * 16) / 9)
-    const size = portrait ? { width: height, height: wide } : { width: wide, height }
+    const longSide = Math.round((height * 16) / 9)
+    const size = portrait ? { width: height, height: longSide } : { width: longSide, height }
     const { codec, engine } = await chooseEncoder(size)
-    return { mime: codec, encoder: engine, ...size, bitrate: 2_500_000, fps }
+    return { mime: codec, encoder: engine, ...size, bitrate: bitsASecond, fps }
   })
   table.serve(core.phoneShare, (_args, session) => {
     const { canShare } = ownStreamOf(session)

@@ -30,11 +30,13 @@ import {
 import { streamListOf } from './stream_list'
 import { loudnessOf } from './volumes'
 
-/** With more unsent bytes than this, new pictures are left out. On most lines that is over a quarter of a second. */
+/** With more unsent bytes than this, new pictures aren't encoded. On most lines that is over a quarter of a second. */
 const mostBehind = 256 * 1024
-/** A high limit, since encoded pictures can't be dropped: the next ones build on them. */
+/** With more than this, encoded pictures are lost. The limit is high, because the next ones can't be shown without them. */
 const mostUnsent = 16 * 1024 ** 2
 const askAgainMs = 2000
+/** Views have textures of their own. */
+const noTexture = -1
 /** After a restart of the node, pages tell it of their streams again within this time. */
 const announcedAgainMs = 8000
 const lost = 'The stream connection was lost.'
@@ -51,10 +53,10 @@ class Watching extends Owner {
   constructor(
     readonly stream: SharedStream,
     speakers: Speakers | undefined,
-    wantKey: () => void,
+    askForKeyPicture: () => void,
   ) {
     super()
-    this.pictures = new ReceivedPictures(wantKey, stream.isCamera ? cameraPixels : screenPixels)
+    this.pictures = new ReceivedPictures(askForKeyPicture, stream.isCamera ? cameraPixels : screenPixels)
     this.own(() => this.pictures.dispose())
     if (speakers && !stream.isCamera) {
       const voice = new Voice(speakers)
@@ -94,11 +96,12 @@ export class Pictures extends Owner {
     })
     for (const [stream, filming] of films) {
       filming.sender = this.#senderOf(stream)
-      this.#endAtNode(stream, filming)
+      this.#tellNodeWhenEnded(stream, filming)
     }
+    // the node no longer answers on the sound connection: this one is probably dead too
     connection.onSilent = () => this.#link.renew()
     connection.onStreamContent = (participant, stream, content) => this.#show(participant, stream, content)
-    this.own(streamListOf(session).follow((scope) => scope === connection.scope && this.#follow()))
+    this.own(streamListOf(session).follow((scope) => scope === connection.scope && this.#followList()))
   }
 
   /** The streams of everybody in the call but this device. */
@@ -129,9 +132,9 @@ export class Pictures extends Owner {
     filming.watchers = this.#watchers.get(stream) ?? 0
     this.films.set(stream, filming)
     filming.own(() => this.films.get(stream) === filming && this.films.delete(stream))
-    this.#endAtNode(stream, filming)
+    this.#tellNodeWhenEnded(stream, filming)
     // the node's list may have the new stream already
-    this.#follow()
+    this.#followList()
     return filming
   }
 
@@ -146,8 +149,8 @@ export class Pictures extends Owner {
     }
   }
 
-  /** Tells the node when an own stream ends, unless the whole connection has ended. */
-  #endAtNode(stream: Stream, filming: Filming) {
+  /** Nothing is told if the whole connection ends. */
+  #tellNodeWhenEnded(stream: Stream, filming: Filming) {
     filming.own(() => {
       if (this.ended || this.films.has(stream)) return
       this.#watchers.delete(stream)
@@ -156,6 +159,7 @@ export class Pictures extends Owner {
   }
 
   #announce(stream: Stream) {
+    // only earlier versions put the person's voice into the stream's sound
     return this.place.node.ask(shareStream, { isCamera: stream === Stream.camera, hasVoice: false })
   }
 
@@ -169,7 +173,8 @@ export class Pictures extends Owner {
     const stream = this.streams.find((one) => one.id === id)
     if (!stream) throw new CoreError('That stream has ended.')
     const existing = this.#watching.get(id)
-    const watching = existing ?? new Watching(stream, equipmentOf(this.session).speakers, () => this.#wantKey(id))
+    const watching =
+      existing ?? new Watching(stream, equipmentOf(this.session).speakers, () => this.#askForKeyPicture(id))
     this.#watching.set(id, watching)
     fillTexture(texture, watching.pictures.track)
     this.followVolumes()
@@ -216,7 +221,7 @@ export class Pictures extends Owner {
       viewers,
       ended: false,
       canWatch: true,
-      textureId: -1,
+      textureId: noTexture,
       pictureCount: pictures?.count ?? 0,
       width: pictures?.width ?? 0,
       height: pictures?.height ?? 0,
@@ -236,8 +241,10 @@ export class Pictures extends Owner {
 
   #handle(packet: PassedPacket) {
     if (packet.from !== fromNode) return this.connection.handle(packet)
-    this.#watchers.set(packet.stream, packet.number)
-    for (const [stream, filming] of this.films) if (stream === packet.stream) filming.watchers = packet.number
+    // the node's own packets say how many people watch a stream
+    const { stream, number: watchers } = packet
+    this.#watchers.set(stream, watchers)
+    for (const [own, filming] of this.films) if (own === stream) filming.watchers = watchers
   }
 
   #show({ device, userId }: Participant, stream: number, content: Bytes) {
@@ -250,14 +257,15 @@ export class Pictures extends Owner {
     }
   }
 
-  #wantKey(id: number) {
+  #askForKeyPicture(id: number) {
     const now = performance.now()
     if (now - (this.#askedAt.get(id) ?? 0) < askAgainMs) return
     this.#askedAt.set(id, now)
+    // asked again, the node requests a key picture
     this.place.node.ask(watchStream, { id }).catch(() => {}) // the next pictures ask again
   }
 
-  #follow() {
+  #followList() {
     const present = new Set(this.streams.map(({ id }) => id))
     for (const id of [...this.#watching.keys()]) if (!present.has(id)) this.#forget(id)
     this.followVolumes()

@@ -13,8 +13,8 @@ type Mode = PipView['mode']
 const modes: readonly string[] = ['screen', 'camera', 'screen_camera', 'cameras'] satisfies readonly Mode[]
 const isMode = (source: string): source is Mode => modes.includes(source)
 
-/** The small picture's height, and its distance from the edges, as fractions of the whole. */
-const smallHeight = 0.28
+/** The small picture's width and height, and its distance from the edges, as fractions of the whole. */
+const smallSize = 0.28
 const margin = 0.02
 const cameraQuality = { height: 720, fps: 30 }
 
@@ -44,6 +44,7 @@ export class Scene extends Owner implements ShownPicture {
     private readonly quality: Quality,
   ) {
     super()
+    // otherwise it is the id of a screen, a window or a test picture
     this.mode = isMode(source) ? source : 'screen'
   }
 
@@ -66,7 +67,7 @@ export class Scene extends Owner implements ShownPicture {
   }
 
   sound: MediaStreamTrack | undefined
-  /** The background alone, without the camera above it. */
+  /** What was captured first, without a small picture above it. The studio continues with it. */
   ground: MediaStream | undefined
   /** The name of the camera beside a screen. */
   smallCamera = ''
@@ -124,7 +125,7 @@ export class Scene extends Owner implements ShownPicture {
       this.#track = track
       this.onChange()
     }
-    // only now, since a stream ends with its picture
+    // only now that the stream has the new track: it ends with the one that it shows
     endBefore()
   }
 
@@ -171,16 +172,17 @@ export class Scene extends Owner implements ShownPicture {
   }
 
   get #smallPlace() {
-    const half = smallHeight / 2
+    const half = smallSize / 2
     const within = (middle: number) => Math.min(1 - half - margin, Math.max(half + margin, middle)) - half
-    return { left: within(this.#middle.x), top: within(this.#middle.y), width: smallHeight, height: smallHeight }
+    return { left: within(this.#middle.x), top: within(this.#middle.y), width: smallSize, height: smallSize }
   }
 
   #arrange() {
-    const [large, small] = this.#isSwapped ? ['camera', 'ground'] : ['ground', 'camera']
+    const large = this.#isSwapped ? 'camera' : 'ground'
+    const small = this.#isSwapped ? 'ground' : 'camera'
     const { left, top, width, height } = this.#smallPlace
-    const layers = [layer(large ?? '', whole)]
-    if (!this.#smallHidden) layers.push(layer(small ?? '', { x: left, y: top, w: width, h: height }))
+    const layers = [layer(large, whole)]
+    if (!this.#smallHidden) layers.push(layer(small, { x: left, y: top, w: width, h: height }))
     this.#composer?.arrange({ layers })
   }
 }

@@ -18,8 +18,8 @@ export interface Arranger {
   /** Lets the person choose another source. Returns false if they have closed the picker. */
   choose(source: string): Promise<boolean>
   /**
-   * Returns the studio's picture. If there is none yet, the person chooses a source first; undefined if they have closed the
-   * picker.
+   * Returns the studio's picture. If that has no source yet, the person chooses one first, as with `choose`. Undefined if they
+   * have closed the picker.
    */
   show(source: string): Promise<ShownPicture | undefined>
 }

@@ -17,6 +17,7 @@ const viewOf = ({ device, name }: NamedCamera): CameraView => {
   const fits = (size: Size) => size.width <= mostWidth && size.height <= mostHeight
   const fps = Math.min(30, Math.round(frameRate?.max ?? 30))
   const modes = usualSizes.filter(fits).map((size) => ({ ...size, fps, label: '' }))
+  // the browser's own ids change with each start
   return { cameraId: name, name, modes }
 }
 

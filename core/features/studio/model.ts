@@ -2,7 +2,7 @@
 import { FramingView, HotkeyView, PlaceView } from '../../../src/core_bridge/core'
 import { list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
-import { filling } from '../../page/media/framing'
+import { whole } from '../../page/media/framing'
 
 export const mostSetups = 20
 
@@ -18,7 +18,7 @@ const initialPlace: PlaceView = {
   corner: 'bottom-right',
 }
 
-const initialFraming: FramingView = { ...filling, fit: 'fit' }
+const initialFraming: FramingView = { ...whole, fit: 'fit' }
 
 const arrangement = {
   /** Empty if there is no camera. */

@@ -5,7 +5,10 @@ import type { Area } from '../../page/media/framing'
 const pictureAspect = 16 / 9
 /** Distance between the camera and the picture's edges, as a fraction of the picture's width or height. */
 const margin = 0.02
+/** A camera that is no further than this from its place in a corner snaps there. */
 const snapsWithin = 0.04
+const leastCameraSize = 0.1
+const mostCameraSize = 0.5
 const leastCrop = 0.2
 
 /** `NaN` counts as 0. */
@@ -24,21 +27,21 @@ const inCorner = (corner: string, { w, h }: Area) => ({
 
 const cornerNear = ({ x, y, w, h }: Area): PlaceView['corner'] => {
   const isNear = (distance: number) => Math.abs(distance - margin) <= snapsWithin
-  const side = isNear(x) ? 'left' : isNear(1 - x - w) ? 'right' : undefined
-  const end = isNear(y) ? 'top' : isNear(1 - y - h) ? 'bottom' : undefined
-  return side && end ? `${end}-${side}` : ''
+  const horizontal = isNear(x) ? 'left' : isNear(1 - x - w) ? 'right' : undefined
+  const vertical = isNear(y) ? 'top' : isNear(1 - y - h) ? 'bottom' : undefined
+  return horizontal && vertical ? `${vertical}-${horizontal}` : ''
 }
 
 /**
  * Corrects the place that the person wants for the camera. In a corner it stays there when its size changes, until it is moved.
  */
 export const correctedPlace = (wish: PlaceView, before: PlaceView, cameraAspect: number, snaps: boolean): PlaceView => {
-  const size = within(wish.size, 0.1, 0.5)
+  const size = within(wish.size, leastCameraSize, mostCameraSize)
   const place = { ...wish, size, x: within(wish.x, 0, 1), y: within(wish.y, 0, 1) }
-  const room = cameraArea(place, cameraAspect)
+  const area = cameraArea(place, cameraAspect)
   const isMoved = wish.x !== before.x || wish.y !== before.y
-  const corner = wish.corner || (!isMoved && before.corner) || (snaps && cornerNear(room)) || ''
-  const middle = corner ? inCorner(corner, room) : { x: room.x + room.w / 2, y: room.y + room.h / 2 }
+  const corner = wish.corner || (!isMoved && before.corner) || (snaps && cornerNear(area)) || ''
+  const middle = corner ? inCorner(corner, area) : { x: area.x + area.w / 2, y: area.y + area.h / 2 }
   return { ...place, ...middle, corner }
 }
 

@@ -9,6 +9,7 @@ const viewOf = ({ id, name, source, cameraId, place }: Setup): SetupView => ({
   setupId: id,
   name,
   description: '',
+  // the browser doesn't tell which screen it was
   screenNumber: source.startsWith('screen') ? 1 : 0,
   withCamera: cameraId !== '' && place.visible,
 })

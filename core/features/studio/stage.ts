@@ -17,8 +17,8 @@ const cameraStopped = 'The camera stopped. Choose it again or another one.'
 interface Source {
   readonly id: string
   readonly media: MediaStream
-  /** The name of its layer. Each source gets a new one, so that it fades in. */
-  readonly name: string
+  /** Each source gets a new layer, so that it fades in. */
+  readonly layerName: string
 }
 
 /** The wanted camera and its size. Without an id there is no camera in the picture. */
@@ -39,10 +39,10 @@ const endAll = (media: MediaStream | undefined) => {
   for (const track of media?.getTracks() ?? []) track.stop()
 }
 
-/** The application's name for a source. For a captured one it depends on whether the person has picked a screen or a window. */
-const nameOf = (source: string, track: MediaStreamTrack) => {
+/** The id of what was really captured: in the picker, the person may have chosen a window instead of the wanted screen. */
+const sourceIdOf = (wanted: string, track: MediaStreamTrack) => {
   const { displaySurface } = track.getSettings()
-  if (!displaySurface) return source
+  if (!displaySurface) return wanted
   return displaySurface === 'monitor' ? 'screen:1' : 'window:1'
 }
 
@@ -59,10 +59,10 @@ export class Stage extends Owner implements ShownPicture {
   #source: Source | undefined
   /** The captured window was closed. Its last picture stays. */
   #isSourceLost = false
-  #sources = 0
+  #sourcesSoFar = 0
   #choosing: Promise<boolean> | undefined
   #camera: MediaStreamTrack | undefined
-  /** The real picture sizes, by camera wish: a hidden camera keeps its shape. */
+  /** The real picture sizes of cameras, by `nameOfWish`. They stay after a camera was hidden, so that it keeps its shape. */
   readonly #cameraSizes = new Map<string, Size>()
   /** Resolves when the camera is open, if there is one. */
   readonly ready: Promise<void>
@@ -143,13 +143,13 @@ export class Stage extends Owner implements ShownPicture {
     return media !== undefined && !this.ended
   }
 
-  show(name: string, media: MediaStream) {
+  show(wanted: string, media: MediaStream) {
     const [track] = media.getVideoTracks()
     if (!track) throw new CoreError('Screen sharing failed to start.')
     if (this.ended) return endAll(media)
-    const id = nameOf(name, track)
+    const id = sourceIdOf(wanted, track)
     endAll(this.#source?.media)
-    const source = { id, media, name: `source ${++this.#sources}` }
+    const source = { id, media, layerName: `source ${++this.#sourcesSoFar}` }
     this.#source = source
     this.#isSourceLost = false
     track.addEventListener('ended', () => {
@@ -158,7 +158,7 @@ export class Stage extends Owner implements ShownPicture {
       if (id.startsWith('window')) this.#isSourceLost = true
       else this.#stop()
     })
-    this.#composer.film(source.name, track)
+    this.#composer.film(source.layerName, track)
     this.#arrange()
   }
 
@@ -168,10 +168,10 @@ export class Stage extends Owner implements ShownPicture {
     return this.#followCamera()
   }
 
-  /** A small picture of what is captured. */
-  async thumbnail(id: string) {
+  /** A small picture of a source; undefined unless it is captured now. */
+  async thumbnail(sourceId: string) {
     const [track] = this.#source?.media.getVideoTracks() ?? []
-    if (id !== this.source || track?.readyState !== 'live') return undefined
+    if (sourceId !== this.source || track?.readyState !== 'live') return undefined
     const picture = await new ImageCapture(track).grabFrame()
     const scale = 320 / picture.width
     const canvas = new OffscreenCanvas(320, Math.max(1, Math.round(picture.height * scale)))
@@ -210,7 +210,7 @@ export class Stage extends Owner implements ShownPicture {
     this.#composer.dispose()
     this.#composer = this.#compose()
     const [track] = this.#source?.media.getVideoTracks() ?? []
-    if (this.#source && track) this.#composer.film(this.#source.name, track)
+    if (this.#source && track) this.#composer.film(this.#source.layerName, track)
     if (this.#camera) this.#composer.film('camera', this.#camera)
     this.#arrange()
     this.onChange()
@@ -219,7 +219,7 @@ export class Stage extends Owner implements ShownPicture {
 
   #arrange() {
     const { place, framing } = this.arrangement
-    const layers = this.#source ? [{ ...layer(this.#source.name, whole), framing }] : []
+    const layers = this.#source ? [{ ...layer(this.#source.layerName, whole), framing }] : []
     if (this.#camera && place.visible) layers.push(this.#cameraLayer(place))
     this.#composer.arrange({ layers, size: this.#size })
   }

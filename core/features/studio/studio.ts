@@ -147,10 +147,11 @@ class Studio implements Arranger {
   /** Applies a setup. The person has to choose its screen or window again, unless it is still captured. */
   async applySetup(id: string) {
     const { source, cameraId, cameraWidth, cameraHeight, place, framing } = await this.setups.get(id)
-    // a stream that began without the studio is taken over by it
+    // the studio takes over a stream that began without it
     if (ownStreamOf(this.session).scene) await this.#open()
     const stage = this.#stage
-    if (stage && source && (!stage.captured || stage.captured !== this.#captured.get(id))) {
+    const isStillCaptured = stage?.captured !== undefined && stage.captured === this.#captured.get(id)
+    if (stage && source && !isStillCaptured) {
       if (!(await stage.choose(source))) return
       await ownStreamOf(this.session).shareSound()
     }
@@ -192,6 +193,7 @@ class Studio implements Arranger {
     const stream = ownStreamOf(this.session)
     try {
       await this.#open()
+      // without a source: the studio has one, or asks for it
       await stream.goLive('', await stream.choice())
     } finally {
       this.#closeUnused()
@@ -206,10 +208,11 @@ class Studio implements Arranger {
 
   async #open() {
     const stream = ownStreamOf(this.session)
-    const [choice] = await Promise.all([stream.choice(), this.#stored.loaded])
+    const [quality] = await Promise.all([stream.choice(), this.#stored.loaded])
     if (!this.#stage && stream.scene) await this.#arrangeCameraOf(stream.scene)
+    // another call may have opened it meanwhile
     if (this.#stage) return this.#stage
-    const stage = new Stage(choice, this.#stored.present.arrangement, () => this.#closeUnused())
+    const stage = new Stage(quality, this.#stored.present.arrangement, () => this.#closeUnused())
     this.#stage = stage
     stream.arranger = this
     stage.onStopped = () => stream.stop()

@@ -1,4 +1,4 @@
-/** Stores marks of threads in which mentions or replies are unread, though the person has read the channel. */
+/** Stores how far people have read a thread, if that isn't as far as they have read its channel. */
 import { message, threadMark } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import { whoSeesChannel } from '../../node/guards'

@@ -1,7 +1,7 @@
 /**
  * Serves read marks of channels and threads. Reading a channel also reads its threads, except for mentions of the person and
- * replies to them: these stay unread until the person opens the thread. Until then the thread has a mark, which says how far it
- * was read.
+ * replies to them: these stay unread until the person opens the thread. A thread that was read less far than its channel, or
+ * further, has a mark that says how far.
  */
 import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
@@ -23,7 +23,7 @@ const setMark = (node: NodeClient, { community, channelId }: ChannelCopy, thread
 }
 
 /** Unread mentions of the person, and replies to them, in the threads of a channel, oldest first. */
-const callsIn = (session: Session, node: NodeClient, channel: ChannelCopy): readonly Said[] =>
+const unreadForMe = (session: Session, node: NodeClient, channel: ChannelCopy): readonly Said[] =>
   unreadIn(session, node, channel)
     .filter((said) => said.threadId !== '' && callsMe(session, channel, said))
     .reverse()
@@ -31,13 +31,13 @@ const callsIn = (session: Session, node: NodeClient, channel: ChannelCopy): read
 export const serveThreads = (table: OperationTable<Session>) => {
   table.serve(core.markRead, ({ communityId, channelId }, session) => {
     const { node, channel } = session.channel(communityId, channelId)
-    const waiting = new Map<string, number>()
-    for (const { threadId, born } of callsIn(session, node, channel)) {
-      if (!waiting.has(threadId)) waiting.set(threadId, born - 1)
+    const newMarks = new Map<string, number>()
+    for (const { threadId, born } of unreadForMe(session, node, channel)) {
+      if (!newMarks.has(threadId)) newMarks.set(threadId, born - 1)
     }
     for (const threadId of node.copy.threadMarks(channel).keys())
-      if (!waiting.has(threadId)) setMark(node, channel, threadId, 0)
-    for (const [threadId, upTo] of waiting) setMark(node, channel, threadId, upTo)
+      if (!newMarks.has(threadId)) setMark(node, channel, threadId, 0)
+    for (const [threadId, upTo] of newMarks) setMark(node, channel, threadId, upTo)
     node.markRead(channel)
   })
 

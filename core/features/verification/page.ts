@@ -36,12 +36,13 @@ export const verificationOf = async (
   accountKey: Uint8Array,
 ): Promise<core.Verification> => {
   const mark = home.copy.accountRows.get(verifiedMark, userId)
+  // the profile also lists removed devices, so what they have verified still counts
   const device = account.ownProfile.devices.find(({ id }) => id === mark?.device)
   if (!mark || !device) return 'no'
   return (await isSigned(device.signKey, markPurpose, accountKey, mark.signature)) ? 'verified' : 'changed'
 }
 
-/** The open conversation with the person shows the mark, whichever device has set it. */
+/** Has the screen ask for a mark again if another device of the account has changed it. */
 export const listenForMarks = (session: Session) =>
   session.onChanged(verifiedMark, () => session.events.emit('profile'))
 

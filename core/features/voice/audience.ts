@@ -6,26 +6,27 @@ import { mayShareIn } from '../streams/model'
 import { mayBeHeardIn, silenced } from './model'
 
 /** A person in a voice channel, with all that the decision depends on. */
-export interface Present {
+export interface SeatedPerson {
   readonly userId: string
   readonly seat: number
   readonly muted: boolean
   readonly deafened: boolean
   /** Who watches the person's camera and screen, by stream. */
-  readonly watchers: ReadonlyMap<Stream, ReadonlySet<Present>>
+  readonly watchers: ReadonlyMap<Stream, ReadonlySet<SeatedPerson>>
 }
 
+/** The streams that each person sends, with the seats of those who receive them. */
 export const flowsAmong = (
   community: Community,
   channelId: string,
-  present: readonly Present[],
+  people: readonly SeatedPerson[],
   now: number,
 ): readonly Flow[] => {
-  const hears = ({ userId, deafened }: Present) => !deafened && community.get(silenced, userId)?.deafened !== true
-  const hearers = present.filter(hears)
-  return present.flatMap((sender) => {
+  const hears = ({ userId, deafened }: SeatedPerson) => !deafened && community.get(silenced, userId)?.deafened !== true
+  const hearers = people.filter(hears)
+  return people.flatMap((sender) => {
     const isHeard = mayBeHeardIn(community, channelId, sender.userId, now)
-    const flow = (stream: Stream, to: readonly Present[]) => ({
+    const flow = (stream: Stream, to: readonly SeatedPerson[]) => ({
       from: sender.seat,
       stream,
       to: to.map(({ seat }) => seat),

@@ -5,6 +5,7 @@ import type { VoiceDevicesView } from '../../../src/core_bridge/core'
 const isAlias = ({ deviceId }: MediaDeviceInfo) => deviceId === 'default' || deviceId === 'communications'
 
 const ofKind = (devices: readonly MediaDeviceInfo[], kind: MediaDeviceKind) => {
+  // without permission for the microphone, the browser gives no names
   const all = devices.filter((device) => device.kind === kind && device.label !== '')
   const real = all.filter((device) => !isAlias(device))
   const systemDefault = all.find(({ deviceId }) => deviceId === 'default')

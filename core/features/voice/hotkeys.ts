@@ -108,10 +108,13 @@ export const demandOneUse = (
   if (!chosen) return
   const key = settings[chosen]
   const other = voiceUses.find((use) => use !== chosen && settings[use] === key)
-  if (chosen !== 'pttKey' && other === 'pttKey') {
-    throw new CoreError('That key is already your push-to-talk key. Choose another one.')
+  if (other && chosen !== 'pttKey') {
+    throw new CoreError(
+      other === 'pttKey'
+        ? 'That key is already your push-to-talk key. Choose another one.'
+        : 'Toggle mute and toggle deafen need different keys.',
+    )
   }
-  if (chosen !== 'pttKey' && other) throw new CoreError('Toggle mute and toggle deafen need different keys.')
   if (other || taken.includes(key)) throw new CoreError(keyHasUse)
 }
 
@@ -147,7 +150,9 @@ const listenInOwnWindows = ({ press, letGo, loseFocus }: KeyListener) => {
     const page = target.document
     const pressKey = (event: KeyboardEvent) => {
       const { code, repeat } = event
-      if (repeat ? used.has(code) && !isForText(event) : press(code, isForText(event))) swallow(event, code)
+      // a key that is held down repeats its event: it does nothing again, but nothing else gets it either
+      const isUsed = repeat ? used.has(code) && !isForText(event) : press(code, isForText(event))
+      if (isUsed) swallow(event, code)
     }
     const pressButton = (event: MouseEvent) => {
       const { key } = ofButton(event)
@@ -178,6 +183,7 @@ const listenInOwnWindows = ({ press, letGo, loseFocus }: KeyListener) => {
 interface Controlled {
   muted: boolean
   deafened: boolean
+  /** The push-to-talk key is held down. */
   pressed: boolean
 }
 

@@ -31,11 +31,11 @@ export const voiceEnded = signalKind(
   growing({
     /** The scope of the channel. */
     room: field(1, text),
-    /** Empty if another device of the person has taken over. */
+    /** Empty if another device of the person has taken over, or if they go on in another channel. */
     reason: field(2, text),
-    /** The channel in which the person is to go on; empty if there is none. */
+    /** The id of the channel in which the person is to go on; empty if there is none. */
     movedTo: field(3, text),
-    /** The moderator who did it. */
+    /** The id of the moderator who did it; empty if it was none. */
     by: field(4, text),
   }),
   fromNode,

@@ -21,7 +21,7 @@ import type { PageFeed } from '../../node/page_feed'
 import { demand, refuse } from '../../node/rules'
 import type { Stream } from '../../protocol/media'
 import { saidByNode } from '../../protocol/signals'
-import { flowsAmong, type Present } from './audience'
+import { flowsAmong, type SeatedPerson } from './audience'
 import { enterVoice, leaveVoice, type Participant, showVoiceState, silenced, voiceEnded, voiceRoom } from './model'
 
 const mostInRoom = 50
@@ -30,13 +30,14 @@ const changesAMinute = 120
 const checkEveryMs = 1000
 
 /** A person in a voice channel, with one of their devices. */
-export class Talker implements Present {
+export class Talker implements SeatedPerson {
   muted = false
   deafened = false
   readonly watchers = new Map<Stream, Set<Talker>>()
 
   constructor(
     readonly who: SignedIn,
+    /** The scope of the voice channel. */
     readonly room: string,
     /** Tells the others who has sent a packet. */
     readonly seat: number,
@@ -117,8 +118,8 @@ export class VoiceChannels {
   }
 
   /**
-   * Something has changed in a community: removes people and devices that may no longer be in its voice channels. If the
-   * community has moved, all go on at its new node.
+   * Something has changed in a community: removes people and devices that may no longer be in its voice channels, and tells the
+   * relay who may still be heard.
    */
   review(communityId: string) {
     const community = this.node.communities.find(communityId)
@@ -136,6 +137,7 @@ export class VoiceChannels {
         if (!community) this.end(talker, { reason: 'the owner deleted this community' })
         else if (!community.get(member, accountId)) this.end(talker, { reason: 'no longer a member' })
         else if (!mayStay) this.end(talker, { reason: "you can't join this voice channel" })
+        // the community has moved: the person's page enters the same channel at the new node
         else if (community.about?.keptBy) this.end(talker, { movedTo: channelId })
       }
       this.tellRelay(room)
@@ -212,6 +214,7 @@ interface Silencing extends OfMember {
 
 const whoMaySilence: Guard<Silencing, OtherMember> = (node, asked, who) => {
   const { serverMuted, serverDeafened } = asked
+  // whoever changes both needs both permissions
   if (serverMuted !== undefined && serverDeafened !== undefined) whoModerates('muteMembers')(node, asked, who)
   return whoModerates(serverDeafened === undefined ? 'muteMembers' : 'deafenMembers')(node, asked, who)
 }

@@ -58,8 +58,10 @@ const serveSettings = (table: OperationTable<Session>) => {
     await microphoneTestOf(session).talking?.use(equipment.settings.talkingWithoutKey)
   })
   table.serve(core.voiceDevices, () => voiceDevices())
+  // the application may capture keys itself
   table.serve(core.voiceFeatureFlag, () => true)
   table.serve(core.voiceCaptureKey, () => captureKey())
+  // the shortcuts of the desktop aren't used
   table.serve(core.voiceSystemKey, async (_args, session) => ({
     heldByDesktop: false,
     triggerLabel: '',

@@ -23,7 +23,7 @@ const mostInEncoder = 2
 /**
  * For a picture 1080 pixels high. The node sends it to each viewer, so twenty viewers take twenty times as much of its line.
  */
-const bitsASecond = 2_500_000
+export const bitsASecond = 2_500_000
 const leastBitsASecond = 500_000
 
 /** Encoders need even sizes. */
