@@ -67,13 +67,13 @@ export const answerIn = ({ channel }: ChannelPlace, threadId: string) => ({
 const Draft = named(core.DraftView)
 const draftKey = (key: string) => `draft/${key}`
 
-/** Stores what a person has written and attached on their device until it is sent. */
+/** Stores a draft's attachments and the message it answers on the device. The screen stores the draft's text itself. */
 export const serveDrafts = (table: OperationTable<Session>) => {
   table.serve(core.keepDraft, async ({ key, draft }, { store }) => {
     const { replyTo, pictures, gif, files } = draft
-    const isEmpty = !replyTo && !gif && pictures.length + files.length === 0
+    const hasOnlyText = !replyTo && !gif && pictures.length + files.length === 0
     const stored = { ...draft, pictures: await draftPictures(pictures) }
-    await store.write([isEmpty ? remove(draftKey(key)) : put(draftKey(key), Draft, stored)])
+    await store.write([hasOnlyText ? remove(draftKey(key)) : put(draftKey(key), Draft, stored)])
   })
 
   table.serve(
@@ -89,14 +89,14 @@ export const serveSending = (table: OperationTable<Session>) => {
 
   table.serve(core.sendTyping, async ({ communityId, channelId }, session) => {
     const { node, community } = session.community(communityId)
-    // both would show that an invisible person is online: others get a new key too
+    // others would notice an invisible person by the signal, and also by the new key that they are sent
     if (session.isInvisible) return
     node.makeKeyReady(community, channelId).catch(() => {})
     await session.signals.send(node, typing, channelScope(communityId, channelId), undefined)
   })
 
   const queue = async (session: Session, place: ChannelPlace, content: Content, replyMessageId: string | undefined) => {
-    // the answered message may have been deleted meanwhile: the answer is sent all the same
+    // this finds deleted messages too: somebody may have deleted the message while the person was writing the answer
     const replied = replyMessageId === undefined ? undefined : place.channel.get(replyMessageId)
     if (replyMessageId !== undefined && !replied) throw new CoreError('no such message')
     const answers = replied && { replyTo: replied.id, replyBorn: replied.born, replyAuthorId: replied.authorId }
@@ -151,10 +151,12 @@ export const serveSending = (table: OperationTable<Session>) => {
     const content = encode(Content, { ...textContent(text), ...answerIn(place, threadId) })
     await session.keepers.retryWhileMoving(communityId, channelId, ({ node, community }) => {
       const about = { community, channelId, belongsTo: threadId, kind: reply.number, content }
+      // recognises the same reply if it is sent again after an error
       return node.writeOnce(`${communityId}/${channelId}/${threadId}/${text}`, about)
     })
   })
 
+  /** Posts the notice of a missed call. The text is for versions that can't show such a notice. */
   table.serve(core.postText, async ({ communityId, channelId, callId, text }, session) => {
     const { node, community } = session.channel(communityId, channelId)
     const content = encode(Content, { ...textContent(text), missedCall: true })

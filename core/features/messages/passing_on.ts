@@ -9,7 +9,9 @@ import { demand } from '../../node/rules'
 import type { passKeysOn } from '../../protocol/node_operations'
 
 const mostAtOnce = 500
+const anyDevice = () => true
 
+/** Each key comes in a box for the device `deviceId`, which needs the public key `sealedWith` to open it. */
 export const passOn = (
   { rows, accounts, groupedKeys }: HomeNode,
   { deviceId, sealedWith, keys }: Value<typeof passKeysOn.args>,
@@ -22,10 +24,10 @@ export const passOn = (
   for (const { id, communityId, box } of keys) {
     demand(isId(id), 'bad key')
     // keys of large channels are stored with the community: copy the key from there, without the boxes for other devices
-    const grouped = groupedKeys.find(communityId, id, () => true)?.key
-    const rowId = rowOfKey(id, communityId, (one) => rows.read(accountId, sealedKey, one))
-    const stored = rows.read(accountId, sealedKey, rowId)
-    const key = stored ?? (grouped && { ...grouped, boxes: [] })
+    const grouped = groupedKeys.find(communityId, id, anyDevice)?.key
+    const find = (rowId: string) => rows.read(accountId, sealedKey, rowId)
+    const rowId = rowOfKey(id, communityId, find)
+    const key = find(rowId) ?? (grouped && { ...grouped, boxes: [] })
     // the node has deleted this key, because no message needs it any more
     if (!key) continue
     const others = key.passedOn.filter(({ holder }) => holder !== deviceId && active.has(holder))

@@ -84,6 +84,7 @@ export const withdraw = (
   const { rows, files } = node
   const scope = channelScope(community.id, channelId)
   const { authorId, sentAt, threadId, device, origin, author } = known.content
+  // reactions and votes have the same birth as their message
   for (const { kind, id } of rows.history(scope, known.born, known.born + 1)) {
     if (kind === reaction.number) rows.remove(scope, reaction, id)
     if (kind === vote.number) rows.remove(scope, vote, id)
@@ -92,7 +93,7 @@ export const withdraw = (
   files.detach(community.id, channelId, messageId)
   const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
   const withdrawn = { authorId, device, sentAt, threadId, origin, author, withdrawn: true, ...empty }
-  // keeps the old key's id: pages that couldn't read the message aren't sent the deleted one either
+  // `sealedWith` stays, so that only pages that could read the message are told of its deletion
   rows.put(scope, known.kind, messageId, withdrawn, { born: known.born, sealedWith: known.sealedWith ?? undefined })
 }
 
@@ -225,12 +226,15 @@ class Writings {
 
   #putEdit(seen: SeenChannel, writing: Writing, who: SignedIn) {
     const before = findMessage(this.node, seen.scope, writing.id)
-    const isOwn = before?.content.authorId === who.accountId && before.content.origin === undefined
-    if (!before || !isOwn || before.content.withdrawn) return refuse('no such message')
+    if (!before || before.content.authorId !== who.accountId || before.content.withdrawn)
+      return refuse('no such message')
+    const isCopiedAnnouncement = before.content.origin !== undefined
+    demand(!isCopiedAnnouncement, 'no such message')
     demandRight(seen, who, ChannelRight.send, "You can't send messages in this channel.")
     checkOpen(seen, who, writing.box)
+    const isSentAgain = sameBytes(writing.signature, before.content.signature)
+    if (isSentAgain) return true
     // race: if another device has edited the message since, the page updates its copy and tries again
-    if (sameBytes(writing.signature, before.content.signature)) return true
     if (writing.edition <= before.content.edition) return false
     if (!this.#isSealedRight(seen, writing, who, before.content.keys[0])) return false
     const author = authorNow(seen.community, writing.channelId, who.accountId)
@@ -251,13 +255,15 @@ class Writings {
     const answered = findMessage(this.node, seen.scope, belongsTo)
     if (!answered || answered.content.withdrawn) return refuse('no such message')
     demandRight(seen, who, ChannelRight.react, "You can't add reactions in this channel.")
+    // in encrypted channels the node can't compare the emoji: it counts the reactions of each person
     const ownReactions = rows
       .history(seen.scope, answered.born, answered.born + 1)
       .flatMap((row) => (row.kind === reaction.number && row.value ? decode(Reaction, row.value) : []))
       .filter(({ authorId }) => authorId === who.accountId)
     demand(kind === vote || ownReactions.length < mostReactions, 'A message can have at most 20 different reactions.')
     const before = kind === vote ? rows.read(seen.scope, vote, id) : undefined
-    if (before && sameBytes(writing.signature, before.signature)) return true
+    const isSentAgain = before && sameBytes(writing.signature, before.signature)
+    if (isSentAgain) return true
     if (before && writing.edition <= before.edition) return false
     if (!this.#isSealedRight(seen, writing, who, answered.content.keys[0])) return false
     const answer = { ...writtenBy(who, writing), messageId: belongsTo, sentAt: Date.now() }

@@ -33,19 +33,22 @@ export const serveModeration = (node: HomeNode) => {
     const hidden = new Set(
       [...community.all(channel).keys()].filter((id) => !mayInChannel(community, id, who.accountId, ChannelRight.view)),
     )
-    const most = Math.min(pageSize, 100)
-    const entries: LogEntry[] = []
-    // if no channel is hidden from this person, earlier pages needn't be read to count their entries
+    const pageLength = Math.min(pageSize, 100)
+    // earlier pages have to be read only if some of their entries may be hidden from this person, and don't count
     const skipped = hidden.size === 0 ? offset : 0
-    let passed = skipped
+    let stillBefore = offset - skipped
     let readCount = 0
+    // the page's entries, and one more if there are further pages
+    const entries: LogEntry[] = []
     for (const entry of rows.newestFirst(officeScope(community.id), logEntry, skipped)) {
-      if (entries.length > most || ++readCount > mostRead) break
-      if (!hidden.has(entry.channelId) && passed++ >= offset) entries.push(entry)
+      if (entries.length > pageLength || ++readCount > mostRead) break
+      if (hidden.has(entry.channelId)) continue
+      if (stillBefore > 0) stillBefore--
+      else entries.push(entry)
     }
     return {
-      entries: entries.slice(0, most).map((entry) => logView(entry, community)),
-      more: entries.length > most,
+      entries: entries.slice(0, pageLength).map((entry) => logView(entry, community)),
+      more: entries.length > pageLength,
     }
   })
 
@@ -56,6 +59,7 @@ export const serveModeration = (node: HomeNode) => {
       actor: nameIn(community, actorId),
       member: memberId && nameIn(community, memberId),
       channel: community.get(channel, channelId)?.name ?? '',
+      // if a channel's kind was changed, `role` holds the new kind
       role: action === 'channel_kind' ? entry.role : (community.get(role, entry.role)?.name ?? ''),
       number,
       at,

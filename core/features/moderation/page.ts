@@ -6,6 +6,7 @@ import { serveVerdict } from '../../page/verdicts'
 import { nameOfBan } from '../members/page'
 
 export const serveModeration = (table: OperationTable<Session>) => {
+  // this replaces the stored ban, so that a restored node isn't given it again
   serveVerdict(table, core.unban, { about: nameOfBan, repeatAfterRestore: () => undefined })
 
   table.serve(core.bans, async (args, session) => {

@@ -1,4 +1,7 @@
-/** Tells a new device which communities it can't show yet, because their nodes can't be reached. */
+/**
+ * Tells a new device by name which communities it can't show yet, because their nodes can't be reached. For this the account's
+ * other devices have stored the names at the home node, sealed.
+ */
 import { seal, unseal } from '../../model/keys'
 import { about, communityKeeper } from '../../model/rows'
 import type { Session } from '../../page/session'
@@ -8,7 +11,8 @@ import { longestSealedName, sealedName } from './model'
 
 const secretOf = ({ account }: Session) => account.sharedSecret('velwyn community names')
 
-const noteNames = async (session: Session) => {
+/** Stores each name once: an old name still tells which community it is. */
+const storeNames = async (session: Session) => {
   const secret = await secretOf(session)
   if (!secret) return
   for (const { community } of session.communities) {
@@ -19,11 +23,11 @@ const noteNames = async (session: Session) => {
   }
 }
 
-/** Notes the names of communities and conversations while they are known, and forgets those that the account has left. */
+/** Stores the names while their nodes can be reached, and deletes those of communities that the account has left. */
 export const listenForNames = (session: Session) => {
-  const note = () => noteNames(session).catch(() => {})
-  session.onReturned(note)
-  session.onChanged(about, note)
+  const store = () => storeNames(session).catch(() => {})
+  session.onReturned(store)
+  session.onChanged(about, store)
   session.onChanged(communityKeeper, ({ id, value }) => {
     if (!value && session.home.copy.accountRows.get(sealedName, id)) session.decide(sealedName, id, undefined)
   })

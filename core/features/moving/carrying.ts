@@ -50,6 +50,7 @@ const carryFile = async (
   try {
     const pace = new PieceSize()
     for (let at = 0; at < file.size; ) {
+      // without a message the node gives any file of the community
       const wanted = { communityId, fileId: file.id, from: at, messageId: '', channelId: '' }
       at += await pace.measure(async (most) => {
         const { piece } = await from.ask(readPiece, { ...wanted, most })

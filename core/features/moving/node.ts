@@ -93,7 +93,8 @@ const whoMoves: Guard<OfCommunity, Moving> = (node, args, who) => {
   const { communityId, community } = evenStrangers(node, args, who)
   const known = community?.about ?? refuse('unknown community')
   // while the community is copied here, its list of members may be incomplete
-  const owns = known.keptBy === '' ? community?.isOwner(who.accountId) : known.ownerId === who.accountId
+  const isKeptHere = known.keptBy === ''
+  const owns = isKeptHere ? community?.isOwner(who.accountId) : known.ownerId === who.accountId
   // conversations have an owner in their row too, but can't be moved
   demand(known.kind === 'community' && owns === true, "Only the community's owner can move it.")
   return { communityId, known }
@@ -115,14 +116,16 @@ export const serveMoving = (node: HomeNode) => {
     kind === sealedKey.number && !!value && decode(sealedKey.codec, value).communityId === communityId
 
   /**
-   * Whether a row belongs to the community: its own rows do, and its members' keys, which travel in scopes of their own. Rows
-   * of accounts or of a node never do, since they would act on everybody at the new node.
+   * Whether a row moves with the community. Its own rows do, and its members' keys: these wait in a `waitingScope` until the
+   * member has followed. Other rows of accounts or of a node never do, since they would act on everybody at the new node.
    */
   const isRowOf = (communityId: string, scope: string, row: CarriedRow) => {
     if (scope.startsWith(waitingScope(communityId, ''))) return isKeyOf(communityId, row)
     const rowKind = kindOf(row.kind)
-    const isOthers = rowKind?.sort === 'account' || rowKind?.sort === 'node' || rowKind?.staysBehind
-    return !rowKind || (!isOthers && fitsScope(rowKind, scope))
+    const isFromNewerVersion = rowKind === undefined
+    if (isFromNewerVersion) return true
+    const staysBehind = rowKind.sort === 'account' || rowKind.sort === 'node' || rowKind.staysBehind
+    return !staysBehind && fitsScope(rowKind, scope)
   }
 
   /**
@@ -180,8 +183,10 @@ export const serveMoving = (node: HomeNode) => {
   node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
     if (known.keptBy === address) return true
     // race: another device of the owner has moved the community to another node; it must not exist twice
-    demand(known.keptBy === '' || known.isComing, communityMoved)
-    if (rows.scopesOf(communityId).some((scope) => rows.countChanges(scope, upTo, 1) > 0)) return false
+    const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
+    demand(!hasMovedElsewhere, communityMoved)
+    const hasChanged = (scope: string) => rows.countChanges(scope, upTo, 1) > 0
+    if (rows.scopesOf(communityId).some(hasChanged)) return false
     communities.resumeChanges(communityId)
     rows.put(communityId, about, communityId, { ...known, keptBy: address, isComing: false })
     rows.put(movesScope, goneTo, communityId, { address })
@@ -191,10 +196,6 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.answer(takeLinks, whoMoves, (_args, { communityId }) => linksTo(communityId))
-
-  node.decisions.take(sealedName, mostNames, (communityId, name) =>
-    demand(isId(communityId) && (name?.box.length ?? 0) <= longestSealedName, 'bad community'),
-  )
 
   node.answer(followLink, anybody, ({ code }) => rows.read(linksScope, inviteLink, code)?.movedTo ?? '')
 
@@ -209,6 +210,7 @@ export const serveMoving = (node: HomeNode) => {
     }
   })
 
+  /** A member's page has joined the community at the new node, and leaves it here. */
   node.change(leaveBehind, evenStrangers, (_args, { communityId, community }, { accountId }) => {
     if (!community?.about?.keptBy || !people.isActiveIn(community, accountId)) return
     // the community is on its way back here, and has the account as a member
@@ -238,7 +240,7 @@ export const serveMoving = (node: HomeNode) => {
       const isHandedOver = isHandedOn(node, existing.about, known.handovers)
       // the owner may replace a community here that has moved away, or that nobody uses
       demand((isPresentOwner && (isElsewhere || !people.hasActivePeople(existing))) || isHandedOver, 'community exists')
-      // the former owner has put another community in its place
+      // a former owner has the community open here: it makes way for that of the new owner
       if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
     rows.put(id, about, id, { ...known, isComing: true })
@@ -253,7 +255,8 @@ export const serveMoving = (node: HomeNode) => {
     else people.giveKey(communityId, accountId, row)
   }
 
-  const countSettings = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
+  /** History and the rows of an office aren't kept in memory. */
+  const countMemory = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
     if (scope.startsWith(officeScope(''))) return
     const size = brought.reduce((all, row) => (isHistory(row.kind) ? all : all + sizeOf(row)), 0)
     node.countMemory(who, size)
@@ -263,7 +266,7 @@ export const serveMoving = (node: HomeNode) => {
     demand(carried.reduce((count, { rows }) => count + rows.length, 0) <= mostRows, 'too large')
     for (const { scope, rows: brought } of carried) {
       demand(communityOf(scope) === communityId, 'bad community')
-      countSettings(scope, brought, who)
+      countMemory(scope, brought, who)
       for (const row of brought) {
         const { kind, id, value, born } = row
         demand(born <= highestBirth() && sizeOf(row) <= largestRow, 'bad community')
@@ -310,6 +313,7 @@ export const serveMoving = (node: HomeNode) => {
     return row?.value ? decode(Reaction, row.value).edition : row && deletedEdition
   }
 
+  /** For pages that know messages from a former node: they write again what is missing or older here. */
   node.answer(compareWritten, whoSeesChannel, ({ written }, { scope }) => {
     demand(written.length <= mostCompared, 'too large')
     const missing: string[] = []
@@ -322,7 +326,8 @@ export const serveMoving = (node: HomeNode) => {
     return { missing, older }
   })
 
-  node.change(comeAfter, evenStrangers, ({ marks, code }, { communityId, community }, who) => {
+  /** A member's page comes from the old node, and joins here. The owner's page also opens the community with this call. */
+  node.change(comeAfter, evenStrangers, ({ marks: readMarks, code }, { communityId, community }, who) => {
     const { accountId } = who
     if (!community?.about) return
     if (!community.get(member, accountId)) {
@@ -340,6 +345,11 @@ export const serveMoving = (node: HomeNode) => {
     }
     // only if they aren't in yet, since all members are told when somebody joins
     if (!people.isActiveIn(community, accountId)) people.letIn(communityId, accountId)
-    decisions.keep(marks, who)
+    decisions.keep(readMarks, who)
   })
+
+  /** The names that `away.ts` stores. */
+  node.decisions.take(sealedName, mostNames, (communityId, name) =>
+    demand(isId(communityId) && (name?.box.length ?? 0) <= longestSealedName, 'bad community'),
+  )
 }

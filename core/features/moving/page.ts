@@ -20,7 +20,7 @@ const mostNotified = 200
 
 /**
  * Members who are offline now. If the old node is gone when they come back, they can't learn from it that the community has
- * moved.
+ * moved, so their home nodes are told, unless that is the old node itself.
  */
 const offlineMembers = (session: Session, { node, community }: CommunityPlace) => {
   const online = new Set([session.me, ...session.presence.statuses.map(({ userId }) => userId)])

@@ -13,7 +13,7 @@ import { friend } from '../friends/model'
 export interface Person {
   readonly id: string
   readonly known: KnownProfile
-  /** Bots can be reached only at their home node. */
+  /** A conversation with a bot is always at the bot's home node. */
   readonly isBot?: boolean
 }
 

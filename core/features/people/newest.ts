@@ -37,23 +37,21 @@ class Newest {
     session.every(repeatMs, () => this.#bringAll())
   }
 
-  /**
-   * Resolves when the node of a conversation has the newest profiles of its people, or of those that `isMet` selects. Only asks
-   * their home nodes if it `mayAsk`.
-   */
-  async bringNewest(place: CommunityPlace, isMet = (_id: string) => true, mayAsk = true) {
+  /** Resolves when the node of a conversation has the newest profiles of its people, or of those that `isChosen` selects. */
+  async bringNewest(place: CommunityPlace, isChosen = (_id: string) => true, mayAskHomes = true) {
     if (!isConversation(place)) return
-    const people = [...place.community.all(profile).keys()].filter((id) => id !== this.session.me && isMet(id))
-    await Promise.all(people.map((id) => this.#bring(place, id, mayAsk)))
+    const people = [...place.community.all(profile).keys()].filter((id) => id !== this.session.me && isChosen(id))
+    await Promise.all(people.map((id) => this.#bring(place, id, mayAskHomes)))
   }
 
   /** Anybody can name a home node of their own, and would see there that an invisible person's page asks it. */
-  get #mayAsk() {
+  get #mayAskHomes() {
     return !this.session.isInvisible
   }
 
   async #bringAll() {
-    for (const place of this.session.communities) await this.bringNewest(place, undefined, this.#mayAsk).catch(() => {})
+    for (const place of this.session.communities)
+      await this.bringNewest(place, undefined, this.#mayAskHomes).catch(() => {})
   }
 
   #bringChanged() {
@@ -62,7 +60,7 @@ class Newest {
     // the new home node of a person who has moved may be online
     queuedInvitations(this.session).tryAgain(({ accountId }) => changed.has(accountId))
     for (const place of this.session.communities) {
-      if (isConversation(place)) this.bringNewest(place, (id) => changed.has(id), this.#mayAsk).catch(() => {})
+      if (isConversation(place)) this.bringNewest(place, (id) => changed.has(id), this.#mayAskHomes).catch(() => {})
       else if (changed.size <= mostAtOnce) {
         // not urgent: the person's own page does the same, and of all members one is enough, so each waits for a random time
         for (const id of changed)
@@ -71,12 +69,12 @@ class Newest {
     }
   }
 
-  async #bring(place: CommunityPlace, id: string, mayAsk = false) {
+  async #bring(place: CommunityPlace, id: string, mayAskHomes = false) {
     const { node, community } = place
     const here = community.get(profile, id)
     if (!here) return
     const { homeServer } = here.profile
-    const isAsked = mayAsk && homeServer !== node.copy.address
+    const isAsked = mayAskHomes && homeServer !== node.copy.address
     const atHome = isAsked ? await this.#askHome(id, homeServer) : undefined
     const newest = newerOf(newerOf(here, findAcquaintance(this.session, id)?.known), atHome)
     if (newest === here) return

@@ -20,7 +20,7 @@ export const servePeople = (table: OperationTable<Session>) => {
       userId,
       status: userId === session.me ? shownBy(session, status) : status,
     })),
-    // bots on the server have no connection that the node could see: they count as online unless they are switched off
+    // bots that run on the node itself have no connection: they count as online unless they are switched off
     ...session.communities.flatMap(({ community }) =>
       [...community.all(member)].flatMap(([userId, row]) =>
         isOnServer(row) && !row.isAsleep ? { userId, status: 'online' as const } : [],
@@ -35,6 +35,7 @@ export const servePeople = (table: OperationTable<Session>) => {
   })
   table.serve(core.setIdle, ({ idle }, session) => session.setIdle(idle))
 
+  // the operations that return `[]` have no result: the contract still declares a list
   table.serve(core.avatar, ({ userId }, { portraits }) => portraits.of(userId))
   table.serve(core.setAvatar, async ({ picture }, { portraits }) => {
     await portraits.choose('portrait', picture)

@@ -13,6 +13,7 @@ export const servePortraits = (node: HomeNode) => {
     node.change(storeOwnPicture[which], anybody, ({ picture }, { accountId }) => {
       demand(picture.length <= largestOwnPicture[which], 'The picture is too big.')
       demand(picture.length === 0 || readPictureHeader(picture) !== undefined, 'bad picture')
+      // stored like a file of a community, with the account in its place
       const belongsTo = which === 'portrait' ? accountId : which
       files.detach(accountId, '', belongsTo)
       if (picture.length === 0) return

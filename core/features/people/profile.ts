@@ -51,6 +51,7 @@ const profileView = async (
     about: profile.about,
     color: profile.color,
     hasBanner: profile.banner !== '',
+    // only the user's own card shows this status
     status: home.copy.accountRows.get(chosenStatus, '')?.status ?? 'online',
     accountCreatedAt: profile.createdAt,
     relation: session.isBlocked(userId) ? 'blocked' : (home.copy.accountRows.get(friend, userId)?.relation ?? 'none'),

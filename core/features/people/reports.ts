@@ -16,7 +16,7 @@ interface Report {
   readonly reason: string
   readonly text?: string
   /** What was reported, such as `community`. */
-  readonly [about: string]: unknown
+  readonly [subject: string]: unknown
 }
 
 const person = ({ accounts }: HomeNode, id: string) => ({ id, name: accounts.find(id)?.profile.name })

@@ -43,8 +43,8 @@ class Limits {
    */
   demand(community: Community, channelId: string, accountId: string, messageId: string, mentions: number) {
     const settings = protectionOf(community)
-    const { isFree, joinedAt } = authorNow(community, channelId, accountId)
-    if (!community.get(protection, '') || isFree) return
+    const { isFree: isExempt, joinedAt } = authorNow(community, channelId, accountId)
+    if (!community.get(protection, '') || isExempt) return
     const now = Date.now()
     const joinWait = joinedAt + joinWaitOf(settings) * minuteMs - now
     demand(joinWait <= 0, `new members can't post here right away; you can post in ${durationText(joinWait)}`)
@@ -101,7 +101,9 @@ export const serveProtection = (node: HomeNode) => {
     demand(linkDays <= mostDays, 'Choose at most 365 days.')
     const before = filtersOf(community)
     const sameLinks = before.links === links && before.linkDays === linkDays && before.blockInvites === blockInvites
+    // new rules for links don't hide earlier messages
     const linksSince = sameLinks ? before.linksSince : Date.now()
+    // former short links too, since people may still post them
     const shortLinks = [...new Set([...before.shortLinks, ...shortLinksOf(node, community.id)])]
     node.rows.put(community.id, filters, '', { words, hide, links, linkDays, blockInvites, linksSince, shortLinks })
     node.log(community.id, who.accountId, { action: 'filters' })

@@ -17,8 +17,9 @@ class Surges {
 
   find(communityId: string): core.JoinSurgeView | undefined {
     const { community } = this.session.community(communityId)
-    const { alertJoins, alertMinutes: minutes, raid } = protectionOf(community)
-    if (alertJoins === 0 || raid || !may(community, this.session.me, 'manageChannels')) return undefined
+    const { alertJoins, alertMinutes: minutes, raid: isInRaidMode } = protectionOf(community)
+    const mayTurnRaidModeOn = may(community, this.session.me, 'manageChannels')
+    if (alertJoins === 0 || isInRaidMode || !mayTurnRaidModeOn) return undefined
     const windowBegan = this.session.now(communityId) - minutes * minuteMs
     const since = Math.max(windowBegan, this.#dismissed.get(communityId) ?? 0)
     let joinCount = 0

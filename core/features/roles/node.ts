@@ -32,8 +32,9 @@ export const serveRoles = (node: HomeNode) => {
     const existing = roleId === undefined ? undefined : community.get(role, String(roleId))
     demand(roleId === undefined || existing !== undefined, 'That role no longer exists.')
     demand(!existing || mayChangeRole(community, who.accountId, existing))
-    // below all others; everyone's role has rank 0 and doesn't count
-    const lowest = Math.min(highestRank + 1, ...all.map(([, each]) => each.rank || highestRank + 1)) - 1
+    // everyone's role has rank 0 and doesn't count
+    const ranks = all.flatMap(([, each]) => each.rank || [])
+    const belowAll = Math.min(highestRank + 1, ...ranks) - 1
     const present = existing ?? { name: '', permissions: 0, color: undefined }
     const permissions = mergedBits(present.permissions, before.permissions, after.permissions)
     const given = permissions & ~present.permissions
@@ -46,7 +47,7 @@ export const serveRoles = (node: HomeNode) => {
     demand((taken & permissionsOnlyThrough(community, who.accountId, id)) === 0, wouldLoseIt)
     // with new permissions a role may begin to rank above the user's own: it then gets the lowest rank
     const keepsPlace = existing !== undefined && mayChangeRole(community, who.accountId, { ...existing, permissions })
-    const rank = keepsPlace ? existing.rank : lowest
+    const rank = keepsPlace ? existing.rank : belowAll
     demand(keepsPlace || (rank > 0 && rank < rankOf(community, who.accountId)), noRoom)
     const name = existing && after.name === before.name ? existing.name : after.name
     const color = after.color === before.color ? present.color : after.color

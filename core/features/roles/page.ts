@@ -131,8 +131,9 @@ export const serveRoles = (table: OperationTable<Session>) => {
       overwrites: saved.map((one) => overwriteView(session, community, channelId, one)),
       otherRoles: without('role', community.all(role).keys()),
       otherMembers: without('member', community.all(member).keys()).sort((a, b) => a.name.localeCompare(b.name)),
-      waitsForUpdates: false,
       editableMask: mayManage ? channelRights(community, channelId, session.me) : 0,
+      // the same in every channel
+      waitsForUpdates: false,
       shareEnabled: true,
       soundboardEnabled: true,
     }
@@ -141,9 +142,9 @@ export const serveRoles = (table: OperationTable<Session>) => {
   table.serve(core.effectivePerms, ({ communityId, channelId, userId }, session) => {
     const { community } = session.channel(communityId, channelId)
     return {
-      ownerName: nameIn(community, userId),
       bits: channelRights(community, channelId, userId),
       isOwner: community.isOwner(userId),
+      ownerName: nameIn(community, userId), // shown only if `isOwner`
     }
   })
 }

@@ -30,6 +30,7 @@ const findNamed = (community: Community) => {
 export const serveSearch = (node: HomeNode) => {
   const { rows, changes, rates } = node
 
+  // removes the words of deleted messages from the search index, in parts, so that others needn't wait
   repeatEvery(minuteMs, () => {
     const tidy = () => changes.make(() => rows.tidyWords()).then((more) => more && setTimeout(tidy, 100).unref())
     tidy().catch(console.error)
@@ -45,7 +46,9 @@ export const serveSearch = (node: HomeNode) => {
     // a message has a word if it contains it, or mentions a member with such a name
     const sought = [...new Set(query.split(/\s+/))].slice(0, mostWords).flatMap((word) => {
       const words = wordsIn(word)
-      return words.length === 0 ? [] : [[words, ...named(normalized(word)).map(({ id }) => [id])]]
+      if (words.length === 0) return []
+      const mentions = named(normalized(word)).map(({ id }) => [id])
+      return [[words, ...mentions]]
     })
     if (open.length === 0 || sought.length === 0) return []
     return rows.search(open, sought, mostHits).map(({ scope, row: { kind, id, value, born, changed } }) => ({

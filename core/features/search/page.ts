@@ -69,6 +69,7 @@ export const serveSearch = (table: OperationTable<Session>) => {
         text: withNames(community, contentAsText(said.content)),
         sentAt: session.toPageTime(communityId, said.sentAt),
         threadId: threadWith(channel, said),
+        // the author of an announcement from another community isn't known here
         authorId: said.isCopied ? '' : said.authorId,
       }))
   })

@@ -8,7 +8,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { bool, bytes, u32, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
-import { joined, randomBytes, sameBytes, stretch } from '../../model/keys'
+import { randomBytes, sameBytes, stretch } from '../../model/keys'
 import { minuteMs } from '../../model/times'
 import { entropyOf } from '../../page/recovery_words'
 import type { Session } from '../../page/session'
@@ -65,7 +65,7 @@ class PinGuard {
     const wrongTries = pin.wrongTries + 1
     const isLast = wrongTries >= mostTries
     await this.#store({ ...pin, wrongTries: isLast ? 0 : wrongTries, lockedUntil: isLast ? now + lockMs : 0 })
-    if (sameBytes(await stretch(secret, joined(pin.salt)), pin.digest)) {
+    if (sameBytes(await stretch(secret, new Uint8Array(pin.salt)), pin.digest)) {
       await this.#store({ ...pin, wrongTries: 0, lockedUntil: 0 })
       return
     }

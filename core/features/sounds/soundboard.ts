@@ -67,6 +67,7 @@ class Soundboard {
   get view(): SoundboardView {
     const { place } = voiceOf(this.session)
     const whyNot = this.#whyNot()
+    // a community's sounds are stored with its emoji
     const items = place ? [...place.community.all(emoji)].filter(([, { kind }]) => kind === 'sound') : []
     return {
       sounds: items.map(([id, { kind, name, animated }]) => ({ id, kind, name, animated })),

@@ -11,7 +11,8 @@ const slotOf = part((_connection: VoiceConnection) => ({ pictures: undefined as 
 const open = (session: Session, connection: VoiceConnection, place: ChannelPlace) => {
   const slot = slotOf(connection)
   if (!slot.pictures) {
-    const pictures = new Pictures(session, connection, place, voiceOf(session).films)
+    const runningStreams = voiceOf(session).films
+    const pictures = new Pictures(session, connection, place, runningStreams)
     slot.pictures = pictures
     connection.own(() => pictures.dispose())
   }

@@ -44,8 +44,9 @@ interface Live {
 class OwnStream {
   #live: Live | undefined
   readonly #choice: StoredSetting<StreamChoiceView>
-  #starts = 0
-  /** Counts the calls of `shareSound`: recording takes time to start, and only the latest call counts then. */
+  /** Counts calls of `goLive` and `stop`. A stream takes time to start, and only the latest call counts then. */
+  #calls = 0
+  /** The same for `shareSound`. */
   #soundCalls = 0
   #notice = ''
   /** The chosen program, if the sound of a single one is shared. */
@@ -65,14 +66,14 @@ class OwnStream {
   async goLive(sourceId: string, choice: StreamChoiceView) {
     const pictures = picturesOf(this.session)
     if (!pictures) throw new CoreError("You're not in a voice channel.")
-    const start = ++this.#starts
+    const call = ++this.#calls
     this.#notice = ''
     const shown = await this.#open(sourceId, choice)
     if (!shown) return
-    if (start !== this.#starts || pictures.ended) return shown.release()
+    if (call !== this.#calls || pictures.ended) return shown.release()
     try {
       const filming = await pictures.share(Stream.screen, shown.track, choice)
-      if (start !== this.#starts) {
+      if (call !== this.#calls) {
         filming.dispose()
         return shown.release()
       }
@@ -130,7 +131,7 @@ class OwnStream {
   }
 
   stop() {
-    this.#starts++
+    this.#calls++
     this.#notice = ''
     this.#live?.filming.dispose()
   }
@@ -152,6 +153,7 @@ class OwnStream {
     return this.shown instanceof Scene ? this.shown : undefined
   }
 
+  /** Where the small picture lies within the stream. */
   get pip() {
     const { width, height } = this.#live?.filming.size ?? {}
     return this.scene?.view(width ?? 0, height ?? 0)
@@ -167,7 +169,7 @@ class OwnStream {
     return {
       streamingAvailable: place !== undefined,
       canShare: this.canShare,
-      watchProblem: '',
+      watchProblem: '', // streams can always be watched
       live: live !== undefined,
       liveMs: live ? Math.round(performance.now() - live.startedAt) : 0,
       viewers: pictures?.viewersOf(Stream.screen) ?? 0,
@@ -207,7 +209,8 @@ class OwnStream {
   #openSound(filming: Filming) {
     const { speakers } = equipmentOf(this.session)
     if (!speakers) return undefined
-    filming.own(speakers.use())
+    const releaseSpeakers = speakers.use()
+    filming.own(releaseSpeakers)
     const sound = new SharedSound(speakers.context)
     const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
     const sender = new SoundSender(sound.track, openGate(), send, (error) => {

@@ -19,7 +19,7 @@ export type SharedStream = Value<typeof SharedStream>
 
 /**
  * The streams of a channel. The node sends this to all its pages when it changes, and to each page that opens the channel.
- * Pages can't send it.
+ * Pages can't send it, since nobody has the right 0.
  */
 export const sharedStreams = signalKind(15, growing({ streams: field(1, list(SharedStream)) }), { right: 0 })
 
@@ -32,7 +32,10 @@ export const mayShareIn = (community: Community, channelId: string, userId: stri
 
 export const streamOf = (isCamera: boolean) => (isCamera ? Stream.camera : Stream.screen)
 
-/** This operation and those below are for people in a voice channel, and mean that channel. */
+/**
+ * Returns a ticket for the page's socket for pictures. This operation and those below are for people in a voice channel, and
+ * mean that channel.
+ */
 export const openPictures = nodeOperation(1110, 'openPictures', {}, growing({ ticket: field(1, text) }))
 
 /** Starts a camera or screen stream. If it has started already, this only changes `hasVoice`. */
