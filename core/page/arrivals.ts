@@ -1,11 +1,11 @@
 /**
  * Messages that came since the application last asked for them, which it does for notifications. After an absence there may be
- * a hundred thousand: only the newest of each channel are kept, and those that mention or answer the person (`callsMe`).
+ * a hundred thousand: only the newest of each channel are kept, and those that mention or answer the person (`mentionsMe`).
  */
 import type { ChannelCopy } from './channel_copy'
 import type { Arrived } from './node_copy'
 import type { Session } from './session'
-import { callsMe } from './unread'
+import { mentionsMe } from './unread'
 
 const mostOfChannel = 20
 const mostCalls = 100
@@ -42,7 +42,7 @@ export class Arrivals {
     const kept = newestFirst.filter(({ channel, said }) => {
       const count = counts.get(channel) ?? { all: 0, calls: 0 }
       counts.set(channel, count)
-      return count.all++ < mostOfChannel || (callsMe(this.session, channel, said) && count.calls++ < mostCalls)
+      return count.all++ < mostOfChannel || (mentionsMe(this.session, channel, said) && count.calls++ < mostCalls)
     })
     this.#all = kept.reverse()
     this.#keptCount = kept.length

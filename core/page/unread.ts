@@ -23,15 +23,15 @@ const Tally = growing({
   /** The birth of the newest message that is counted. */
   upTo: field(2, u64),
   unread: field(3, u32),
-  /** How many of them call the person: by a mention or as an answer (`callsMe`). */
+  /** How many of them mention the person, or answer them (`mentionsMe`). */
   calls: field(4, u32),
   /** The thread with the first of these calls; empty if none is in a thread. */
   callingThread: field(5, text),
 })
 type Tally = Value<typeof Tally>
 
-/** Whether a message calls the person: by a mention, by a mention of everyone, or as an answer to them. */
-export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
+/** Whether a message mentions the person, by name or as part of everyone, or answers them. */
+export const mentionsMe = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
   const { authorId, content, isCopied } = said
   // a copied announcement calls people in the community that it comes from
   if (authorId === me || isCopied) return false
@@ -51,7 +51,7 @@ export const callsMe = ({ me }: Session, { community, channelId }: ChannelCopy, 
 const readUpTo = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) => {
   const threadMark = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
   if (threadMark === undefined) return copy.readUpTo(channel)
-  return callsMe(session, channel, said) ? threadMark : Math.max(threadMark, copy.readUpTo(channel))
+  return mentionsMe(session, channel, said) ? threadMark : Math.max(threadMark, copy.readUpTo(channel))
 }
 
 export const isUnread = (session: Session, node: NodeClient, channel: ChannelCopy, said: Said) =>
@@ -103,7 +103,7 @@ export class Unread {
       loaded.then(() => this.session.events.emit(channel.community.id)).catch(() => {})
     }
     const unread = unreadIn(this.session, node, channel)
-    const calls = unread.filter((said) => callsMe(this.session, channel, said))
+    const calls = unread.filter((said) => mentionsMe(this.session, channel, said))
     return { unread: unread.length, calls: calls.length, callingThread: firstThread(calls) }
   }
 
@@ -135,7 +135,7 @@ export class Unread {
     const mustAdd = isValid && (before.unread > mostShown || !channel.holdsAllAfter(readUpTo))
     if (!mustAdd || node.copy.threadMarks(channel).size > 0) return { readUpTo, upTo, ...this.of(node, channel) }
     const unread = said.filter((one) => isUnread(this.session, node, channel, one))
-    const calls = unread.filter((one) => callsMe(this.session, channel, one))
+    const calls = unread.filter((one) => mentionsMe(this.session, channel, one))
     return {
       readUpTo,
       upTo,

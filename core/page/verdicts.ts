@@ -46,10 +46,10 @@ interface Rules<A> {
    * Asks the node which verdicts still hold, and returns what they are `about`. Needed where others can undo a verdict without
    * a trace in the copy, as with bans.
    */
-  holding?(node: NodeClient, communityId: string): Promise<readonly string[]>
+  askWhichHold?(node: NodeClient, communityId: string): Promise<readonly string[]>
 }
 
-interface Repeated extends Pick<Rules<never>, 'holding'> {
+interface Repeated extends Pick<Rules<never>, 'askWhichHold'> {
   /** The encoded arguments for repeating the verdict; undefined if it needn't be repeated. */
   renew(question: Uint8Array, community: Community, now: number): Uint8Array | undefined
   repeat(node: NodeClient, question: Uint8Array): Promise<unknown>
@@ -68,7 +68,7 @@ export const verdict = <A extends { readonly communityId: string }, R>(
       return args && questionOf(operation, args)
     },
     repeat: (node, question) => node.change(operation, read(question)),
-    holding: rules.holding,
+    askWhichHold: rules.askWhichHold,
   })
   return async (args: A, session: Session) => {
     const { communityId } = args
@@ -149,9 +149,9 @@ export class Verdicts {
     const asked = new Map<string, Promise<readonly string[] | undefined>>()
     for (const stored of await this.#all(node)) {
       const { communityId, about, operation } = stored
-      const holding = repeated.get(operation)?.holding
-      if (!holding || this.session.nodeOf(communityId) !== node) continue
-      const answer = asked.get(communityId) ?? holding(node, communityId).catch(() => undefined)
+      const askWhichHold = repeated.get(operation)?.askWhichHold
+      if (!askWhichHold || this.session.nodeOf(communityId) !== node) continue
+      const answer = asked.get(communityId) ?? askWhichHold(node, communityId).catch(() => undefined)
       asked.set(communityId, answer)
       if ((await answer)?.includes(about) === false) await this.session.store.write([this.#remove(node, stored)])
     }

@@ -17,7 +17,7 @@ import { isHidden } from '../../page/hidden'
 import { attachedViews, quotedKind } from '../../page/records/attached'
 import { colorIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
-import { callsMe } from '../../page/unread'
+import { mentionsMe } from '../../page/unread'
 import { pin } from '../pins/model'
 
 export interface BuiltLine {
@@ -117,7 +117,7 @@ class Lines {
       text: content.text,
       unreadable: said.unreadable,
       mine,
-      mentionsMe: !withdrawn && callsMe(session, channel, said),
+      mentionsMe: !withdrawn && mentionsMe(session, channel, said),
       mentions: mentioned.flatMap((userId) =>
         userId === 'everyone' ? [] : { userId, name: nameIn(community, userId) },
       ),

@@ -15,7 +15,7 @@ import { fingerprint } from '../../page/fingerprint'
 import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
-import { callsMe, isUnread } from '../../page/unread'
+import { isUnread, mentionsMe } from '../../page/unread'
 import { newestBefore } from '../../protocol/node_operations'
 import { communityName, communityView, inOrder } from './communities'
 import { type BuiltLine, linesOf } from './lines'
@@ -161,7 +161,7 @@ export const serveFeeds = (table: OperationTable<Session>) => {
         channelName: session.channelName(channel),
         authorName: nameIn(community, said.authorId),
         text: withNames(community, contentAsText(said.content)),
-        mentionsMe: callsMe(session, channel, said),
+        mentionsMe: mentionsMe(session, channel, said),
         direct: community.about?.kind !== 'community',
         missedCall: said.content.missedCall,
         threadId: threadWith(channel, said),

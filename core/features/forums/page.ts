@@ -15,7 +15,7 @@ import { forwardToCommunity } from '../../page/forward'
 import { contentAsText, quotedKind } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
-import { callsMe, unreadIn } from '../../page/unread'
+import { mentionsMe, unreadIn } from '../../page/unread'
 import { checkText } from '../messages/page'
 import { forumTag, longestTitle } from './model'
 
@@ -85,7 +85,7 @@ export const serveForums = (table: OperationTable<Session>) => {
       const searched = `${title}\n${text}`.toLocaleLowerCase()
       return (tagId === undefined || tags.includes(tagId)) && words.every((word) => searched.includes(word))
     }
-    const mentions = unreadIn(session, node, channel).filter((said) => callsMe(session, channel, said))
+    const mentions = unreadIn(session, node, channel).filter((said) => mentionsMe(session, channel, said))
     return [...threadsIn(channel)]
       .filter(([, thread]) => isShown(session, thread))
       .map(([id, thread]) => postView(session, channel, id, thread))

@@ -1,13 +1,13 @@
 /** All tables of a channel: those that this device runs, and those of other devices. */
 import type { Session } from '../../page/session'
-import { tableGuestOf } from './table_guest'
+import { remoteTablesOf } from './remote_tables'
 import { tableHostOf } from './table_host'
 
 export const allTablesIn = (session: Session, scope: string) => [
   ...tableHostOf(session)
     .in(scope)
     .map(({ notice }) => ({ ...notice, starter: session.me })),
-  ...tableGuestOf(session)
+  ...remoteTablesOf(session)
     .in(scope)
     .map(({ notice, id, account }) => ({ ...notice, id, starter: account })),
 ]

@@ -411,11 +411,11 @@ test('a manipulated page can’t deceive other pages or read hidden cards', asyn
   const ends = lines.mock.calls.map(([, , , , one]) => one)
   const boxesOf = ({ heard }: Stranger, { number, codec }: typeof toTable) =>
     heard.flatMap((signal) => (signal.number === number ? { ...signal, box: decode(codec, signal.content) } : []))
-  const lineOf = ({ device, copy }: Stranger, account: string, from: string, visit: string, atTable: boolean) => {
+  const lineOf = ({ device, copy }: Stranger, account: string, from: string, visit: string, isStarter: boolean) => {
     const community = copy.communities.get(place.communityId)
     const run = ends[0]?.run ?? ''
     return (
-      community && TableLine.to({ device }, { community }, account, from, { scope, id: table, run, visit, atTable })
+      community && TableLine.to({ device }, { community }, account, from, { scope, id: table, run, visit, isStarter })
     )
   }
   // as a watcher it can read what the table sends it, which contains nobody's cards

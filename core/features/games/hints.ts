@@ -7,7 +7,13 @@ import type { Session } from '../../page/session'
 /** The stream of hints beside the stream of all other events. */
 export const hintsOf = part((_events: Events) => new Events())
 
-export const hint = ({ events }: Session, what: 'room' | 'table' | 'notice', scope: string, id = 0, text = '') => {
+export const hintScreens = (
+  { events }: Session,
+  what: 'room' | 'table' | 'notice',
+  scope: string,
+  id = 0,
+  text = '',
+) => {
   const { communityId, channelId } = parseScope(scope)
   // the people in a voice channel are shown with their tables
   if (what === 'room') events.emit(`voice:${communityId}`)

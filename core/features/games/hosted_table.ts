@@ -19,7 +19,7 @@ import { parseScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
-import { hint } from './hints'
+import { hintScreens } from './hints'
 import { largestIntent, type TableBox, type TableNotice, type TableRequest } from './model'
 import { StoredGame, type TablePictures, tablePictures } from './table_pictures'
 import { TableVisitors, wantsView } from './table_visitors'
@@ -166,7 +166,7 @@ export class HostedTable extends Owner {
   /** Stores all changes so far. Only then may other people get them. */
   async storeChanges() {
     if (!this.#isStored) await this.store()
-    hint(this.session, 'table', this.scope, this.id)
+    hintScreens(this.session, 'table', this.scope, this.id)
     this.onListChange()
   }
 

@@ -30,10 +30,12 @@ export const tablesHere = signalKind(
   { right: ChannelRight.connect, sealed: true },
 )
 
-/** An encrypted message between the starter's device and a visitor's. The visitor chooses the name of the `visit`. */
+/** An encrypted message between the starter's device and a visitor's. */
 const TableBox = growing({
   id: field(1, u32),
+  /** A random id: the visitor's page makes a new one for each connection to the table. */
   visit: field(2, text),
+  /** Counts the messages of a visit in this direction. */
   number: field(3, u32),
   box: field(4, bytes),
 })
@@ -42,8 +44,8 @@ export type TableBox = Value<typeof TableBox>
 export const toTable = signalKind(21, TableBox, { right: ChannelRight.connect })
 export const fromTable = signalKind(22, TableBox, { right: ChannelRight.view })
 
-/** A request to a table: "look", "sit", "watch", "leave", "act" or "picture". */
 export const TableRequest = growing({
+  /** "sit", "watch", "leave", "act", "picture", or "look": the page needs the whole view again. */
   what: field(1, text),
   /** The answer will have this number; 0 if none is wanted. */
   number: field(2, u32),
@@ -71,11 +73,13 @@ export const TableUpdate = growing({
   isFull: field(3, bool),
   /** More changes of the same moment follow, so the view isn't complete yet. */
   unfinished: field(4, bool),
+  /** The number of changes so far, as in `TableNotice`. */
   changes: field(5, u32),
   /** The time of the starter's device, to which all times in the view refer. */
   now: field(6, u64),
   picture: field(7, text),
   part: field(8, u32),
+  /** 0 if the starter's device doesn't have the picture. */
   parts: field(9, u32),
   bytes: field(10, bytes),
 })
@@ -84,6 +88,7 @@ export type TableUpdate = Value<typeof TableUpdate>
 export const heartbeatMs = 10_000
 /** Without a heartbeat for this time, the starter counts as away. */
 export const longestSilenceMs = 25_000
+/** In characters. */
 export const largestIntent = 64 * 1024
 /** Tables that one device may run in a channel. */
 export const mostTables = 20

@@ -8,10 +8,10 @@ import { channelScope } from '../../model/kind'
 import type { Session } from '../../page/session'
 import { allTablesIn } from './all_tables'
 import { gameShelfOf } from './game_shelf'
-import { hint } from './hints'
+import { hintScreens } from './hints'
 import { tablesHere } from './model'
+import { remoteTablesOf } from './remote_tables'
 import { packTable, unpackTable } from './saved_table'
-import { tableGuestOf } from './table_guest'
 import { tableHostOf } from './table_host'
 
 interface TableChannel {
@@ -21,11 +21,13 @@ interface TableChannel {
 
 const scopeOf = ({ communityId, channelId }: TableChannel) => channelScope(communityId, channelId)
 
+/** A table that this device runs. From now on people there see that the person is here, even if their status is invisible. */
 const hostedAt = (session: Session, place: TableChannel & { readonly tableId: number }) =>
   tableHostOf(session).use(scopeOf(place), place.tableId)
 
-const guestAt = (session: Session, place: TableChannel & { readonly tableId: number }) => {
-  const table = tableGuestOf(session).find(scopeOf(place), place.tableId)
+/** A table that another device runs. */
+const remoteAt = (session: Session, place: TableChannel & { readonly tableId: number }) => {
+  const table = remoteTablesOf(session).find(scopeOf(place), place.tableId)
   if (!table) throw new CoreError('the game connection is closed')
   return table
 }
@@ -54,7 +56,7 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameRoomOpen, async (place, session) => {
     await tableHostOf(session).loaded
     const { node } = session.community(place.communityId)
-    // without the question the tables are listed as well, with their next heartbeat
+    // an invisible person's page doesn't ask: it gets the tables with their next heartbeat
     if (session.signals.isHiddenIn(scopeOf(place))) return
     await session.signals.send(node, tablesHere, scopeOf(place), { tables: [], asks: true })
   })
@@ -72,28 +74,28 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameSeat, async ({ watching, ...place }, session) => {
     const hosted = hostedAt(session, place)
     if (hosted) return hosted.join(session.me, { watch: watching })
-    await guestAt(session, place).ask(watching ? 'watch' : 'sit')
+    await remoteAt(session, place).ask(watching ? 'watch' : 'sit')
   })
   table.serve(core.gameLeave, async (place, session) => {
     const hosted = hostedAt(session, place)
     if (hosted) return tableHostOf(session).leave(hosted)
     // if the table has closed, there is nothing to leave
-    const table = tableGuestOf(session).find(scopeOf(place), place.tableId)
-    if (table) await tableGuestOf(session).leave(table)
+    const table = remoteTablesOf(session).find(scopeOf(place), place.tableId)
+    if (table) await remoteTablesOf(session).leave(table)
   })
   table.serve(core.gameTable, (place, session) => {
     const hosted = hostedAt(session, place)
-    return hosted ? hosted.view : tableGuestOf(session).find(scopeOf(place), place.tableId)?.view
+    return hosted ? hosted.view : remoteTablesOf(session).find(scopeOf(place), place.tableId)?.view
   })
   table.serve(core.gameAct, ({ intent, ...place }, session) => {
     const { seen } = fromJson(Seen, intent)
     const hosted = hostedAt(session, place)
     if (hosted) return hosted.act(session.me, intent, seen)
-    const table = guestAt(session, place)
+    const table = remoteAt(session, place)
     if (table.isAway) throw new CoreError('the game connection is closed')
     table
       .ask('act', { intent, seen })
-      .catch((error) => hint(session, 'notice', scopeOf(place), place.tableId, error.message))
+      .catch((error) => hintScreens(session, 'notice', scopeOf(place), place.tableId, error.message))
   })
   table.serve(core.gameSave, async (place, session) => {
     const hosted = hostedAt(session, place)
@@ -118,13 +120,14 @@ const serveShelf = (table: OperationTable<Session>) => {
   table.serve(core.gameDocRemove, async ({ docId }, session) => {
     const host = tableHostOf(session)
     await host.loaded
+    // tables that are still being played need their pictures
     await gameShelfOf(session).remove(docId, host.pictures)
   })
   table.serve(core.gamePack, ({ doc, assets }, session) => gameShelfOf(session).pack(doc, assets))
   table.serve(
     core.gameAsset,
     async ({ assetId }, session) =>
-      (await gameShelfOf(session).picture(assetId)) ?? (await tableGuestOf(session).picture(assetId)),
+      (await gameShelfOf(session).picture(assetId)) ?? (await remoteTablesOf(session).picture(assetId)),
   )
 }
 
@@ -135,5 +138,5 @@ export const serveGames = (table: OperationTable<Session>) => {
 
 export const listenForGames = (session: Session) => {
   tableHostOf(session)
-  tableGuestOf(session)
+  remoteTablesOf(session)
 }

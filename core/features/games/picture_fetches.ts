@@ -68,7 +68,8 @@ export class PictureFetches extends Owner {
         parts.push(bytes)
         size += bytes.length
         if (parts.length === all) found = joined(...parts)
-        if (found || bytes.length === 0 || size > mostBytes) end()
+        const isMissing = bytes.length === 0
+        if (found || isMissing || size > mostBytes) end()
         else askForNext()
       })
       askForNext()

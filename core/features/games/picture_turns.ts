@@ -6,8 +6,8 @@ import { part } from '../../../src/platform/part'
 import type { Session } from '../../page/session'
 
 /**
- * The node accepts 256 MiB a minute. In that time pictures can use a full share and what it regains, which is twice this. A
- * quarter of the 256 MiB remains for moves.
+ * What pictures may use at once after a pause. It is regained within a minute, so pictures use at most 192 MiB in one. The node
+ * accepts 256 MiB a minute, and the rest is for moves.
  */
 const fullShare = 96 * 1024 ** 2
 const bytesAMillisecond = fullShare / 60_000
@@ -49,6 +49,7 @@ const mostOnTheWay = 4
 export class PictureTurns<V> {
   /** By account. After its turn, an account goes to the end. */
   readonly #wanted = new Map<string, Wanted<V>[]>()
+  /** How many parts are being sent. `TableVisitors` counts them. */
   onTheWay = 0
 
   constructor(private readonly share: SendingShare) {}

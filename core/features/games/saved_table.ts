@@ -21,7 +21,7 @@ import { type HostedTable, StoredTable } from './hosted_table'
 const saveVersion = 2
 export const SavedTable = growing({
   version: field(1, u32),
-  /** With an empty state: that is encrypted below. */
+  /** Without its state, which is encrypted in the field of that name. */
   table: field(2, StoredTable),
   pictures: field(3, list(bytes)),
   state: field(4, bytes),
@@ -74,7 +74,7 @@ export const unpackTable = async (session: Session, saved: Uint8Array): Promise<
   const { table, pictures } = await openFile(session, saved).catch((error) => {
     throw error instanceof CoreError ? error : new CoreError('bad file reference')
   })
-  const names = await gameShelfOf(session).storePictures(await new CleanedPictures().of(pictures))
-  const named = table.game.pictures.map(({ asset }, at) => ({ asset, digest: names[at] ?? '' }))
-  return { ...table, game: { ...table.game, pictures: named } }
+  const digests = await gameShelfOf(session).storePictures(await new CleanedPictures().of(pictures))
+  const stored = table.game.pictures.map(({ asset }, at) => ({ asset, digest: digests[at] ?? '' }))
+  return { ...table, game: { ...table.game, pictures: stored } }
 }

@@ -9,11 +9,13 @@ import { under } from '../../page/store'
 import { Throttle } from '../../page/throttle'
 import { voiceRoom } from '../voice/model'
 import { gameShelfOf, type StoredDoc } from './game_shelf'
-import { hint } from './hints'
+import { hintScreens } from './hints'
 import { HostedTable, StoredTable, tableKey, tablesKey } from './hosted_table'
 import { heartbeatMs, mostTables, newTableId, tablesHere, toTable } from './model'
 
 const listPauseMs = 300
+/** Notes that a channel was sent a list, but not which. */
+const unknownList = ''
 
 class TableHost {
   readonly #tables = new Map<string, HostedTable>()
@@ -32,8 +34,7 @@ class TableHost {
       if (!this.#isHidden(received.scope)) this.find(received.scope, received.value.id)?.handle(received)
     })
     session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#sendListSoon(scope))
-    // the node sends this to each page that opens the channel: this page may have been offline, so the others need its list
-    // again
+    // the node also sends this when the page is online again: others may have dropped its tables meanwhile
     session.signals.on(voiceRoom, ({ scope }) => this.#sendListSoon(scope))
     session.onChanged(member, ({ scope }) => this.#removeNonReaders(scope))
     session.onChanged(channel, ({ scope }) => this.#removeNonReaders(scope))
@@ -78,7 +79,10 @@ class TableHost {
     })
   }
 
-  /** Continues a saved table as a new one. People who sat there have their seats again, if they can see this channel. */
+  /**
+   * Continues a saved table as a new one. People who sat there have their seats again if they can see this channel, but until
+   * they come others may take them.
+   */
   async resume(scope: string, saved: StoredTable) {
     const game = { ...saved.game, encrypted: this.#isEncrypted(scope) }
     const id = await this.#open({ ...saved, scope, id: newTableId(), game, alone: false })
@@ -127,14 +131,14 @@ class TableHost {
   }
 
   async #load() {
-    // tables name their players as the communities do
+    // the names of players come from their communities
     await this.session.loaded
     await gameShelfOf(this.session).loaded
     for (const { key, value } of await this.session.store.range(under(tablesKey), StoredTable)) {
       if (this.session.ended) return
       try {
         this.#add(value, key)
-        hint(this.session, 'room', value.scope)
+        hintScreens(this.session, 'room', value.scope)
       } catch (error) {
         // skip a damaged table, and load the others
         console.error(error)
@@ -144,7 +148,8 @@ class TableHost {
 
   #isEncrypted(scope: string) {
     const { communityId, channelId = '' } = parseScope(scope)
-    return this.session.community(communityId).community.get(channel, channelId)?.encrypted ?? true
+    const row = this.session.community(communityId).community.get(channel, channelId)
+    return !row || row.encrypted
   }
 
   #removeNonReaders(communityId: string) {
@@ -191,12 +196,13 @@ class TableHost {
   }
 
   #sendList(scope: string) {
-    hint(this.session, 'room', scope)
+    hintScreens(this.session, 'room', scope)
     if (this.#isHidden(scope)) return
     const tables = this.#noticesIn(scope)
+    // an empty list is only of use after one with tables
     if (tables.length === 0 && !this.#sentLists.has(scope)) return
     if (tables.length === 0) this.#sentLists.delete(scope)
-    else if (!this.#sentLists.has(scope)) this.#sentLists.set(scope, '')
+    else if (!this.#sentLists.has(scope)) this.#sentLists.set(scope, unknownList)
     const node = this.session.nodeOf(parseScope(scope).communityId)
     if (node) this.session.signals.send(node, tablesHere, scope, { tables, asks: false })
   }

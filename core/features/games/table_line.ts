@@ -14,7 +14,8 @@ interface LineEnds {
   readonly id: number
   readonly run: string
   readonly visit: string
-  readonly atTable: boolean
+  /** Whether this device runs the table. */
+  readonly isStarter: boolean
 }
 
 export class TableLine {
@@ -43,8 +44,8 @@ export class TableLine {
 
   async seal<T>(codec: Codec<T>, value: T): Promise<TableBox> {
     const number = ++this.#sent
-    const { id, visit, atTable } = this.ends
-    return { id, visit, number, box: await seal(await this.#key(atTable), encode(codec, value), `${number}`) }
+    const { id, visit, isStarter } = this.ends
+    return { id, visit, number, box: await seal(await this.#key(isStarter), encode(codec, value), `${number}`) }
   }
 
   /**
@@ -54,7 +55,7 @@ export class TableLine {
     this.#opening = this.#opening
       .then(async () => {
         if (number <= this.#received) return
-        const value = decode(codec, await unseal(await this.#key(!this.ends.atTable), box, `${number}`))
+        const value = decode(codec, await unseal(await this.#key(!this.ends.isStarter), box, `${number}`))
         const missed = number !== this.#received + 1
         this.#received = number
         await take(value, missed)
@@ -65,13 +66,13 @@ export class TableLine {
 
   readonly #keys = new Map<boolean, Promise<Bytes>>()
 
-  #key(fromTable: boolean) {
+  #key(fromStarter: boolean) {
     const { scope, id, run, visit } = this.ends
-    const direction = fromTable ? 'from' : 'to'
+    const direction = fromStarter ? 'from' : 'to'
     const key =
-      this.#keys.get(fromTable) ??
+      this.#keys.get(fromStarter) ??
       this.secret.then((secret) => derive(secret, `velwyn table ${scope} ${id} ${run} ${visit} ${direction}`))
-    this.#keys.set(fromTable, key)
+    this.#keys.set(fromStarter, key)
     return key
   }
 }

@@ -23,19 +23,20 @@ export interface TablePictures {
    * Replaces a reference to a piece by the digest of its picture and the cell in it. So a sheet with many cells is sent once.
    */
   withDigest(reference: string): string
+  /** `parts` is 0 if this device doesn't have the picture. */
   part(picture: string, part: number): Promise<{ picture: string; part: number; parts: number; bytes: Uint8Array }>
 }
 
 export const tablePictures = (session: Session, { doc: stored, pictures }: StoredGame): TablePictures => {
-  // in place of its content, each picture has its digest here
-  const names = new Map(pictures.map(({ asset, digest }) => [asset, encode(text, digest)]))
-  const doc = stored ? fromJson({ read: (sent) => decodeDoc(sent, names) }, stored) : undefined
+  // the document is opened with the digests of its pictures instead of their content
+  const digests = new Map(pictures.map(({ asset, digest }) => [asset, encode(text, digest)]))
+  const doc = stored ? fromJson({ read: (sent) => decodeDoc(sent, digests) }, stored) : undefined
   const references = new Map<string, string>()
   const digestReference = (reference: string) => {
     const found = doc && pieceImage(doc, reference)
     if (!found) return reference
-    const { bytes, cols, rows, index } = found
-    return `asset:${decode(text, bytes)}/${cols}/${rows}/${index}`
+    const { bytes: digest, cols, rows, index } = found
+    return `asset:${decode(text, digest)}/${cols}/${rows}/${index}`
   }
   const loaded = new Map<string, Uint8Array>()
   return {

@@ -52,11 +52,12 @@ interface Visitor {
   /** The entries that the page already has. */
   readonly sent: Map<string, string>
   readonly answers: Answer[]
-  /** True if signals don't reach the page, or it has left the table. */
+  /** True if the page gets no changes, because it isn't at the table, or signals don't reach it. */
   isAway: boolean
   /** True while the page is at the table: it has come, and has neither left nor been opened again. */
   isAtTable: boolean
-  isNew: boolean
+  /** True if the next update begins the whole view. */
+  startsView: boolean
   /** True while the page waits for its whole view. */
   waitsForView: boolean
 }
@@ -71,7 +72,7 @@ interface Moment {
   readonly isHeartbeat: boolean
 }
 
-const nothing = { answers: [], changed: [], unfinished: false, isFull: false }
+const noChanges = { answers: [], changed: [], unfinished: false, isFull: false }
 const noPicture = { picture: '', part: 0, parts: 0, bytes: new Uint8Array() }
 
 const refusalOf = (error: unknown) => {
@@ -132,7 +133,8 @@ export class TableVisitors extends Owner {
 
   sendHeartbeat() {
     const now = performance.now()
-    if (!this.#node?.sync.isCurrent || now - this.#heartbeatAt > 2 * heartbeatMs) this.#connectedSince = now
+    const hasSlept = now - this.#heartbeatAt > 2 * heartbeatMs
+    if (hasSlept || !this.#node?.sync.isCurrent) this.#connectedSince = now
     this.#heartbeatAt = now
     // people who are away return with a "look"
     for (const visitor of this.#visitors.values()) if (!this.isThere(visitor.accountId)) this.#stopSending(visitor)
@@ -153,10 +155,10 @@ export class TableVisitors extends Owner {
     if (visits >= mostVisits || visit.length > longestVisitId) return undefined
     const { scope, id, run } = this.table
     const place = this.session.community(parseScope(scope).communityId)
-    const ends = { scope, id, run, visit, atTable: true }
+    const ends = { scope, id, run, visit, isStarter: true }
     const line = TableLine.to(this.session.account, place, accountId, deviceId, ends)
     if (!line) return undefined
-    const state = { isAway: true, isAtTable: false, isNew: true, waitsForView: false }
+    const state = { isAway: true, isAtTable: false, startsView: true, waitsForView: false }
     const visitor = { accountId, deviceId, line, sent: new Map(), answers: [], ...state }
     this.#visitors.set(name, visitor)
     this.#visits.set(accountId, visits + 1)
@@ -221,7 +223,7 @@ export class TableVisitors extends Owner {
       earlier.sent.clear()
     }
     visitor.isAtTable = true
-    visitor.isNew = true
+    visitor.startsView = true
     visitor.isAway = false
   }
 
@@ -287,20 +289,20 @@ export class TableVisitors extends Owner {
   }
 
   #updateFor(visitor: Visitor, { views, answered, changes, isHeartbeat }: Moment): TableUpdate | undefined {
-    const { accountId, sent, isNew, isAway } = visitor
+    const { accountId, sent, startsView, isAway } = visitor
     const answers = visitor.answers.splice(0, answered.get(visitor))
     const view = views.get(accountId) ?? new Map()
-    const { changed, unfinished } = isAway ? nothing : changesOf(sent, view, mostBytes)
+    const { changed, unfinished } = isAway ? noChanges : changesOf(sent, view, mostBytes)
     if (unfinished) this.#areChangesDue = true
     if (changed.length === 0 && answers.length === 0 && !isHeartbeat) return undefined
-    visitor.isNew = false
-    return { answers, changed, unfinished, isFull: isNew, changes, now: Date.now(), ...noPicture }
+    visitor.startsView = false
+    return { answers, changed, unfinished, isFull: startsView, changes, now: Date.now(), ...noPicture }
   }
 
   async #sendPicture() {
     const { visitor, picture, part } = this.#pictureTurns.next()
     const found = await this.pictures.part(picture, part)
-    const update = { ...nothing, changes: this.table.changes, now: Date.now(), ...found }
+    const update = { ...noChanges, changes: this.table.changes, now: Date.now(), ...found }
     const box = await visitor.line.seal(TableUpdate, update)
     this.#pictureTurns.onTheWay++
     this.#send(visitor, box).finally(() => {

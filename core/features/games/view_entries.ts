@@ -9,11 +9,9 @@ import type { ViewEntry } from './model'
 
 export type Entries = ReadonlyMap<string, string>
 
-const objectName = 'object '
+const objectPrefix = 'object '
 
-/**
- * The JSON of objects, which are replaced when they change. The cache serves all views, since each object belongs to one table.
- */
+/** The JSON of each object, so that it is made once for all people at the table. Changed objects are new ones. */
 const objectJson = new WeakMap<Obj, string>()
 
 /** `replaceReference` turns references to pictures into a form that other devices understand. */
@@ -31,7 +29,7 @@ export const entriesOf = (
   for (const [id, object] of objects) {
     const json = objectJson.get(object) ?? write(Obj.write(object))
     objectJson.set(object, json)
-    entries.set(`${objectName}${id}`, json)
+    entries.set(`${objectPrefix}${id}`, json)
   }
   return entries
 }
@@ -90,10 +88,10 @@ export const changesOf = (sent: Map<string, string>, now: Entries, mostBytes: nu
 }
 
 /** Stops the clocks of a view while the table's starter is away. */
-export const paused = ({ chess, ...view }: TableView, now: number): TableView => {
+export const paused = ({ chess, ...view }: TableView, awaySince: number): TableView => {
   if (!chess?.runningSince) return { ...view, chess }
   const { whiteToMove, runningSince, whiteMs, blackMs } = chess
-  const leftMs = Math.max(0, (whiteToMove ? whiteMs : blackMs) - (now - runningSince))
+  const leftMs = Math.max(0, (whiteToMove ? whiteMs : blackMs) - (awaySince - runningSince))
   return { ...view, chess: { ...chess, runningSince: undefined, [whiteToMove ? 'whiteMs' : 'blackMs']: leftMs } }
 }
 
@@ -102,10 +100,12 @@ export const viewOf = (room: RoomKey, entries: Entries, clockDifferenceMs: numbe
   const fields: string[] = []
   const objects: string[] = []
   for (const [name, value] of entries) {
-    if (name.startsWith(objectName)) objects.push(value)
+    if (name.startsWith(objectPrefix)) objects.push(value)
     else fields.push(`${JSON.stringify(name)}:${value}`)
   }
-  const view = decodeTableView(room, `{${fields.join()},"objects":[${objects.join()}]}`, '')
+  // the screen adds the title itself
+  const roomTitle = ''
+  const view = decodeTableView(room, `{${fields.join()},"objects":[${objects.join()}]}`, roomTitle)
   const { chess, poker } = view
   const toOwnClock = (time: number | undefined) => time && time + clockDifferenceMs
   return {

@@ -19,7 +19,7 @@ const largestGif = 5 * 1024 ** 2
 const mostCached = 24
 const gifsOnPage = 24
 const searchesAMinute = 60
-/** Limit for one network address, since anybody can create many accounts. All requests share those that the key allows. */
+/** For one network address, since anybody can create many accounts, and the key allows only so many for the whole node. */
 const searchesFromAddress = 300
 const gifsAMinute = 600
 const tooMany = 'too many GIF requests; wait a minute'
@@ -66,9 +66,9 @@ export const serveGifs = (node: HomeNode) => {
   }
 
   /** The configured service may be on a private network, other addresses may not. */
-  const ask = (address: string, mostBytes: number, ends: Pick<Limits, 'received' | 'signal'> = {}) => {
+  const ask = (address: string, mostBytes: number, memoryLimit: Pick<Limits, 'received' | 'signal'> = {}) => {
     const allowsPrivate = new URL(address).origin === new URL(gifService).origin
-    return fetchFromWeb(address, { mostBytes, timeoutMs, allowsPrivate, ...ends })
+    return fetchFromWeb(address, { mostBytes, timeoutMs, allowsPrivate, ...memoryLimit })
   }
 
   const fetchGif = async (address: string, who: SignedIn) => {
@@ -81,6 +81,7 @@ export const serveGifs = (node: HomeNode) => {
     const answer = await ask(address, largestGif, { received, signal: outOfMemory.signal })
       .catch(() => refuse(outOfMemory.signal.aborted ? tooMany : 'GIF unreachable'))
       .finally(() => memory.resize(0))
+    // the service may have redirected to another address
     demand(answer.ok && isOfService(answer.address), 'GIF unreachable')
     demand(answer.isWhole, 'GIF too big')
     demand(readPictureHeader(answer.content) !== undefined, 'GIF unreachable')
@@ -99,11 +100,11 @@ export const serveGifs = (node: HomeNode) => {
 
   node.answer(offersGifs, anybody, () => gifKey !== '')
 
-  node.answer(searchGifs, anybody, async ({ stickers, query, page }, { accountId, from }) => {
+  node.answer(searchGifs, anybody, async ({ stickers, query, page }, { accountId, from: networkAddress }) => {
     demand(gifKey !== '', "GIFs aren't set up on this node")
     demand(query.length <= 200, 'search too long')
     rates.demand(`${accountId} searches GIFs`, searchesAMinute, minuteMs, tooMany)
-    rates.demand(`${from} searches GIFs`, searchesFromAddress, minuteMs, tooMany)
+    rates.demand(`${networkAddress} searches GIFs`, searchesFromAddress, minuteMs, tooMany)
     const wanted = query === '' ? 'trending' : 'search'
     const address = new URL(
       `/api/v1/${encodeURIComponent(gifKey)}/${stickers ? 'stickers' : 'gifs'}/${wanted}`,

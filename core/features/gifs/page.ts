@@ -12,6 +12,7 @@ export const serveGifs = (table: OperationTable<Session>) => {
   table.serve(core.gifSearch, (search, { home }) => home.ask(searchGifs, search))
 
   table.serve(core.gifBytes, ({ address }, session) => {
+    // a GIF in a message has an address that leads to the message
     const message = messageOfGif(address)
     if (!message) return gifOf(session, address)
     const { node, channel } = session.channel(message.communityId, message.channelId)

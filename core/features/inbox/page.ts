@@ -12,7 +12,7 @@ import { isHidden } from '../../page/hidden'
 import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
-import { callsMe } from '../../page/unread'
+import { mentionsMe } from '../../page/unread'
 import { communityName } from '../feeds/communities'
 
 export const serveInbox = (table: OperationTable<Session>) => {
@@ -22,15 +22,15 @@ export const serveInbox = (table: OperationTable<Session>) => {
     )
     const found = await Promise.all(
       channels.map(async (channel) => {
-        const calls = await channel.search(
+        const mentions = await channel.search(
           (said) =>
             !said.withdrawn &&
-            callsMe(session, channel, said) &&
+            mentionsMe(session, channel, said) &&
             !session.isBlocked(said.authorId) &&
             !isHidden(session, channel, said),
           limit,
         )
-        return calls.map((said) => ({ channel, said }))
+        return mentions.map((said) => ({ channel, said }))
       }),
     )
     return found

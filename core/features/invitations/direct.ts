@@ -51,21 +51,26 @@ const nodeOfTwo = async (session: Session, person: Person, conversationId: strin
   return session.addNode(homeServer)
 }
 
+/**
+ * Opens the conversation with a person, and invites them if they haven't joined it. Friends need no invitation: the pages of both
+ * open it.
+ */
 export const openDirect = async (session: Session, person: Person, { invites = true } = {}) => {
   const conversationId = await communityIdOf({ kind: 'direct', seed: directSeed(session.me, person.id) })
   const node = await nodeOfTwo(session, person, conversationId)
-  let waits = false
+  let hasOtherJoined = true
   await session.keepers.begin(node, conversationId, async () => {
     const community = node.copy.communities.get(conversationId)
     const isMember = community?.get(member, session.me) !== undefined
-    // Nothing to do if both are members. If the other person has left, they are invited again when something is written to
-    // them; a bot is invited now.
-    if (isMember && (community.get(member, person.id) || !(person.isBot || community.get(invited, person.id)))) return
+    const isOtherMember = community?.get(member, person.id) !== undefined
+    // a person who has left is invited again when something is written to them, a bot at once
+    const hasOtherLeft = !isOtherMember && !person.isBot && !community?.get(invited, person.id)
+    if (isMember && (isOtherMember || hasOtherLeft)) return
     const opened = await node.change(startDirect, { person: person.known })
     if (opened.conversationId !== conversationId) throw new CoreError('unexpected answer')
-    waits = opened.waits
+    hasOtherJoined = !opened.waits
   })
-  if (waits && invites && !person.isBot)
+  if (!hasOtherJoined && invites && !person.isBot)
     await sendInvitation(person, session, conversationId, 'direct', node.copy.address)
   return { conversationId }
 }
@@ -120,6 +125,7 @@ const beginAgain = async (session: Session, { node: former, community }: Communi
   const { kind, seed } = community.about ?? noAbout
   const people = [...community.all(invited).keys()].map((userId) => acquaintance(session, userId))
   const [first] = people
+  // a group gets the same id again only from its founder, with the same attempt
   const [founder, attempt = ''] = seed.split(' ')
   if (!first || (kind === 'group' && founder !== session.me)) return
   const name = await groupNames(session).opened(community)

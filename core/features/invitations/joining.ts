@@ -13,7 +13,8 @@ const joinsAnHour = 20
 /** The community that an invite link leads to; undefined if the link doesn't work now. */
 export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
   const link = rows.read(linksScope, inviteLink, code)
-  if (link?.movedTo !== '' || link.until < Date.now()) return undefined
+  if (!link || link.movedTo || link.until < Date.now()) return undefined
+  // the directory's own links work only while the community is listed there
   const isOpen = !link.isPublic || rows.read(linksScope, listing, link.communityId) !== undefined
   return isOpen ? communities.find(link.communityId) : undefined
 }

@@ -78,10 +78,10 @@ export const serveInvitations = (node: HomeNode) => {
     rows.remove(accountId, invitation, communityId),
   )
 
-  node.decisions.take(communityKeeper, mostCommunities, (communityId, entered) =>
+  node.decisions.take(communityKeeper, mostCommunities, (communityId, keeper) =>
     demand(
       isId(communityId) &&
-        (!entered || [entered.node, ...entered.former].every((address) => address.length <= longestAddress)),
+        (!keeper || [keeper.node, ...keeper.former].every((address) => address.length <= longestAddress)),
       'bad community',
     ),
   )

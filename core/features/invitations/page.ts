@@ -73,7 +73,7 @@ const readLink = async (typed: string, session: Session) => {
 }
 
 /** Finds the node where a link works now: the community may have moved several times since the link was made. */
-const followTo = async (session: Session, first: string, code: string) => {
+const nodeOfLink = async (session: Session, first: string, code: string) => {
   let node = await session.addNode(first)
   for (let moves = 0; moves < mostMoves; moves++) {
     const address = await node.ask(followLink, { code })
@@ -119,7 +119,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
   table.serve(core.checkInvites, (_args, session) => {
-    const found = invitationsOf(session).flatMap(({ at, communityId, found }) => {
+    const found = invitationsOf(session).flatMap(({ storedAt, communityId, found }) => {
       const { kind, node, inviterId, present, until, serverReads } = found
       const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
@@ -127,7 +127,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
         // The account is in the community already. The invitation may still name the node where it is now.
         const follow = found.kind === 'community' ? followMove : joinFirstOfTwo
         follow(session, communityId, found)
-          .then(() => at.change(dropInvitation, { communityId }))
+          .then(() => storedAt.change(dropInvitation, { communityId }))
           .catch(() => {})
         return []
       }
@@ -152,7 +152,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (!first) throw new CoreError(`no invite ${inviteId}`)
     const { communityId, found } = first
     // if a node is offline its invitation stays, and is dropped when invitations are listed again
-    const drop = () => Promise.allSettled(invitations.map(({ at }) => at.change(dropInvitation, { communityId })))
+    const drop = () =>
+      Promise.allSettled(invitations.map(({ storedAt }) => storedAt.change(dropInvitation, { communityId })))
     const node = await session.addNode(found.node)
     try {
       await session.keepers.join(node, communityId, async () => {
@@ -175,7 +176,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
 
   table.serve(core.joinLink, async ({ joinAddress }, session) => {
     const { address, code } = await readLink(joinAddress, session)
-    const node = await followTo(session, address, code)
+    const node = await nodeOfLink(session, address, code)
     const communityId = await node.change(joinByCode, { code })
     await session.keepers.join(node, communityId, () =>
       checkIsInvited(node, communityId, { kind: 'community', inviterId: '' }),
@@ -197,9 +198,10 @@ export const serveInvitations = (table: OperationTable<Session>) => {
 
   table.serve(core.messageMember, ({ userId }, session) => openDirect(session, acquaintance(session, userId)))
 
-  table.serve(core.messagePeer, async ({ userId }, session) =>
-    openDirect(session, userId.includes('::') ? await atAddress(session, userId) : acquaintance(session, userId)),
-  )
+  table.serve(core.messagePeer, async ({ userId }, session) => {
+    const isAddress = userId.includes('::')
+    return openDirect(session, isAddress ? await atAddress(session, userId) : acquaintance(session, userId))
+  })
 
   table.serve(core.startConversation, async ({ addresses, name }, session) => {
     const people = await Promise.all(addresses.map((address) => atAddress(session, address)))
@@ -207,14 +209,14 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (!only) throw new CoreError('no address')
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
-    const home = await nodeForNew(session, people)
+    const node = await nodeForNew(session, people)
     const group = { attempt: randomId(), people: people.map(({ known }) => known) }
-    const conversationId = await home.change(startGroup, group)
-    await session.keepers.begin(home, conversationId)
+    const conversationId = await node.change(startGroup, group)
+    await session.keepers.begin(node, conversationId)
     if (name.trim() !== '')
-      await groupNames(session).begin(home, conversationId, name.trim().slice(0, longestGroupName))
+      await groupNames(session).begin(node, conversationId, name.trim().slice(0, longestGroupName))
     await Promise.all(
-      people.map((person) => sendInvitation(person, session, conversationId, 'group', home.copy.address)),
+      people.map((person) => sendInvitation(person, session, conversationId, 'group', node.copy.address)),
     )
     return { conversationId }
   })

@@ -15,6 +15,7 @@ const mostInvitations = 100
 const mostFromOne = 10
 /** Enough to invite a whole group at once. */
 const invitationsAMinute = 60
+/** The length of the text that names some members of the community. */
 const longestPresent = 300
 
 type Details = Omit<Value<typeof leaveInvitation.args>, 'accountId'>
@@ -60,9 +61,9 @@ export const storeInvitation = (
   // An invitation to the same community is replaced if the same person names another node, since the community may have moved.
   // It is also replaced if the new inviter is better known to the invited person, because strangers can name any node. Only one
   // person can invite to a conversation of two.
-  const isBetterKnown = (than: string) => leastKnownFirst(rows, accountId, [inviterId, than])[0] === than
+  const isLessKnown = (formerId: string) => leastKnownFirst(rows, accountId, [inviterId, formerId])[0] === formerId
   const isReplaced = (other: Invitation) =>
-    other.inviterId === inviterId ? other.node !== node : isOfTwo || isBetterKnown(other.inviterId)
+    other.inviterId === inviterId ? other.node !== node : isOfTwo || isLessKnown(other.inviterId)
   if (before && !isReplaced(before)) return
   const waiting = rows.list(accountId, invitation).filter(([id]) => id !== communityId)
   const fromInviter = waiting.filter(([, other]) => inviter.ids.includes(other.inviterId))

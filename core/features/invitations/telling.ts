@@ -24,7 +24,9 @@ const QueuedInvitation = growing({
   kind: field(4, CommunityKind),
   /** The node that keeps the community. */
   node: field(5, text),
+  /** Names of some members. */
   present: field(6, text),
+  /** When the person was invited. */
   at: field(7, u64),
   serverReads: field(8, bool),
 })
@@ -103,6 +105,6 @@ export const sendNewNode = async (session: Session, communityId: string, people:
 
 /** The invitations at the account's home node and at its former ones: people who don't know the new one send them there. */
 export const invitationsOf = (session: Session) =>
-  session.homes.flatMap((at) =>
-    [...at.copy.accountRows.all(invitation)].map(([communityId, found]) => ({ at, communityId, found })),
+  session.homes.flatMap((storedAt) =>
+    [...storedAt.copy.accountRows.all(invitation)].map(([communityId, found]) => ({ storedAt, communityId, found })),
   )

@@ -38,8 +38,8 @@ export const mostHandovers = 500
 const broughtAnHour = 100
 
 /**
- * Whether `handovers` begin with those that this node knows, and the next one is by the owner that it knows. Others don't count,
- * since former owners can still sign handovers. The signatures have to be checked with `ownerOf`.
+ * Whether `handovers` are those that this node knows, and at least one more. So a former owner can't hand the community over
+ * again. The signatures have to be checked with `ownerOf`.
  */
 export const isHandedOn = (
   { accounts }: HomeNode,
@@ -50,7 +50,8 @@ export const isHandedOn = (
   if (!next || before.some(({ to }, i) => to !== handovers[i]?.to)) return false
   // somebody with a removed device of the owner mustn't get a community that is in use here
   const devices = accounts.find(ownerId)?.profile.devices ?? []
-  return keptBy !== '' || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
+  const isInUseHere = keptBy === ''
+  return !isInUseHere || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
 }
 
 export const serveHandovers = (node: HomeNode) => {
@@ -135,7 +136,8 @@ export const serveHandovers = (node: HomeNode) => {
   node.change(bringHandovers, evenStrangers, ({ handovers, profiles }, { communityId, community }, { accountId }) => {
     const known = community?.about
     if (known?.kind !== 'community') return
-    demand(Math.max(handovers.length, profiles.length - 1) <= mostHandovers, 'too large')
+    const mostOwners = mostHandovers + 1
+    demand(handovers.length <= mostHandovers && profiles.length <= mostOwners, 'too large')
     const firstLost = handovers.findIndex(
       ({ signature }, i) => !sameBytes(signature, known.handovers[i]?.signature ?? none),
     )

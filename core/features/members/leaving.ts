@@ -23,15 +23,18 @@ class Leaving {
 
   constructor(private readonly session: Session) {
     const nameOf = ({ communityId }: QueuedLeaving) => communityId
-    this.#queue = new DeliveryQueue(session, 'leaving-owed/', QueuedLeaving, nameOf, (owed) => this.#leaveLate(owed))
+    this.#queue = new DeliveryQueue(session, 'leaving-owed/', QueuedLeaving, nameOf, (queued) =>
+      this.#leaveLate(queued),
+    )
     // all devices take part, since the one on which the person has left may never be opened again
-    session.onChanged(communityKeeper, ({ id }) => this.#queueLeaving(id))
+    session.onChanged(communityKeeper, ({ id }) => this.#queueIfLeft(id))
     session.onHomeReturned(() => {
-      for (const id of session.home.copy.accountRows.all(communityKeeper).keys()) this.#queueLeaving(id)
+      for (const id of session.home.copy.accountRows.all(communityKeeper).keys()) this.#queueIfLeft(id)
     })
   }
 
-  #queueLeaving(communityId: string) {
+  /** Queues a community that this or another device has left while its keeper was offline: see `leave`. */
+  #queueIfLeft(communityId: string) {
     const { node, former: [address] = [] } = this.session.home.copy.accountRows.get(communityKeeper, communityId) ?? {}
     // if this fails, the next connection to the home node tries again
     if (node === '' && address) this.#queue.add({ address, communityId }).catch(() => {})
@@ -63,6 +66,7 @@ class Leaving {
     if (!(await this.#hasLeft(communityId))) return
     try {
       await this.#leaveItsKeeper(address, communityId)
+      // as long as the copy has a conversation of two, it would be on the screen again
       await session.nodes.get(address)?.sync.caughtUp()
     } catch (error) {
       const isMoving = isRefusal(error, communityMoved)

@@ -24,7 +24,7 @@ export const serveMembers = (table: OperationTable<Session>) => {
     about: nameOfBan,
     // only bans are repeated: people who were just removed may come back, and their own page leaves a restored node again
     repeatAfterRestore: (args, community) => (args.banned && !community.get(member, args.userId) ? args : undefined),
-    holding: async (node, communityId) =>
+    askWhichHold: async (node, communityId) =>
       (await node.ask(core.bans, { communityId })).map(({ memberId }) => nameOfBan({ userId: memberId })),
   })
   serveVerdict(table, core.setTimeout, {

@@ -11,19 +11,19 @@ import { whoMayDelete, withdraw, writings } from './writing'
 
 export const serveMessages = (node: HomeNode) => {
   const { rows } = node
-  const written = writings(node)
+  const messages = writings(node)
 
   // a message that is sent twice is recognised by its id, so its answer needn't be stored
   node.serve(write, async (writing, connection, who) => {
-    const taken = await node.changes.make(() => written.put(writing, who), { who })
+    const taken = await node.changes.make(() => messages.put(writing, who), { who })
     return { taken, answer: node.flush(connection) }
   })
   node.remove(takeBack, whoSeesChannel, ({ ids }, { scope }, { accountId }) => {
     demand(ids.length <= mostReactions, 'too large')
     for (const id of ids) if (rows.read(scope, reaction, id)?.authorId === accountId) rows.remove(scope, reaction, id)
   })
-  node.change(offerKey, whoSeesChannel, ({ key }, seen, who) => written.offerKey(seen, key, who))
-  node.answer(findKeys, whoSeesChannel, (_args, seen, who) => written.findKeys(seen, who))
+  node.change(offerKey, whoSeesChannel, ({ key }, seen, who) => messages.offerKey(seen, key, who))
+  node.answer(findKeys, whoSeesChannel, (_args, seen, who) => messages.findKeys(seen, who))
   node.change(passKeysOn, anybody, (passed, who) => passOn(node, passed, who))
   node.answer(newestBefore, whoSeesChannel, ({ before }, { scope }) => {
     for (const { born } of rows.births(scope, 0, before)) return born

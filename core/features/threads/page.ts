@@ -11,7 +11,7 @@ import type { Said } from '../../model/said'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { callsMe, unreadIn } from '../../page/unread'
+import { mentionsMe, unreadIn } from '../../page/unread'
 
 /** Sets a thread's mark, or removes it if `upTo` is 0. Returns whether that changed anything. */
 const setMark = (node: NodeClient, { community, channelId }: ChannelCopy, threadId: string, upTo: number) => {
@@ -25,7 +25,7 @@ const setMark = (node: NodeClient, { community, channelId }: ChannelCopy, thread
 /** Unread mentions of the person, and replies to them, in the threads of a channel, oldest first. */
 const unreadForMe = (session: Session, node: NodeClient, channel: ChannelCopy): readonly Said[] =>
   unreadIn(session, node, channel)
-    .filter((said) => said.threadId !== '' && callsMe(session, channel, said))
+    .filter((said) => said.threadId !== '' && mentionsMe(session, channel, said))
     .reverse()
 
 export const serveThreads = (table: OperationTable<Session>) => {

@@ -9,7 +9,7 @@ import { inLine } from '../../model/names'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { largestGame, PictureBounds, pictureName } from './game_pictures'
-import { hint } from './hints'
+import { hintScreens } from './hints'
 import {
   fromTable,
   heartbeatMs,
@@ -55,7 +55,7 @@ const refusals: readonly Refusal[] = [
 const closedError = () => new CoreError('the game connection is closed')
 
 /** Identifies a table, also among those that other devices run under the same id. */
-const keyOf = ({ scope, account, device, notice }: GuestTable) => [scope, account, device, notice.id].join()
+const keyOf = ({ scope, account, device, notice }: RemoteTable) => [scope, account, device, notice.id].join()
 
 interface Waiting {
   answer(): void
@@ -63,15 +63,17 @@ interface Waiting {
 }
 
 /** A table that another device runs. */
-class GuestTable {
+class RemoteTable {
   lastHeardAt = performance.now()
   #line: TableLine | undefined
+  /** The id of the line, which the starter's page needs to tell it from earlier ones. */
   #visit = ''
-  #next = 1
+  #nextRequest = 1
   readonly #entries = new ReceivedEntries()
   /** True while nothing was lost since the whole view came. */
   #isComplete = false
-  #changes = 0
+  /** How many of the table's changes this page has. */
+  #changeCount = 0
   #clockDifferenceMs = 0
   #awaySince: number | undefined
   /** The view as JSON, as it was last made. */
@@ -88,7 +90,7 @@ class GuestTable {
   constructor(
     private readonly session: Session,
     readonly scope: string,
-    /** The table's id on this device. Its starter's page may use another one: see `TableGuest`. */
+    /** The table's id on this device. Its starter's page may use another one: see `RemoteTables`. */
     readonly id: number,
     readonly account: string,
     readonly device: string,
@@ -113,7 +115,7 @@ class GuestTable {
   /** Undefined until the view has come. */
   get view() {
     this.#compose()
-    if (this.#view === undefined && this.isJoined && !this.#line) this.ask('look').catch(() => {})
+    if (this.#view === undefined && this.isJoined && !this.#line) this.#askForView()
     return this.#view
   }
 
@@ -128,14 +130,15 @@ class GuestTable {
     this.lastHeardAt = performance.now()
     const wasConnected = this.#line !== undefined
     if (wasRestarted) this.#closeLine()
-    if (wasConnected && wasRestarted) this.ask('look').catch(() => {})
-    else if (wasConnected && notice.changes > this.#changes) this.session.after(catchUpMs, () => this.#catchUp(notice))
+    if (wasConnected && wasRestarted) this.#askForView()
+    else if (wasConnected && notice.changes > this.#changeCount)
+      this.session.after(catchUpMs, () => this.#catchUp(notice))
     this.showAway(false)
   }
 
   /** Finds out whether the starter's page is still there, if this page is at the table. */
   check() {
-    if (this.#line && !this.isAway) this.ask('look').catch(() => {})
+    if (this.#line && !this.isAway) this.#askForView()
   }
 
   /** Shows whether the starter's page is there. */
@@ -147,7 +150,7 @@ class GuestTable {
 
   /** Sends a request to the table. Resolves when the table has answered; the view is up to date then. */
   ask(what: string, more: { intent?: string; seen?: number } = {}) {
-    const number = this.#next++
+    const number = this.#nextRequest++
     return new Promise<void>((resolve, reject) => {
       const finish = () => {
         stop()
@@ -190,6 +193,11 @@ class GuestTable {
     this.#view = undefined
   }
 
+  /** Asks for the whole view. Without an answer the starter counts as away. */
+  #askForView() {
+    this.ask('look').catch(() => {})
+  }
+
   #newPictures() {
     return new PictureFetches(this.session, (picture, part) =>
       this.#sendRequest({ what: 'picture', number: 0, intent: '', seen: 0, picture, part }),
@@ -198,19 +206,19 @@ class GuestTable {
 
   #closeLine() {
     this.#line = undefined
-    this.#changes = 0
+    this.#changeCount = 0
     this.#pictures.dispose()
     this.#pictures = this.#newPictures()
     for (const { fail } of [...this.#waiting.values()]) fail(closedError())
   }
 
   #catchUp({ run, changes }: TableNotice) {
-    if (this.#line && run === this.notice.run && this.#changes < changes) this.ask('look').catch(() => {})
+    if (this.#line && run === this.notice.run && this.#changeCount < changes) this.#askForView()
   }
 
   #applyUpdate(update: TableUpdate, missed: boolean) {
     const { answers, changed, isFull, unfinished, changes, now } = update
-    // make the view before entries change: the screen shows it until everything is complete again
+    // the screen keeps the view that is made here until the new one is complete
     if (isFull || unfinished || missed) this.#compose()
     if (isFull) this.#entries.clear()
     for (const { name, value } of changed) {
@@ -222,11 +230,11 @@ class GuestTable {
     if (isFull) this.#isComplete = true
     else if (missed) {
       this.#isComplete = false
-      this.ask('look').catch(() => {})
+      // if the view is lost too, the next heartbeat shows that changes are missing
+      this.#askForView()
     }
-    // if the answer is lost too, the next heartbeat shows that changes are missing
     if (this.#isComplete && changed.length > 0 && !unfinished) {
-      this.#changes = changes
+      this.#changeCount = changes
       this.#showChange()
     }
     for (const { number, refusal } of answers) {
@@ -244,7 +252,7 @@ class GuestTable {
     const pauseMs = this.#nextHintAt - performance.now()
     const sendHint = () => {
       this.#isHintDue = false
-      hint(this.session, 'table', this.scope, this.id)
+      hintScreens(this.session, 'table', this.scope, this.id)
     }
     if (pauseMs <= 0) return sendHint()
     this.#isHintDue = true
@@ -282,7 +290,7 @@ class GuestTable {
         id,
         run,
         visit: this.#visit,
-        atTable: false,
+        isStarter: false,
       })
     }
     const box = await this.#line?.seal(TableRequest, request)
@@ -297,8 +305,8 @@ class GuestTable {
  * All tables that other devices have announced. Two devices may announce the same id, by chance or on purpose: then the second
  * table gets another id here.
  */
-class TableGuest {
-  readonly #tables = new Map<string, GuestTable>()
+class RemoteTables {
+  readonly #tables = new Map<string, RemoteTable>()
   /** Tables that the person left while their starter was away. */
   readonly #unsentLeaves = new Set<string>()
 
@@ -314,7 +322,7 @@ class TableGuest {
       )
     })
     session.every(heartbeatMs / 2, () => this.#checkSilence())
-    // they may have become invisible, and still run their tables
+    // somebody who seems to be gone may only be invisible, and still run their tables
     session.presence.onGone = (userId) => {
       for (const table of this.#tables.values()) if (table.account === userId) table.check()
     }
@@ -343,7 +351,7 @@ class TableGuest {
     return Promise.any(found).catch(() => undefined)
   }
 
-  async leave(table: GuestTable) {
+  async leave(table: RemoteTable) {
     await table.ask('leave').catch(() => {
       // the starter is away: leave now, and tell them when they are back
       this.#unsentLeaves.add(keyOf(table))
@@ -374,20 +382,20 @@ class TableGuest {
       const table = this.#tableRunBy(starter, notice.id)
       const id = table?.id ?? this.#freeId(scope, notice.id)
       if (table) table.handleNotice(notice)
-      else this.#add(new GuestTable(this.session, scope, id, from, device, notice))
+      else this.#add(new RemoteTable(this.session, scope, id, from, device, notice))
     }
-    if (listed() !== before) hint(this.session, 'room', scope)
+    if (listed() !== before) hintScreens(this.session, 'room', scope)
   }
 
-  #add(table: GuestTable) {
+  #add(table: RemoteTable) {
     this.#tables.set(`${table.scope}:${table.id}`, table)
     if (this.#unsentLeaves.delete(keyOf(table)) && table.isJoined) this.leave(table)
   }
 
-  #close(table: GuestTable) {
+  #close(table: RemoteTable) {
     const { scope, id } = table
     this.#tables.delete(`${scope}:${id}`)
-    if (table.isJoined) hint(this.session, 'notice', scope, id, closedError().message)
+    if (table.isJoined) hintScreens(this.session, 'notice', scope, id, closedError().message)
     table.end()
   }
 
@@ -399,10 +407,10 @@ class TableGuest {
     }
   }
 
-  #forget({ scope, id }: GuestTable) {
+  #forget({ scope, id }: RemoteTable) {
     this.#tables.delete(`${scope}:${id}`)
-    hint(this.session, 'room', scope)
+    hintScreens(this.session, 'room', scope)
   }
 }
 
-export const tableGuestOf = part((session: Session) => new TableGuest(session))
+export const remoteTablesOf = part((session: Session) => new RemoteTables(session))
