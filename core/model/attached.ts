@@ -59,7 +59,7 @@ export type LinkCard = Value<typeof LinkCard>
 
 const AttachedSticker = growing({ id: field(1, text), name: field(2, textUpTo(longestName)) })
 
-/** The fields that a message's content has for what is declared above. */
+/** These fields are part of `Content` in `rows.ts`, where 1 to 5 are taken. */
 export const attached = {
   picture: field(6, optional(AttachedPicture)),
   files: field(7, listUpTo(mostFiles, AttachedFile)),

@@ -107,8 +107,8 @@ export interface ReadingDevice {
   readonly userId: string
   readonly device: Device
   /**
-   * Identifies the device within a set. The name contains how many devices the person has ever had. So if a device was added
-   * and removed again, the set has a new name and gets a new key: the removed device may know the former one.
+   * Keys are found by the names of all devices that share them. A name contains how many devices the person has ever had. So
+   * if a device was added and removed again, the others get a new key: the removed device may know the former one.
    */
   readonly name: string
 }
@@ -150,7 +150,9 @@ export class Community extends RowSet {
     this.#changedPeople.clear()
   }
 
-  /** Notes the removed devices. What they have written after the change `latest` doesn't count any more. */
+  /**
+   * Notes the removed devices, when the page has everything up to the change `latest`. What they write after that doesn't count.
+   */
   noteRemovedDevices(latest: number) {
     for (const [userId, known] of this.all(profile)) {
       for (const { id, removedAt } of known.profile.devices) {
@@ -160,9 +162,10 @@ export class Community extends RowSet {
     }
   }
 
-  /** Whether a device may write for its person now, or could when a row with the birth `born` was written. */
-  speaksFor(userId: string, deviceId: string, born = Number.POSITIVE_INFINITY) {
-    return born <= (this.#endsOfRemoved.get(`${userId} ${deviceId}`) ?? Number.POSITIVE_INFINITY)
+  /** Whether a device may write for its person now, or could when the row with the birth `born` was written. */
+  speaksFor(userId: string, deviceId: string, born?: number) {
+    const end = this.#endsOfRemoved.get(`${userId} ${deviceId}`)
+    return end === undefined || (born !== undefined && born <= end)
   }
 
   get about() {
@@ -280,14 +283,14 @@ const withOverwrites = (bits: number, { allow, deny }: Pick<Overwrite, 'allow' |
 export const peopleIn = (community: Community) =>
   [...community.all(member).values()].filter(({ botKind }) => botKind === '').length
 
-/** The ids of both people of a direct conversation, also if one of them isn't in it at the moment. */
+/** The ids of both people of a direct conversation, which are its seed, also if one of them isn't in it at the moment. */
 export const directPair = ({ about }: Community) => (about?.kind === 'direct' ? about.seed.split(' ') : [])
 
 /** Whether somebody can be in a conversation. A direct one has its two people only, whatever an altered node says. */
 export const belongs = (community: Community, userId: string) =>
   community.about !== undefined && (community.about.kind !== 'direct' || directPair(community).includes(userId))
 
-/** Whether a member is a bot on the server. Whatever such a bot reads, those who run the node can read too. */
+/** Whether a member is a bot whose keys the node has. Whatever such a bot reads, those who run the node can read too. */
 export const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !== 'external'
 
 /** The voice channel to which idle people are moved. Nobody can speak there. */
@@ -360,11 +363,11 @@ export const serverCanRead = (community: Community, channelId: string) =>
 export const mayInChannel = (community: Community, channelId: string, userId: string, right: number) =>
   (channelRights(community, channelId, userId) & right) !== 0
 
-/** Slow mode doesn't apply to those who manage channels, or messages: everywhere or in this channel. */
+/** Slow mode doesn't apply to members who manage channels, or who manage messages in this channel or everywhere. */
 export const isSparedSlowMode = (community: Community, channelId: string, userId: string) =>
   managesMessages(community, userId) || mayInChannel(community, channelId, userId, ChannelRight.manageMessages)
 
-/** What the node stores about the author with a new message. Filters and limits don't apply to bots. */
+/** What the node stores about the author with a new message. Bots and managers are free from filters and limits. */
 export const authorNow = (community: Community, channelId: string, userId: string): Author => {
   const { botKind = '', joinedAt = 0 } = community.get(member, userId) ?? {}
   return {
@@ -474,8 +477,9 @@ export const categoriesInOrder = (community: Community) => [...community.all(cat
 
 /** Those without a category first, then category by category. */
 export const channelsInOrder = (community: Community) => {
-  const all = [...community.all(channel)].sort(byPosition)
   const categoryIds = categoriesInOrder(community).map(([id]) => Number(id))
   const categoryIndex = ({ categoryId }: Channel) => (categoryId === undefined ? -1 : categoryIds.indexOf(categoryId))
-  return all.sort(([, a], [, b]) => categoryIndex(a) - categoryIndex(b) || a.position - b.position)
+  return [...community.all(channel)].sort(
+    ([, a], [, b]) => categoryIndex(a) - categoryIndex(b) || a.position - b.position,
+  )
 }

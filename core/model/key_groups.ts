@@ -6,13 +6,13 @@
 import type { ReadingDevice } from './community'
 import { idValue } from './ids'
 
-/** In a channel with at most this many devices the key is sealed to each of them; in a larger one to groups. */
-const mostDirect = Number(globalThis.process?.env?.VELWYN_DIRECT_KEYS ?? 250)
+/** A channel with more devices than this has groups, and a community with more members is a crowd. A test lowers it. */
+const mostInSmall = Number(globalThis.process?.env?.VELWYN_DIRECT_KEYS ?? 250)
 
-export const isLarge = (readers: readonly ReadingDevice[]) => readers.length > mostDirect
+export const isLarge = (readers: readonly ReadingDevice[]) => readers.length > mostInSmall
 
 /** Whether a community has so many members that pages get them last, after everything else. */
-export const isCrowd = (members: number) => members > mostDirect
+export const isCrowd = (members: number) => members > mostInSmall
 
 /** The text whose digest is the name of a set. */
 export const readersText = (readers: readonly ReadingDevice[]) => readers.map(({ name }) => name).join(' ')

@@ -19,6 +19,7 @@ export const fromHex = (hex: string): Bytes =>
 
 export const inHex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 
+/** Also copies a single part, because Web Crypto's types accept `Bytes` alone. */
 export const joined = (...parts: readonly Uint8Array[]): Bytes => {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
   let at = 0
@@ -127,7 +128,7 @@ export const checkSignaturesBy = (checker: typeof check) => {
 export const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) =>
   check({ publicKey, signed: signedText(purpose, statement), signature })
 
-/** A device's key pair for what others seal to it. */
+/** A key pair that seals to others, and opens what they seal to it. Each device has one; others are made for a single use. */
 export class Receiver {
   private constructor(
     private readonly key: CryptoKey,
@@ -146,8 +147,8 @@ export class Receiver {
   }
 
   /**
-   * Seals content so that only the owner of `sealKey` can open it. The box is empty if `sealKey` isn't a valid key, so that one
-   * such device doesn't keep others from getting their boxes.
+   * Seals content so that only the device with the public key `sealKey` can open it. The box is empty if that isn't a valid key,
+   * so that one such device doesn't keep others from getting their boxes.
    */
   async sealFor(sealKey: Uint8Array, purpose: string, content: Uint8Array, context: string): Promise<Bytes> {
     const shared = await this.agree(sealKey).catch(() => undefined)

@@ -18,7 +18,7 @@ export const isHistory = (number: number) => number >= 60 && number <= 79
 
 /** How pages and nodes treat the rows of a kind. */
 interface Consequences<T> {
-  /** Whether a change opens or closes scopes for members: that of the row's channel, or of the whole community. */
+  /** Whether a change of the row may let other members than before read its channel, or any channel of its community. */
   decidesWhoReads?(former: T | undefined, present: T | undefined): boolean
   /** A change affects what the application shows everywhere, not in one community alone. */
   readonly concernsAll?: boolean
@@ -29,8 +29,8 @@ interface Consequences<T> {
   /** The account's devices decide these rows. If the node was restored from a backup, they send them once more. */
   readonly isDecided?: boolean
   /**
-   * Adapts a value that contains change numbers to a restored node. Numbers after `sharedUpTo` mean other changes there than
-   * in the page's copy.
+   * What remains of a value that contains change numbers if the node was restored from a backup: there, numbers after
+   * `sharedUpTo` mean other changes than in the page's copy.
    */
   sharedPart?(value: T, sharedUpTo: number): T
   /** Whether a page accepts the row from a node, which may be altered. `community` is what the page knows of it so far. */

@@ -4,6 +4,7 @@ import { member, profile } from './rows'
 
 /** Characters that break a line, or change the direction of the text beside the name. */
 const unsafeInLine = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu
+/** U+2800, a braille character without dots, looks empty too. */
 const visible = /[^\p{M}\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/u
 
 /** Makes a text safe to show in one line with others. */

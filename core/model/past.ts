@@ -20,7 +20,8 @@ export const Past = growing({
 export type Past = Value<typeof Past>
 
 /**
- * The last number that node and copy both mean alike; undefined if their histories don't differ, so that the copy can go on.
+ * The last change before the histories of node and copy diverge, 0 if they have nothing in common. Undefined if the node has all
+ * changes of the copy, which can then go on.
  */
 export const divergedAt = (ofNode: readonly Start[], { starts, highestSeen }: Past) => {
   const indexAtNode = new Map(ofNode.map(({ id }, i) => [id, i]))
@@ -29,6 +30,6 @@ export const divergedAt = (ofNode: readonly Start[], { starts, highestSeen }: Pa
   if (!common) return 0
   const nextOfNode = ofNode[(indexAtNode.get(common.id) ?? 0) + 1]?.from ?? Number.POSITIVE_INFINITY
   const nextOfCopy = starts[lastShared + 1]?.from ?? Number.POSITIVE_INFINITY
-  const isSame = nextOfCopy === Number.POSITIVE_INFINITY && highestSeen < nextOfNode
-  return isSame ? undefined : Math.min(nextOfNode, nextOfCopy) - 1
+  const nodeHasAll = nextOfCopy === Number.POSITIVE_INFINITY && highestSeen < nextOfNode
+  return nodeHasAll ? undefined : Math.min(nextOfNode, nextOfCopy) - 1
 }

@@ -15,4 +15,5 @@ export const ownPictureText = (of: OwnPicture, accountId: string, picture: Uint8
 export const ownPictureId = async (of: OwnPicture, accountId: string, picture: Uint8Array) =>
   idFromBytes(await digest(ownPictureText(of, accountId, picture)))
 
+/** In bytes. */
 export const largestOwnPicture = { portrait: 128 * 1024, banner: 256 * 1024 } as const

@@ -35,6 +35,7 @@ export const Profile = growing({
   accountKey: field(1, bytes),
   number: field(2, u32),
   name: field(3, text),
+  /** The address of the account's home node. */
   homeServer: field(4, text),
   createdAt: field(5, u64),
   picture: field(6, text),
@@ -48,7 +49,7 @@ export type Profile = Value<typeof Profile>
 export const SignedProfile = settled({ content: bytes, signature: bytes })
 export type SignedProfile = Value<typeof SignedProfile>
 
-/** A signed profile with its decoded content. Only the signed profile itself is stored and sent. */
+/** A signed profile with its decoded content. This doesn't say that the signature is right: `openProfile` checks it. */
 export interface KnownProfile extends SignedProfile {
   readonly profile: Profile
 }
@@ -73,6 +74,8 @@ const longestName = 100
 /** The text that people write about themselves, in characters. */
 export const longestAbout = 190
 
+const badProfile = () => new CoreError('no account document')
+
 export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await digest(joined(accountKey)))
 
 export const signProfile = async (signer: Signer, profile: Profile): Promise<SignedProfile> => {
@@ -85,7 +88,7 @@ export const readProfile = ({ content }: SignedProfile) => {
   const profile = decode(Profile, content)
   const { name, about, devices } = profile
   const isShort = content.length <= largestProfile && name.length <= longestName && about.length <= longestAbout
-  if (!isShort || !devices.every(({ id }) => isId(id))) throw new CoreError('no account document')
+  if (!isShort || !devices.every(({ id }) => isId(id))) throw badProfile()
   return profile
 }
 
@@ -97,11 +100,9 @@ export const deviceIdOf = async ({ signKey, sealKey }: Pick<Device, 'signKey' | 
 export const openProfile = async (signed: SignedProfile) => {
   const profile = readProfile(signed)
   const { content, signature } = signed
-  if (!(await isSigned(profile.accountKey, profilePurpose, content, signature))) {
-    throw new CoreError('no account document')
-  }
+  if (!(await isSigned(profile.accountKey, profilePurpose, content, signature))) throw badProfile()
   for (const device of profile.devices) {
-    if (device.id !== (await deviceIdOf(device))) throw new CoreError('no account document')
+    if (device.id !== (await deviceIdOf(device))) throw badProfile()
   }
   return { id: await accountIdOf(profile.accountKey), profile }
 }

@@ -14,6 +14,7 @@ import { type Author, member } from './rows'
 import { makesWord, type Readable, searchedText, withoutPiledAccents } from './searched'
 import { dayMs } from './times'
 
+/** `ProtectionView` says what the fields mean. */
 const Protection = growing({
   perMinute: field(1, u32),
   mentionsPerMessage: field(2, u32),

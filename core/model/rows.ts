@@ -94,7 +94,7 @@ export const communityKeeper = kind(
   8,
   'account',
   growing({
-    /** Empty if the person has left while the keeper was offline. */
+    /** Empty if the person has left, but the keeper was offline and still has to be told: it is the first of `former`. */
     node: field(1, text),
     /** The nodes that kept it before, the latest first. */
     former: field(2, listUpTo(mostFormerKeepers, text)),
@@ -138,14 +138,15 @@ export type SealedKey = Value<typeof SealedKey>
 export const sealedKey = kind(7, 'account', SealedKey)
 
 /**
- * The id of the row in which an account has a key: that of the key. If a key of another community has the same id already, the
- * community's id is added.
+ * The id of the row in which an account has a key, or gets it: that of the key. The community's id is added if an altered page
+ * has already given the account a key of another community with the same id.
  */
 export const rowOfKey = (keyId: string, communityId: string, find: (rowId: string) => SealedKey | undefined) => {
-  const first = find(keyId)
-  if (first?.communityId === communityId) return keyId
-  const named = `${keyId} ${communityId}`
-  return first || find(named) ? named : keyId
+  const stored = find(keyId)
+  if (stored?.communityId === communityId) return keyId
+  const longId = `${keyId} ${communityId}`
+  // the other community's key may have been deleted since
+  return stored || find(longId) ? longId : keyId
 }
 
 export const keyOfRow = (rowId: string) => rowId.split(' ', 1)[0] ?? ''
@@ -160,8 +161,8 @@ export const Handover = growing({
   /** When the keeper accepted it. */
   at: field(4, u64),
   /**
-   * A code that only the keeper can make, for all handovers up to this one. If the keeper was restored from a backup, it
-   * recognises by it the handovers that it had accepted before.
+   * Shows a keeper that was restored from a backup that it had accepted this handover and all before it. Only the keeper can
+   * make this mark, with its `handoverSecret`.
    */
   mark: field(5, bytes),
 })
@@ -283,11 +284,13 @@ export const Channel = growing({
 export type Channel = Value<typeof Channel>
 /** The defaults of a new channel. */
 export const newChannel: Channel = { ...emptyOf(Channel), encrypted: true }
+/** `ChannelRight.view`, whose file imports this one. */
+const view = 1
 /** The fields that decide who may read a channel, as a text to compare. */
 const whoReads = (row: Channel | undefined) => {
   if (!row) return ''
   const { encrypted, overwrites, serverReaders } = row
-  const seeing = overwrites.map(({ kind, targetId, allow, deny }) => [kind, targetId, allow & 1, deny & 1])
+  const seeing = overwrites.map(({ kind, targetId, allow, deny }) => [kind, targetId, allow & view, deny & view])
   return JSON.stringify([encrypted, serverReaders, seeing])
 }
 
@@ -298,13 +301,14 @@ export const channel = kind(40, 'channel', Channel, {
     !known || (known.encrypted !== isOpenId(id) && (known.encrypted || community?.about?.kind === 'community')),
 })
 
-/**
- * The fields that messages, reactions and votes have in common; their own ones begin with 6. In encrypted channels `box` is
- * sealed with `keys`: what belongs to an older message first with that message's key, then with the present one.
- */
+/** The fields that messages, reactions and votes have in common; their own ones begin with 6. */
 const written = {
   authorId: field(1, text),
   device: field(2, text),
+  /**
+   * `box` is sealed with these keys, in this order: with that of the older message to which this belongs, if there is one, and
+   * always with the present one. Empty in open channels.
+   */
   keys: field(3, list(text)),
   box: field(4, bytes),
   signature: field(5, bytes),

@@ -152,19 +152,23 @@ export const openSaid = async (
   const unreadable = opened === locked
   const content = withdrawn || unreadable ? noContent : opened && readContent(opened)
   if (!content) return undefined
-  const about = {
+  const said: Said = {
     id,
     born,
     authorId,
+    key: keys[0] ?? '',
     sentAt: whenSaid(sentAt, edition),
     editedAt,
     withdrawn,
     threadId,
+    content,
     edition,
+    unreadable,
+    isCopied: origin !== undefined,
     author,
+    pollMark: content.poll ? await markOf(content.poll) : noMark,
   }
-  const pollMark = content.poll ? await markOf(content.poll) : noMark
-  const said: Said = { ...about, key: keys[0] ?? '', content, unreadable, isCopied: origin !== undefined, pollMark }
+  // a device that was removed since can't edit any more
   return { ...said, mayBeEdited: community.speaksFor(authorId, device) }
 }
 

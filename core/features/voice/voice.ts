@@ -21,7 +21,7 @@ import { enterVoice, leaveVoice, mayBeHeardIn, type Participant, showVoiceState,
 import { personView, roomsOf } from './rooms'
 import { VoiceConnection } from './voice_connection'
 
-interface Ended {
+interface EndReason {
   readonly reason: string
   readonly movedTo: string
   readonly moderatorName: string
@@ -31,7 +31,7 @@ interface Joined {
   readonly place: ChannelPlace
   readonly connection: VoiceConnection
   /** Set if the connection has ended though the person didn't leave: the application shows why. */
-  ended: Ended | undefined
+  whyEnded: EndReason | undefined
 }
 
 /** How long to wait until this page has followed a community that has moved. */
@@ -68,13 +68,15 @@ class VoiceState {
       const { room, reason, movedTo, by } = value
       if (connection?.scope !== room || place?.node !== node) return
       const moderatorName = by && session.nameOf(place.community.id, by)
+      // the community has moved, and the call goes on in the same channel at the new node
       if (movedTo === place.channel.channelId) this.#followMove(place, connection)
       else if (reason || movedTo) this.#endWithReason({ reason, movedTo, moderatorName }, 'moved')
+      // another device of the person has taken over
       else this.#disconnect()
     })
   }
 
-  /** Also undefined while the person waits for a community that is moving. */
+  /** Undefined if it has ended, also while the person waits for a community that is moving. */
   get connection() {
     const { connection } = this.#joined ?? {}
     return connection?.ended ? undefined : connection
@@ -108,12 +110,12 @@ class VoiceState {
     this.#node = place.node
     const equipment = equipmentOf(session)
     await equipment.settings.loaded
-    const enter = async () => {
+    const newTicket = async () => {
       const own = { muted: this.#muted, deafened: this.#deafened }
       const { ticket } = await place.node.ask(enterVoice, { communityId, channelId, ...own })
       return ticket
     }
-    const ticket = await enter()
+    const ticket = await newTicket()
     if (attempt !== this.#attempts) return
     const scope = channelScope(communityId, channelId)
     const connection = new VoiceConnection(
@@ -122,7 +124,7 @@ class VoiceState {
         place,
         settings: equipment.settings,
         speakers: equipment.speakers,
-        enter,
+        newTicket,
         participants: () => roomsOf(session).participants(scope),
         connectionChanged: () => equipment.cues.play('connection'),
         lost: (reason) => {
@@ -135,7 +137,7 @@ class VoiceState {
       ticket,
     )
     connection.own(() => this.#hotkeys.stop())
-    this.#joined = { place, connection, ended: undefined }
+    this.#joined = { place, connection, whyEnded: undefined }
     this.#applyMuting()
     // rights change, and a timeout ends by itself
     connection.every(checkEveryMs, () => this.#applyMuting())
@@ -154,7 +156,7 @@ class VoiceState {
     return this.#moreHotkeys
   }
 
-  /** Keys of another feature, which work in calls too. */
+  /** The studio's hotkeys, which work in calls too. */
   set moreHotkeys(keys: MoreHotkeys | undefined) {
     this.#moreHotkeys = keys
     if (this.connection) this.#listenForHotkeys()
@@ -187,7 +189,7 @@ class VoiceState {
     if (muted !== this.#muted) this.muted = muted
     const { settings } = equipmentOf(this.session)
     if (volume === settings.present.inputVolume) return
-    // `change` applies the volume before it waits for the disk
+    // `save` applies the volume before it waits for the disk
     void settings.save({ ...settings.present, inputVolume: volume })
     void this.followSettings()
   }
@@ -235,7 +237,7 @@ class VoiceState {
 
   get status(): VoiceStatusView {
     const { session } = this
-    const { place, connection, ended } = this.#joined ?? {}
+    const { place, connection, whyEnded } = this.#joined ?? {}
     const own = { selfMuted: this.#muted, deafened: this.#deafened }
     const { pushToTalk } = equipmentOf(session).settings.present
     const community = place?.community
@@ -255,14 +257,14 @@ class VoiceState {
       ...own,
       pushToTalk,
       problem: connection?.talking?.problem ?? '',
-      endReason: ended?.reason ?? '',
+      endReason: whyEnded?.reason ?? '',
       connecting: connection !== undefined && !connection.isConnected,
       afk: place !== undefined && isAway(place),
       silentMs: Math.round(connection?.talking?.silentMs ?? 0),
       serverMuted: byModerators?.muted ?? false,
       serverDeafened: byModerators?.deafened ?? false,
-      movedChannelId: ended?.movedTo ?? '',
-      moderatorName: ended?.moderatorName ?? '',
+      movedChannelId: whyEnded?.movedTo ?? '',
+      moderatorName: whyEnded?.moderatorName ?? '',
     }
   }
 
@@ -286,7 +288,7 @@ class VoiceState {
     const place = this.#joined?.place
     if (!place) return
     equipmentOf(this.session).cues.play('mute')
-    // if this is lost with the connection, `enter` tells the state with the next one
+    // if this is lost with the connection, the node learns the state when this page asks for the next ticket
     place.node.ask(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
   }
 
@@ -325,7 +327,7 @@ class VoiceState {
       await session.wait(checkEveryMs)
       if (this.#joined?.connection !== connection) return
       const copy = session.nodeOf(community.id)?.copy
-      // the community may already be back at the old node
+      // empty at the node that keeps the community now, which may be the old one again
       const isOpen = copy?.communities.get(community.id)?.about?.keptBy === ''
       if (!isOpen || !copy.channels.has(connection.scope)) continue
       // the new node may not know yet that the person is a member: try again
@@ -339,15 +341,15 @@ class VoiceState {
   }
 
   /** Ends the connection though the person didn't leave. `status` gives the reason until they leave or join again. */
-  #endWithReason(ended: Ended, cue: 'moved' | 'connection') {
+  #endWithReason(why: EndReason, cue: 'moved' | 'connection') {
     if (!this.#joined) return
     for (const film of [...this.films.values()]) {
-      // people who were moved or removed already read that
+      // `status` already says why the call is over: the streams need no message of their own
       if (cue === 'moved') film.dispose()
       else film.onEnded('The stream connection was lost.')
     }
     this.#joined.connection.dispose()
-    this.#joined.ended = ended
+    this.#joined.whyEnded = why
     equipmentOf(this.session).cues.play(cue)
   }
 

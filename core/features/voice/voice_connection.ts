@@ -26,15 +26,17 @@ import type { VoiceSettings } from './settings'
 const betweenAnswersMs = 1000
 const checkEveryMs = 1000
 /**
- * One of the others is sent the key again at each check, and each of them once in so many checks. Otherwise they couldn't play
- * the first syllable after a minute of silence (`sealed_stream.ts`). All at once would hold up speech on a slow line.
+ * At each check one of the others is sent the key again, in turn. So everybody gets it once a minute, since a channel has room
+ * for 50 people: otherwise they couldn't play the first syllable after a long silence (`sealed_stream.ts`). Sending it to all
+ * at once would hold up speech on a slow line.
  */
 const checksARound = 50
-/** Packets that were sent more than this many checks ago are refused. */
+/** Packets that take longer than this many checks are refused by the others, so that nobody can replay them. */
 const mostChecksOnTheWay = 10
 const keyPurpose = 'velwyn voice'
+/** Packets have a tag for each hearer, which proves who sent them (`sealed_stream.ts`). */
 const tagPurpose = 'velwyn voice tags'
-/** By then all others should have the new key. */
+/** A new key is used after this time, when all others should have it. */
 const changeKeyAfterMs = 500
 /**
  * After this long without a connection, or with the computer asleep, the person leaves the channel: they mustn't be heard
@@ -42,7 +44,7 @@ const changeKeyAfterMs = 500
  */
 const timeoutMs = 60_000
 
-interface HeardPerson {
+interface IncomingStreams {
   readonly opened: OpenedStreams
   /** Undefined if sound isn't available. */
   readonly voice: Voice | undefined
@@ -53,8 +55,8 @@ interface VoiceContext {
   readonly place: ChannelPlace
   readonly settings: VoiceSettings
   readonly speakers: Speakers | undefined
-  /** Enters the channel again after the connection was lost. Returns a new ticket. */
-  enter(): Promise<string>
+  /** Enters the channel again after the connection was lost. */
+  newTicket(): Promise<string>
   participants(): readonly Participant[]
   /** The connection was lost, or is back. */
   connectionChanged(): void
@@ -73,11 +75,11 @@ export class VoiceConnection extends Owner {
   readonly #sealedVoice: SealedStream
   /** The person's other streams, encrypted with the same key. */
   readonly #otherStreams = new Map<Stream, SealedStream>()
-  /** The other people, by device. */
-  readonly #heard = new Map<string, HeardPerson>()
+  /** What the others send, by device. */
+  readonly #incoming = new Map<string, IncomingStreams>()
   /**
-   * When each device was last asked for its key. Kept when it has gone: each question also confirms this page's own key, and the
-   * node could show devices as gone and back all the time.
+   * When each device was last asked for its key. Devices that have left aren't forgotten, or a node could let one leave and
+   * return all the time: each question also confirms this page's own key, which has to stay rare (`sealed_stream.ts`).
    */
   readonly #askedAt = new Map<string, number>()
   #heardElsewhere: ReadonlySet<string> = new Set()
@@ -88,6 +90,7 @@ export class VoiceConnection extends Owner {
   #checks = 0
   #checkedAt = Date.now()
   #connectedAt = Date.now()
+  /** At the last check. Undefined until the first connection, before which nothing can be lost. */
   #wasConnected: boolean | undefined
   readonly #answerThrottle = new Throttle(this, betweenAnswersMs)
 
@@ -120,9 +123,10 @@ export class VoiceConnection extends Owner {
       talking.open().catch(() => {})
     }
     this.own(() => {
-      for (const device of [...this.#heard.keys()]) this.#forget(device)
+      for (const device of [...this.#incoming.keys()]) this.#forget(device)
     })
     const { signals } = context.session
+    // invisible people are seen in a call too
     signals.shownIn.add(this.scope)
     this.own(() => signals.shownIn.delete(this.scope))
     this.own(signals.on(voiceKey, (received) => this.#takeKey(received)))
@@ -166,13 +170,13 @@ export class VoiceConnection extends Owner {
   /** How loud a person speaks now, from 0 to 1. */
   levelOf({ device }: Participant) {
     const isSelf = device === this.#ownDevice
-    return (isSelf ? this.talking?.level : this.#heard.get(device)?.voice?.level) ?? 0
+    return (isSelf ? this.talking?.level : this.#incoming.get(device)?.voice?.level) ?? 0
   }
 
   /** People have come or gone, or a volume has changed. */
   updateParticipants() {
     const participants = new Map(this.context.participants().map((participant) => [participant.device, participant]))
-    for (const [device, { voice }] of [...this.#heard]) {
+    for (const [device, { voice }] of [...this.#incoming]) {
       const participant = participants.get(device)
       if (!participant) this.#forget(device)
       else if (voice) voice.volume = this.#volumeOf(participant)
@@ -198,7 +202,7 @@ export class VoiceConnection extends Owner {
 
   async #address() {
     try {
-      const ticket = this.ticket ?? (await this.context.enter())
+      const ticket = this.ticket ?? (await this.context.newTicket())
       this.ticket = undefined
       return this.context.place.node.copy.address.replace(/^http/, 'ws') + mediaPath + ticket
     } catch (error) {
@@ -217,8 +221,7 @@ export class VoiceConnection extends Owner {
     this.#latestNumbers = [...this.#latestNumbers.slice(1), numbers]
     const { isConnected } = this
     if (isConnected) this.#connectedAt = now
-    if (this.#wasConnected === !isConnected) this.context.connectionChanged()
-    // nothing can be lost before the first connection
+    if (this.#wasConnected !== undefined && this.#wasConnected !== isConnected) this.context.connectionChanged()
     if (isConnected || this.#wasConnected) this.#wasConnected = isConnected
     if (hasSlept || now - this.#connectedAt > timeoutMs) return this.context.lost('The voice connection was lost.')
     const present = new Set(this.#hearers.map(({ id }) => id))
@@ -265,20 +268,20 @@ export class VoiceConnection extends Owner {
   async #takeKey({
     node,
     scope,
-    from,
+    from: userId,
     device,
     value: { secret, asks, from: numbers, tagKey, tagPlace },
   }: Received<Value<typeof voiceKey.codec>>) {
     if (node !== this.context.place.node || scope !== this.scope) return
-    const participant = this.context.participants().find((one) => one.device === device && one.userId === from)
+    const participant = this.context.participants().find((one) => one.device === device && one.userId === userId)
     if (!participant || device === this.#ownDevice) return
     if (asks) this.#answerThrottle.run(device, () => this.#sendKeyTo(device))
     const { deviceId, receiver } = this.context.session.account.device
     const own = { id: deviceId, receiver }
     const opened = await openSealedTo(own, secret, keyPurpose)
     const key = await openSealedTo(own, tagKey, tagPurpose)
-    const check = key && { key, position: tagPlace }
-    if (opened?.length === 32 && !this.ended) this.#streamsFrom(participant).opened.takeKey(opened, numbers, check)
+    const tagCheck = key && { key, position: tagPlace }
+    if (opened?.length === 32 && !this.ended) this.#streamsFrom(participant).opened.takeKey(opened, numbers, tagCheck)
   }
 
   #volumeOf({ device, userId }: Participant) {
@@ -287,7 +290,7 @@ export class VoiceConnection extends Owner {
 
   #streamsFrom(participant: Participant) {
     const { device } = participant
-    const existing = this.#heard.get(device)
+    const existing = this.#incoming.get(device)
     if (existing) return existing
     const { speakers } = this.context
     const voice = speakers && new Voice(speakers)
@@ -296,9 +299,9 @@ export class VoiceConnection extends Owner {
       if (stream !== Stream.voice) this.#show(device, stream, content)
       else if (!this.deafened) voice?.play(content)
     }
-    const heard: HeardPerson = { opened: new OpenedStreams(play, () => this.#ask(device)), voice }
-    this.#heard.set(device, heard)
-    return heard
+    const incoming: IncomingStreams = { opened: new OpenedStreams(play, () => this.#ask(device)), voice }
+    this.#incoming.set(device, incoming)
+    return incoming
   }
 
   /** Asks a device for its key, since its packets can't be decrypted. */
@@ -321,7 +324,7 @@ export class VoiceConnection extends Owner {
   }
 
   #forget(device: string) {
-    this.#heard.get(device)?.voice?.close()
-    this.#heard.delete(device)
+    this.#incoming.get(device)?.voice?.close()
+    this.#incoming.delete(device)
   }
 }

@@ -31,6 +31,7 @@ class VoiceNoteRecorder {
     if (voiceOf(this.session).connection) throw new CoreError("You can't record a voice message during a call.")
     this.cancel()
     const { speakers, settings } = equipmentOf(this.session)
+    // the microphone's sound passes through their audio context
     if (!speakers) throw new CoreError('no microphone found')
     this.#release = speakers.use()
     await settings.loaded
@@ -42,6 +43,7 @@ class VoiceNoteRecorder {
       this.cancel()
       throw error
     }
+    // it may have been cancelled while the microphone was opened
     if (this.#microphone === microphone) this.#recording = new Recording(microphone.track)
   }
 
@@ -51,6 +53,7 @@ class VoiceNoteRecorder {
     try {
       return await recording?.finish()
     } finally {
+      // closes the microphone
       this.cancel()
     }
   }
@@ -67,8 +70,8 @@ class VoiceNoteRecorder {
 const recorderOf = part((session: Session) => new VoiceNoteRecorder(session))
 const playbackOf = part((session: Session) => new SoundPlayer(() => equipmentOf(session).speakers))
 
-/** The sound of a voice message, or of one of the files of a message. */
-const soundIn = (session: Session, message: MessagePlace, fileIndex?: number) => {
+/** Returns a function that loads the sound of a voice message, or of one of the files of a message. */
+const soundLoader = (session: Session, message: MessagePlace, fileIndex?: number) => {
   const place = session.channel(message.communityId, message.channelId)
   const { voice, files } = findMessage(place, message.messageId).content
   const sound: SealedFile | undefined = fileIndex === undefined ? voice : files[fileIndex]
@@ -89,18 +92,18 @@ export const serveVoiceNotes = (table: OperationTable<Session>) => {
   table.serve(core.voiceRecordCancel, (_args, session) => recorderOf(session).cancel())
 
   table.serve(core.voicePlay, ({ positionMs, speed, ...message }, session) =>
-    playbackOf(session).play(clipKey(message), soundIn(session, message), positionMs, speed),
+    playbackOf(session).play(clipKey(message), soundLoader(session, message), positionMs, speed),
   )
   table.serve(core.audioPlay, ({ fileIndex, positionMs, speed, ...message }, session) =>
     playbackOf(session).play(
       `${clipKey(message)}#${fileIndex}`,
-      soundIn(session, message, fileIndex),
+      soundLoader(session, message, fileIndex),
       positionMs,
       speed,
     ),
   )
   table.serve(core.audioDuration, async ({ fileIndex, ...message }, session) => {
-    const content = await soundIn(session, message, fileIndex)()
+    const content = await soundLoader(session, message, fileIndex)()
     return soundLengthMs(content) ?? (await soundFileLengthMs(content).catch(() => undefined))
   })
   table.serve(core.voicePlayStatus, (_args, session) => playbackOf(session).status)

@@ -1,6 +1,6 @@
 /**
- * Signs the person in to a website that shows a code. The account's key signs the site, the code and the account: the site
- * can't use this answer at another site, or for another code.
+ * Signs the person in to the website that `VELWYN_WEB_LOGIN_SITE` names, with a code that it shows. The account's key signs the
+ * site, the code and the account: the site can't use this answer at another site, or for another code.
  */
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
@@ -27,6 +27,7 @@ export const serveWebLogin = (table: OperationTable<Session>) => {
     const { publicKey, signature } = await account.signWebLogin(new TextEncoder().encode(statement))
     const content = JSON.stringify({ statement, key: inHex(publicKey), signature: inHex(signature) })
     const refusal = await host(bringToLoginSite, { content })
+    // the host returns "velwyn.example answered 403: Forbidden" if the site doesn't know the code
     if (refusal.includes(' answered 403: ')) throw unknownCode()
     if (refusal) throw new CoreError(`The site refused the sign-in: ${refusal}`)
   })
