@@ -321,7 +321,7 @@ export class NodeCopy {
     }
     this.latest = latest ?? 0
     this.#needsAll = this.latest === 0
-    // `endRemoved` ignores whatever a removed device wrote after the copy's latest change. If the last answer wasn't complete,
+    // `noteRemovedDevices` ignores whatever a removed device wrote after the copy's latest change. If the last answer wasn't complete,
     // genuine messages from before the removal may still be missing, so wait for the rest.
     if (highestSeen === latest) for (const community of this.communities.values()) community.noteRemovedDevices(latest)
   }

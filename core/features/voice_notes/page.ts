@@ -34,17 +34,18 @@ class VoiceNoteRecorder {
     // the microphone's sound passes through their audio context
     if (!speakers) throw new CoreError('no microphone found')
     this.#release = speakers.use()
-    await settings.loaded
     const microphone = new Microphone(speakers.context, () => this.#recording?.fail("the microphone can't be opened"))
     this.#microphone = microphone
+    const isCancelled = () => this.#microphone !== microphone
+    await settings.loaded
+    if (isCancelled()) return
     try {
       await microphone.use(settings.talking.microphone)
     } catch (error) {
       this.cancel()
       throw error
     }
-    // it may have been cancelled while the microphone was opened
-    if (this.#microphone === microphone) this.#recording = new Recording(microphone.track)
+    if (!isCancelled()) this.#recording = new Recording(microphone.track)
   }
 
   async stop() {
