@@ -30,6 +30,9 @@ export const joined = (...parts: readonly Uint8Array[]): Bytes => {
   return whole
 }
 
+/** Copies bytes, because Web Crypto doesn't accept memory that threads share, and `Uint8Array` may be such. */
+export const asBytes = (some: Uint8Array): Bytes => new Uint8Array(some)
+
 export const sameBytes = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, i) => byte === b[i])
 
 export const randomBytes = (length: number) => crypto.getRandomValues(new Uint8Array(length))
@@ -54,7 +57,7 @@ export const stretch = async (typed: string, salt: Bytes): Promise<Bytes> => {
 const imported = (importKey: (bytes: Bytes) => Promise<CryptoKey>) => {
   const keys = new WeakMap<Uint8Array, Promise<CryptoKey>>()
   return (bytes: Uint8Array) => {
-    const key = keys.get(bytes) ?? importKey(joined(bytes))
+    const key = keys.get(bytes) ?? importKey(asBytes(bytes))
     keys.set(bytes, key)
     return key
   }
@@ -112,7 +115,7 @@ export interface SignatureQuestion {
 
 export const checkHere = async ({ publicKey, signed, signature }: SignatureQuestion) => {
   try {
-    return await subtle.verify('Ed25519', await verifyingKey(publicKey), joined(signature), joined(signed))
+    return await subtle.verify('Ed25519', await verifyingKey(publicKey), asBytes(signature), asBytes(signed))
   } catch {
     return false // `publicKey` isn't a key at all
   }
@@ -170,7 +173,7 @@ const nonceLength = 12
 const sealBy = async (nonce: Bytes, secret: Bytes, content: Uint8Array, context: string): Promise<Bytes> => {
   const key = await sealingKey(secret)
   const how = { name: 'AES-GCM', iv: nonce, additionalData: utf8.encode(context) }
-  return joined(nonce, new Uint8Array(await subtle.encrypt(how, key, joined(content))))
+  return joined(nonce, new Uint8Array(await subtle.encrypt(how, key, asBytes(content))))
 }
 
 /** Encrypts bytes under a 32-byte key; `context` must be the same when they are opened. */
@@ -183,9 +186,9 @@ export const sealAlike = (keyOfThisAlone: Bytes, content: Uint8Array, context: s
 
 export const unseal = async (secret: Bytes, sealed: Uint8Array, context = ''): Promise<Bytes> => {
   const key = await sealingKey(secret)
-  const how = { name: 'AES-GCM', iv: joined(sealed.subarray(0, nonceLength)), additionalData: utf8.encode(context) }
+  const how = { name: 'AES-GCM', iv: asBytes(sealed.subarray(0, nonceLength)), additionalData: utf8.encode(context) }
   try {
-    return new Uint8Array(await subtle.decrypt(how, key, joined(sealed.subarray(nonceLength))))
+    return new Uint8Array(await subtle.decrypt(how, key, asBytes(sealed.subarray(nonceLength))))
   } catch {
     throw new CoreError("can't open the sealed box")
   }

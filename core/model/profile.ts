@@ -18,7 +18,7 @@ import {
 } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'
 import { idFromBytes, isId } from './ids'
-import { type Bytes, digest, isSigned, joined, type Signer, sameBytes } from './keys'
+import { asBytes, type Bytes, digest, isSigned, joined, type Signer, sameBytes } from './keys'
 
 /** A removed device stays in the list, because its earlier messages are checked with its key. */
 export const Device = growing({
@@ -76,10 +76,10 @@ export const longestAbout = 190
 
 const badProfile = () => new CoreError('no account document')
 
-export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await digest(joined(accountKey)))
+export const accountIdOf = async (accountKey: Uint8Array) => idFromBytes(await digest(asBytes(accountKey)))
 
 export const signProfile = async (signer: Signer, profile: Profile): Promise<SignedProfile> => {
-  const content: Bytes = joined(encode(Profile, profile))
+  const content: Bytes = asBytes(encode(Profile, profile))
   return { content, signature: await signer.sign(profilePurpose, content) }
 }
 

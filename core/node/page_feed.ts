@@ -189,7 +189,7 @@ export class PageFeed {
     return true
   }
 
-  status(userId: string, status: ShownStatus) {
+  addStatus(userId: string, status: ShownStatus) {
     this.#statuses.set(userId, status)
   }
 

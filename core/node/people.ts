@@ -81,13 +81,12 @@ export class People {
   /** Lets a member in. If they were a member at another node, they get the keys that were copied from there. */
   letIn(communityId: string, accountId: string, code = '') {
     const { rows } = this
-    const own = this.accounts.find(accountId)
-    // the account may have signed in with an old profile, from a removed device, while whoever invited them has sent the newer
-    // one
-    if (own) rows.put(communityId, profile, accountId, newerOf(own, rows.read(communityId, profile, accountId)))
+    const known = this.accounts.find(accountId)
+    // the community may have a newer profile from the invitation, because a removed device can sign in with an old one
+    if (known) rows.put(communityId, profile, accountId, newerOf(known, rows.read(communityId, profile, accountId)))
     const waiting = waitingScope(communityId, accountId)
     const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
-    demand(keys.length === 0 || !rows.hasMost(accountId, sealedKey.number), 'too large')
+    demand(keys.length === 0 || !rows.hasTooMany(accountId, sealedKey.number), 'too large')
     for (const key of keys) this.giveKey(communityId, accountId, asCarried(key))
     if (keys.length > 0) rows.erase(waiting)
     rows.put(accountId, membership, communityId, { code })
@@ -97,7 +96,8 @@ export class People {
   giveKey(communityId: string, accountId: string, key: CarriedRow) {
     const { rows } = this
     const find = (rowId: string) => rows.read(accountId, sealedKey, rowId)
-    const id = rowOfKey(keyOfRow(key.id), communityId, find)
+    const keyId = keyOfRow(key.id)
+    const id = rowOfKey(keyId, communityId, find)
     if (!find(id)) rows.bring(accountId, { ...key, id })
   }
 
@@ -111,11 +111,11 @@ export class People {
     demand(!isRevoked, "the bot's account isn't on its node (was it removed?)")
     if (kind !== 'community' && botKind !== '') {
       demand(botKind !== 'webhook', "Webhooks can't join direct messages or group chats.")
-      const isOwners = kind === 'direct' || botKind === 'external' || by === ownerId
-      demand(isOwners, "Only the group's owner can add a bot that runs on the server.")
+      const mayAdd = kind === 'direct' || botKind === 'external' || by === ownerId
+      demand(mayAdd, "Only the group's owner can add a bot that runs on the server.")
     }
-    const newest = rows.read(communityId, profile, accountId)?.profile.number ?? -1
-    if (known.profile.number > newest) rows.put(communityId, profile, accountId, known)
+    const stored = rows.read(communityId, profile, accountId)
+    if (!stored || known.profile.number > stored.profile.number) rows.put(communityId, profile, accountId, known)
     rows.put(communityId, invited, accountId, { by, at: Date.now() })
   }
 
@@ -129,7 +129,8 @@ export class People {
     this.rows.remove(accountId, membership, community.id)
     // a community stays as long as it has members, also those who haven't followed it here yet; one that has moved on only as
     // long as somebody still uses it here
-    const isNeeded = community.about?.keptBy === '' ? peopleIn(community) > 0 : this.hasActivePeople(community)
+    const isKeptHere = community.about?.keptBy === ''
+    const isNeeded = isKeptHere ? peopleIn(community) > 0 : this.hasActivePeople(community)
     if (!isNeeded) this.dissolve(community)
   }
 

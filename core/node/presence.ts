@@ -25,6 +25,8 @@ const pauseForEachMs = 2
  */
 const pauseFactor = 10
 
+const offline = ''
+
 export class PresenceBroadcast {
   /** Devices whose person isn't using the application at the moment. */
   readonly #idle = new Set<string>()
@@ -37,6 +39,7 @@ export class PresenceBroadcast {
   #pauseMs = batchMs
 
   constructor(private readonly node: HomeNode) {
+    // each account has one such row, with an empty id
     node.decisions.take(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
     node.onCommitted(chosenStatus, ({ scope }) => this.#updateStatus(scope))
 
@@ -61,7 +64,7 @@ export class PresenceBroadcast {
     const own = this.#shown.get(accountId)
     for (const other of this.node.news.feedsOf(communityId)) {
       const status = this.#shown.get(other.who.accountId)
-      if (status && other.who.accountId !== accountId) feed.status(other.who.accountId, status)
+      if (status && other.who.accountId !== accountId) feed.addStatus(other.who.accountId, status)
       if (own && other.who.accountId !== accountId) this.#tell(other, accountId, own)
     }
     this.#toTell.add(feed)
@@ -78,7 +81,7 @@ export class PresenceBroadcast {
     const { news, rows } = this.node
     const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.feedsOf(id)]))
     for (const other of news.feedsOf(communityId)) {
-      if (other.who.accountId !== accountId && !together.has(other)) this.#tell(other, accountId, '')
+      if (other.who.accountId !== accountId && !together.has(other)) this.#tell(other, accountId, offline)
     }
     this.#schedule()
   }
@@ -93,12 +96,12 @@ export class PresenceBroadcast {
     const status = this.#statusOf(accountId)
     for (const own of this.node.news.feedsOf(accountId)) {
       own.visibility.isInvisible = status === 'invisible'
-      own.status(accountId, status)
+      own.addStatus(accountId, status)
       own.answerIfNews()
     }
-    const shown = status === 'invisible' ? '' : status
-    if (shown === (this.#shown.get(accountId) ?? '')) return
-    if (shown === '') this.#shown.delete(accountId)
+    const shown = status === 'invisible' ? offline : status
+    if (shown === (this.#shown.get(accountId) ?? offline)) return
+    if (shown === offline) this.#shown.delete(accountId)
     else this.#shown.set(accountId, shown)
     this.#changed.add(accountId)
     this.#schedule()
@@ -106,13 +109,13 @@ export class PresenceBroadcast {
 
   #statusOf(accountId: string): ShownStatus {
     const devices = [...this.node.news.feedsOf(accountId)].map(({ who }) => who.deviceId)
-    if (devices.length === 0) return ''
+    if (devices.length === 0) return offline
     const chosen = this.node.rows.read(accountId, chosenStatus, '')?.status ?? 'online'
     return chosen === 'online' && devices.every((device) => this.#idle.has(device)) ? 'idle' : chosen
   }
 
   #tell(other: PageFeed, accountId: string, status: ShownStatus) {
-    other.status(accountId, status)
+    other.addStatus(accountId, status)
     this.#toTell.add(other)
   }
 
@@ -131,11 +134,11 @@ export class PresenceBroadcast {
     this.#changed = new Set()
     this.#toTell = new Set()
     for (const accountId of changed) {
-      const status = this.#shown.get(accountId) ?? ''
+      const status = this.#shown.get(accountId) ?? offline
       for (const { id } of rows.stored(accountId, membership)) {
         for (const other of news.feedsOf(id)) {
           if (other.who.accountId === accountId) continue
-          other.status(accountId, status)
+          other.addStatus(accountId, status)
           toTell.add(other)
         }
       }

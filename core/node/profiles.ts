@@ -13,35 +13,37 @@ import { openProfile } from './signatures'
 /** Few, because each new profile is sent to all members of all communities that the account is in. */
 const profilesADay = 100
 
-/** In bytes, in all communities together: an altered page may list hundreds of devices, and be in thousands of communities. */
-const mostSpread = 8 * 1024 ** 2
+/**
+ * In bytes. A new profile is copied into all of the account's communities: an altered page may list hundreds of devices, and be
+ * in thousands of communities.
+ */
+const mostCopiedBytes = 8 * 1024 ** 2
 
 /** In how many of somebody's communities others are looked for, since there may be thousands. */
 const mostCompared = 200
 
 /**
- * Sorts accounts by how well somebody may know them. First come those who share no community or conversation here with the
- * person, and of these the newest at this node. If somebody has too many invitations or friend requests, those of the first are
- * dropped: they are the likeliest to be accounts that were created to send them.
+ * Sorts other accounts, so that those come first that were most likely created to bother this one: they share no community or
+ * conversation with it here, and are new at this node. Of too many invitations or friend requests, theirs are dropped.
  */
 export const leastKnownFirst = (rows: Rows, accountId: string, others: readonly string[]) => {
   const shared = rows.stored(accountId, membership).slice(0, mostCompared)
   const ranks = new Map(
     [...new Set(others)].map((id) => {
-      const isNear = shared.some((community) => rows.read(community.id, member, id) !== undefined)
-      return [id, { isNear: isNear ? 1 : 0, cameAt: rows.read(officeScope(id), firstSeen, '')?.at ?? 0 }]
+      const sharesCommunity = shared.some((community) => rows.read(community.id, member, id) !== undefined)
+      return [id, { sharesCommunity, cameAt: rows.read(officeScope(id), firstSeen, '')?.at ?? 0 }]
     }),
   )
-  const stranger = { isNear: 0, cameAt: 0 }
+  const stranger = { sharesCommunity: false, cameAt: 0 }
   return others.toSorted((one, other) => {
     const [a, b] = [ranks.get(one) ?? stranger, ranks.get(other) ?? stranger]
-    return a.isNear - b.isNear || b.cameAt - a.cameAt
+    return Number(a.sharesCommunity) - Number(b.sharesCommunity) || b.cameAt - a.cameAt
   })
 }
 
 export class Profiles {
   constructor(private readonly node: HomeNode) {
-    // sent by people who know a newer profile, in which a device is removed that can still sign in here
+    // Other people's pages send it too. As long as this node has an old profile, devices that were removed since can sign in.
     node.change(bringProfile, anybody, ({ person }) => {
       this.open(person)
     })
@@ -67,12 +69,13 @@ export class Profiles {
       !known || (known.profile.number < offered.profile.number && maySucceed(known.profile, offered.profile))
     if (!isNext) return known
     const scopes = [id, ...rows.stored(id, membership).map((entered) => entered.id)]
-    demand(scopes.length * offered.content.length <= mostSpread, 'too large')
+    demand(scopes.length * offered.content.length <= mostCopiedBytes, 'too large')
     rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
     if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
     accounts.put(id, offered)
     // also into the account's own scope: its other devices hear of a new one even if it is in no community
     for (const scope of scopes) rows.put(scope, profile, id, offered)
+    // without this secret, a removed device can't open its copy of the recovery words
     for (const device of offered.profile.devices) {
       if (device.removedAt !== undefined) rows.remove(officeScope(id), wordsSecret, device.id)
     }

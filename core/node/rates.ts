@@ -19,7 +19,7 @@ export class Rates {
   /** If there are more entries than this, the old ones are removed. */
   #cleanAbove = 10_000
 
-  constructor(private readonly areLimited: boolean) {}
+  constructor(private readonly limitsPace: boolean) {}
 
   /** Counts an action `count` times, and refuses it if that is more than allowed. */
   demand(what: string, most: number, perMs: number, refusal: Refusal, count = 1) {
@@ -28,7 +28,7 @@ export class Rates {
 
   /** Counts without refusing. Returns the sum in the present period. */
   count(what: string, perMs: number, count: number) {
-    if (!this.areLimited) return 0
+    if (!this.limitsPace) return 0
     const now = Date.now()
     const existing = this.#spent.get(what)
     const spent = existing && !isOver(existing, now) ? existing : { count: 0, since: now, until: now + perMs }
@@ -74,7 +74,7 @@ export class SlowMode {
    * Returns how long somebody has to wait before sending a message; 0 if they can send it now, which counts as sent. The same
    * message may be sent again.
    */
-  take(who: string, messageId: string, pauseMs: number) {
+  trySending(who: string, messageId: string, pauseMs: number) {
     const now = Date.now()
     const last = this.#last.get(who)
     const wait = last && last.at <= now ? last.at + pauseMs - now : 0

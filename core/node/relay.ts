@@ -54,7 +54,7 @@ export class Relay {
   readonly #calls = new Map<string, CallState>()
   /** Sockets that the process hasn't taken yet. If it dies they are sent to the next one. */
   readonly #unconfirmed = new Map<number, { readonly socket: Socket; readonly message: ToRelay }>()
-  #sockets = 0
+  #latestSocket = 0
   #process: ChildProcess | undefined
   #program = ''
   #voicePort = 0
@@ -62,7 +62,7 @@ export class Relay {
   prepare(program: string, voicePort: number) {
     this.#program = program
     this.#voicePort = voicePort
-    // the process holds the port, and whoever runs the node learns now if that can't be opened
+    // the relay opens this port: start it now, so that those who run the node read at once if that fails
     if (voicePort) this.#start()
   }
 
@@ -102,7 +102,7 @@ export class Relay {
     const relaySocket = this.#tickets.take(ticket)
     if (!relaySocket) return socket.destroy()
     const { seat, way } = relaySocket
-    const number = ++this.#sockets
+    const number = ++this.#latestSocket
     const message: ToRelay = { does: 'take', socket: number, seat, way, request: { method, url, headers } }
     this.#unconfirmed.set(number, { socket, message })
     this.#send(message, socket)
@@ -119,8 +119,8 @@ export class Relay {
   }
 
   /** Somebody begins to watch a stream, or can't decode it any more. */
-  watch(watcher: number, from: number, stream: number) {
-    this.#send({ does: 'watch', watcher, from, stream })
+  watch(watcherSeat: number, sharerSeat: number, stream: number) {
+    this.#send({ does: 'watch', watcher: watcherSeat, from: sharerSeat, stream })
   }
 
   #forget(seat: number) {
@@ -137,6 +137,7 @@ export class Relay {
   #hear(said: FromRelay) {
     if (said.says === 'socket') return this.#relaySockets[said.way].get(said.seat)?.follow(said.state)
     const { socket } = said
+    // The relay has the socket too now. Close it here first, because only one of the two may read from it.
     this.#unconfirmed.get(socket)?.socket.destroy()
     this.#unconfirmed.delete(socket)
     this.#send({ does: 'open', socket })

@@ -107,12 +107,12 @@ export class Rows {
    */
   readonly #cachedSettings = new Map<number, readonly StoredRow[]>()
   #cachedSettingsRows = 0
-  readonly #words: SearchIndex
+  readonly #searchIndex: SearchIndex
   readonly #findScope
   readonly #addScope
   readonly #find
   readonly #findNumber
-  readonly #numbered
+  readonly #findByNumber
   readonly #list
   readonly #byBirth
   readonly #listAfter
@@ -139,7 +139,7 @@ export class Rows {
 
   constructor(database: NodeDatabase) {
     this.latest = database.prepare<[], { change: number }>('SELECT change FROM latest').get()?.change ?? 0
-    this.#words = new SearchIndex(database)
+    this.#searchIndex = new SearchIndex(database)
     this.#findScope = database.prepare<[string], { number: number }>('SELECT number FROM scopes WHERE id = ?')
     this.#addScope = database.prepare<[string]>('INSERT INTO scopes (id) VALUES (?)')
     this.#find = database.prepare<[number, number, string], StoredRow>(
@@ -148,7 +148,7 @@ export class Rows {
     this.#findNumber = database
       .prepare<[number, number, string], number>('SELECT rowid FROM rows WHERE scope = ? AND kind = ? AND id = ?')
       .pluck()
-    this.#numbered = database.prepare<[number], StoredRow & { readonly scope: number }>(
+    this.#findByNumber = database.prepare<[number], StoredRow & { readonly scope: number }>(
       `SELECT scope, ${columns} FROM rows WHERE rowid = ?`,
     )
     this.#list = database.prepare<[number, number], StoredRow>(
@@ -215,7 +215,7 @@ export class Rows {
   }
 
   find(scope: string, { number }: Kind<unknown>, id: string) {
-    return this.#find.get(this.#number(scope), number, id)
+    return this.#find.get(this.#scopeNumber(scope), number, id)
   }
 
   read<T>(scope: string, kind: Kind<T>, id: string): T | undefined {
@@ -223,9 +223,12 @@ export class Rows {
     return value ? decode(kind.codec, value) : undefined
   }
 
-  /** Oldest first. They are sorted here because the database would read everything else in the scope for that order. */
+  /**
+   * Rows as they are stored, not decoded, oldest first. They are sorted here because for that order the database would read
+   * everything else in the scope.
+   */
   stored(scope: string, { number }: Kind<unknown>) {
-    return this.#list.all(this.#number(scope), number).sort((one, other) => one.born - other.born)
+    return this.#list.all(this.#scopeNumber(scope), number).sort((one, other) => one.born - other.born)
   }
 
   list<T>(scope: string, kind: Kind<T>): (readonly [id: string, value: T])[] {
@@ -238,7 +241,7 @@ export class Rows {
   index<T>(scope: string, kind: Kind<T>, ownersOf: (value: T) => readonly string[]) {
     const index = new RowIndex((id) => this.read(scope, kind, id), ownersOf)
     // read one by one: all of a node's at once may be too many for its memory
-    for (const { id, value } of this.#byBirth.iterate(this.#number(scope), kind.number)) {
+    for (const { id, value } of this.#byBirth.iterate(this.#scopeNumber(scope), kind.number)) {
       if (value) index.update(id, decode(kind.codec, value))
     }
     this.#indexes.set(kind.number, (id) => index.update(id))
@@ -247,17 +250,17 @@ export class Rows {
 
   /** The next rows of a kind after an id, for lists that are read piece by piece. */
   listAfter(scope: string, { number }: Kind<unknown>, id: string, count: number) {
-    return this.#listAfter.all(this.#number(scope), number, id, count)
+    return this.#listAfter.all(this.#scopeNumber(scope), number, id, count)
   }
 
   /** With which keys the next rows after a change are sealed. */
   sealedAfter(scope: string, change: number, count: number) {
-    return this.#sealedAfter.all(this.#number(scope), change, count)
+    return this.#sealedAfter.all(this.#scopeNumber(scope), change, count)
   }
 
   /** Reads one row after the other, for lists of which only the beginning is needed. */
   *newestFirst<T>(scope: string, { number, codec }: Kind<T>, skipped = 0): Iterable<T> {
-    const found = this.#newest.iterate(this.#number(scope), number, skipped)
+    const found = this.#newest.iterate(this.#scopeNumber(scope), number, skipped)
     for (const { value } of found) if (value) yield decode(codec, value)
   }
 
@@ -279,22 +282,22 @@ export class Rows {
 
   /** Deletes a row without a trace. Only for rows that are in no copy. */
   drop(scope: string, { number }: Kind<unknown>, id: string) {
-    this.#drop.run(this.#number(scope), number, id)
-    this.#cachedSettings.delete(this.#number(scope))
+    this.#drop.run(this.#scopeNumber(scope), number, id)
+    this.#cachedSettings.delete(this.#scopeNumber(scope))
   }
 
   /** Finds the newest messages with certain words in some open channels. */
   search(scopes: readonly string[], sought: readonly Sought[], most: number) {
-    const numbers = new Map(scopes.map((scope) => [this.#number(scope), scope]))
-    return this.#words.find([...numbers.keys()], sought, most).flatMap((number) => {
-      const row = this.#numbered.get(number)
+    const numbers = new Map(scopes.map((scope) => [this.#scopeNumber(scope), scope]))
+    return this.#searchIndex.find([...numbers.keys()], sought, most).flatMap((number) => {
+      const row = this.#findByNumber.get(number)
       return row ? { scope: numbers.get(row.scope) ?? '', row } : []
     })
   }
 
   /** Removes erased words from the search index, a part at a time. Returns whether there is more to do. */
   tidyWords() {
-    return this.#words.tidy()
+    return this.#searchIndex.tidy()
   }
 
   /**
@@ -302,8 +305,9 @@ export class Rows {
    * the rest can't be found any more.
    */
   erase(scope: string) {
-    const number = this.#number(scope)
+    const number = this.#scopeNumber(scope)
     const { channelId } = parseScope(scope)
+    // the channel's id tells `isSearched` whether the erased messages are in the search index
     const newName = channelId === undefined ? `${erasedMark}${number}` : `${erasedMark}${number}/${channelId}`
     this.#rename.run(newName, number)
     this.#scopes.delete(scope)
@@ -318,12 +322,13 @@ export class Rows {
   }
 
   #eraseSome(scope: string) {
-    const number = this.#number(scope)
+    const number = this.#scopeNumber(scope)
     const from = this.#nthNewest.get(number, erasedAtOnce)?.born ?? 0
     if (isSearched(scope, message.number)) {
-      this.#words.expectErasure()
+      this.#searchIndex.expectErasure()
       for (const { kind, id, value } of this.history(scope, from, Number.MAX_SAFE_INTEGER)) {
-        if (isSearched(scope, kind)) this.#words.change(this.#rowNumber(number, kind, id), number, value, undefined)
+        if (isSearched(scope, kind))
+          this.#searchIndex.change(this.#rowNumber(number, kind, id), number, value, undefined)
       }
     }
     this.#eraseFrom.run(number, from)
@@ -354,7 +359,7 @@ export class Rows {
     size: number,
     isAmong: (row: StoredRow) => boolean,
   ): Changed {
-    const rows = this.#changedOfKind.all(this.#number(scope), change, number).filter(isAmong)
+    const rows = this.#changedOfKind.all(this.#scopeNumber(scope), change, number).filter(isAmong)
     let bytesLeft = size
     const last = rows.findIndex((row) => {
       bytesLeft -= sizeOf(row)
@@ -368,7 +373,7 @@ export class Rows {
   #readChanges(scope: string, change: number, size: number): Changed {
     const rows: StoredRow[] = []
     let bytesLeft = size
-    for (const row of this.#changed.iterate(this.#number(scope), change)) {
+    for (const row of this.#changed.iterate(this.#scopeNumber(scope), change)) {
       if (bytesLeft <= 0) return { rows, upTo: rows.at(-1)?.changed ?? change }
       rows.push(row)
       bytesLeft -= sizeOf(row)
@@ -377,13 +382,13 @@ export class Rows {
   }
 
   /**
-   * The end of a channel's history between two births, `before` not included, until a size is reached. `from` is the birth with
-   * which it begins.
+   * Reads a channel's history backwards from the birth `before`, which isn't included, to the birth `from`, or until a size is
+   * reached. Returns also how far it got, again as `from`.
    */
   historyBefore(scope: string, from: number, before: number, size: number) {
     const rows: StoredRow[] = []
     let bytesLeft = size
-    for (const row of this.#older.iterate(this.#number(scope), from, before)) {
+    for (const row of this.#older.iterate(this.#scopeNumber(scope), from, before)) {
       const born = rows.at(-1)?.born
       // rows with the same birth stay together
       if (bytesLeft <= 0 && born !== undefined && born !== row.born) return { rows, from: born }
@@ -395,17 +400,17 @@ export class Rows {
 
   /** Messages, and what belongs to them, with births between two numbers, `before` not included. */
   history(scope: string, from: number, before: number) {
-    return this.#history.all(this.#number(scope), from, before)
+    return this.#history.all(this.#scopeNumber(scope), from, before)
   }
 
   /** The births of a channel's messages, newest first, read one by one. */
   births(scope: string, from: number, before: number) {
-    return this.#births.iterate(this.#number(scope), from, before)
+    return this.#births.iterate(this.#scopeNumber(scope), from, before)
   }
 
   /** All rows of a scope except history. */
   settings(scope: string) {
-    const number = this.#number(scope)
+    const number = this.#scopeNumber(scope)
     const cached = this.#cachedSettings.get(number)
     if (cached) return cached
     const rows = this.#settings.all(number)
@@ -422,7 +427,7 @@ export class Rows {
 
   /** The same without a community's members and their profiles, of which there may be thousands. */
   settingsWithoutPeople(scope: string) {
-    return this.#withoutPeople.all(this.#number(scope))
+    return this.#withoutPeople.all(this.#scopeNumber(scope))
   }
 
   /** The scopes of a community's channels. */
@@ -439,15 +444,15 @@ export class Rows {
 
   /** How many changes of a scope came after a number, counted up to a limit. */
   countChanges(scope: string, after: number, most: number) {
-    return this.#count.get(this.#number(scope), after, most)?.count ?? 0
+    return this.#count.get(this.#scopeNumber(scope), after, most)?.count ?? 0
   }
 
-  /** Whether a scope has as many rows of a kind as are read together. */
-  hasMost(scope: string, kind: number) {
-    return (this.#countOfKind.get(this.#number(scope), kind) ?? 0) > mostOfKind
+  /** Whether a scope has more rows of a kind than may be read together. */
+  hasTooMany(scope: string, kind: number) {
+    return (this.#countOfKind.get(this.#scopeNumber(scope), kind) ?? 0) > mostOfKind
   }
 
-  /** Has to be called last in a commit. */
+  /** Stores the number of the latest change. Has to be called last in a commit. */
   keepLatest() {
     this.#keepLatest.run(this.latest)
   }
@@ -462,12 +467,12 @@ export class Rows {
   #write(scope: string, kind: number, id: string, value: Uint8Array | undefined, extra: Extra = {}) {
     const changed = ++this.latest
     const { sealedWith = null, born = changed } = extra
-    const number = this.#number(scope) || Number(this.#addScope.run(scope).lastInsertRowid)
+    const number = this.#scopeNumber(scope) || Number(this.#addScope.run(scope).lastInsertRowid)
     const isIndexed = isSearched(scope, kind)
     const isCompared = isIndexed || this.tellsFormer.has(kind) || kindOf(kind)?.decidesWhoReads
     const former = isCompared ? this.#find.get(number, kind, id)?.value : undefined
     this.#put.run({ scope: number, kind, id, value: value ?? null, sealedWith, born, changed })
-    if (isIndexed) this.#words.change(this.#rowNumber(number, kind, id), number, former, value)
+    if (isIndexed) this.#searchIndex.change(this.#rowNumber(number, kind, id), number, former, value)
     if (!isHistory(kind)) this.#cachedSettings.delete(number)
     this.#indexes.get(kind)?.(id)
     this.onWrite({ scope, kind, id, value, former: former ?? undefined })
@@ -479,7 +484,7 @@ export class Rows {
   }
 
   /** The number by which rows name their scope; 0 if the scope has no rows. */
-  #number(scope: string) {
+  #scopeNumber(scope: string) {
     const number = this.#scopes.get(scope) ?? this.#findScope.get(scope)?.number ?? 0
     if (number !== 0) this.#scopes.set(scope, number)
     return number

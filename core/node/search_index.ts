@@ -12,11 +12,11 @@ import type { NodeDatabase } from './database'
 /** The driver may bind a whole number as a floating-point one, so it is converted. */
 const asInteger = 'CAST(? AS INTEGER)'
 const pagesAtOnce = 64
-/** Of more hits than this only those that came to this node last are sorted by birth. */
+/** If more messages match, only this many of them are sorted by birth and found: those that came to this node last. */
 const mostSorted = 1000
-/** Beginnings of words up to this length have an index of their own. */
+/** Beginnings of words up to this length have an index of their own, so they are always found quickly. */
 const longestIndexed = 3
-/** For a longer one the database first puts together everything that begins with it, on the whole node. */
+/** If this many words on the node begin with a longer one, it finds only itself, because all of them would take too long. */
 const mostBeginnings = 50_000
 
 /** The words of a message for the index; empty if it was deleted or can't be read. */
@@ -31,7 +31,7 @@ const indexed = (value: Uint8Array | null | undefined) => {
   }
 }
 
-const channelWord = (scope: number) => `c${scope}`
+const channelWord = (scopeNumber: number) => `c${scopeNumber}`
 
 export const isSearched = (scope: string, kind: number) =>
   (kind === message.number || kind === reply.number) && isOpenId(parseScope(scope).channelId ?? '')
@@ -41,12 +41,12 @@ export type Sought = readonly (readonly string[])[]
 
 export class SearchIndex {
   readonly #add
-  readonly #take
+  readonly #remove
   readonly #find
   readonly #countBeginnings
   readonly #merge
   readonly #changes
-  readonly #setSecure
+  readonly #setSecureDelete
   /** Many messages were deleted together: their words are in the file until `tidy` has removed them. */
   #isUntidy: boolean
   #isTidying = false
@@ -55,7 +55,7 @@ export class SearchIndex {
     this.#add = database.prepare<[number, string, string]>(
       `INSERT INTO words (rowid, channel, text) VALUES (${asInteger}, ?, ?)`,
     )
-    this.#take = database.prepare<[number, string, string]>(
+    this.#remove = database.prepare<[number, string, string]>(
       `INSERT INTO words (words, rowid, channel, text) VALUES ('delete', ${asInteger}, ?, ?)`,
     )
     this.#find = database
@@ -73,7 +73,7 @@ export class SearchIndex {
       .pluck()
     this.#merge = database.prepare<[number]>(`INSERT INTO words (words, rank) VALUES ('merge', ${asInteger})`)
     this.#changes = database.prepare<[], number>('SELECT total_changes()').pluck()
-    this.#setSecure = database.prepare<[number]>(
+    this.#setSecureDelete = database.prepare<[number]>(
       `INSERT INTO words (words, rank) VALUES ('secure-delete', ${asInteger})`,
     )
     const isSecure = database.prepare<[], number>("SELECT v FROM words_config WHERE k = 'secure-delete'").pluck().get()
@@ -81,11 +81,16 @@ export class SearchIndex {
   }
 
   /** Updates the index after a message of an open channel was written, changed or deleted. */
-  change(number: number, scope: number, former: Uint8Array | null | undefined, present: Uint8Array | null | undefined) {
+  change(
+    rowNumber: number,
+    scopeNumber: number,
+    former: Uint8Array | null | undefined,
+    present: Uint8Array | null | undefined,
+  ) {
     const [before, now] = [indexed(former), indexed(present)]
     if (before === now) return
-    if (before !== '') this.#take.run(number, channelWord(scope), before)
-    if (now !== '') this.#add.run(number, channelWord(scope), now)
+    if (before !== '') this.#remove.run(rowNumber, channelWord(scopeNumber), before)
+    if (now !== '') this.#add.run(rowNumber, channelWord(scopeNumber), now)
   }
 
   /**
@@ -93,7 +98,7 @@ export class SearchIndex {
    * `tidy` does that later.
    */
   expectErasure() {
-    this.#setSecure.run(0)
+    this.#setSecureDelete.run(0)
     this.#isUntidy = true
   }
 
@@ -106,12 +111,12 @@ export class SearchIndex {
     // at the end only one change is counted: the command itself
     this.#isTidying = (this.#changes.get() ?? 0) - before >= 2
     if (this.#isTidying) return true
-    this.#setSecure.run(1)
+    this.#setSecureDelete.run(1)
     this.#isUntidy = false
     return false
   }
 
-  /** Whether a word also finds longer ones that begin with it. If there are too many of these, others would have to wait. */
+  /** Whether a word also finds longer ones that begin with it. */
   #findsBeginnings(word: string) {
     if ([...word].length <= longestIndexed) return true
     return (this.#countBeginnings.get(word, `${word}\u{10ffff}`) ?? 0) < mostBeginnings

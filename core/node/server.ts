@@ -15,37 +15,39 @@ const largestMessage = 2 * 1024 * 1024
 const timeoutMs = 10_000
 const betweenChecksMs = 1000
 /**
- * In bytes, before signing in. That takes less: a profile and a few questions. Systems read 64 KB at once, so somebody who
- * sends more is cut off after the first read.
+ * How much somebody may send before signing in, for which a profile and a few questions are enough. It is less than the 64 KB
+ * that systems read at once, so a flood is cut off after the first read.
  */
-const mostFromStranger = 60 * 1024
+const bytesFromStranger = 60 * 1024
 const questionsFromStranger = 50
 
 /**
- * Whether a connection comes from Velwyn's page, which every host serves to its own machine, and not from a website in a
- * browser.
+ * Keeps out websites that people visit in their browsers. Velwyn's page is allowed, which every host serves to its own machine,
+ * and so are programs: they send no origin.
  */
-const isPage = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
+const isAllowed = (origin: string | undefined) => !origin || /^http:\/\/127\.0\.0\.1(:\d+)?$/.test(origin)
 
 export class NodeServer {
   readonly #server = createServer({ requestTimeout: timeoutMs, connectionsCheckingInterval: betweenChecksMs })
-  /** Sockets that haven't signed in, of which there may be thousands after a restart, and those of pages that have. */
+  /** Sockets that haven't signed in. After a restart there may be thousands. */
   readonly #strangers = new Shares({ whole: 5000, each: 1000 })
+  /** Sockets that have signed in. */
   readonly #pages = new Shares({ whole: 10_000, each: 50 })
-  readonly #lines = new WeakMap<Socket, Share>()
+  /** What each socket has of `#strangers`. */
+  readonly #strangerShares = new WeakMap<Socket, Share>()
   /** Connections whose latest HTTP request isn't answered yet. */
   readonly #answering = new WeakSet<Socket>()
   #idleSince = Date.now()
 
   constructor() {
-    this.#server.on('connection', (line: Socket) => {
-      const stranger = this.#strangers.share({ from: line.remoteAddress ?? '' }, () => line.destroy())
-      this.#lines.set(line, stranger)
-      line.on('close', () => stranger.resize(0))
+    this.#server.on('connection', (tcpSocket: Socket) => {
+      const stranger = this.#strangers.share({ from: tcpSocket.remoteAddress ?? '' }, () => tcpSocket.destroy())
+      this.#strangerShares.set(tcpSocket, stranger)
+      tcpSocket.on('close', () => stranger.resize(0))
       stranger.resize(1)
     })
     const passShareToOrigin = (request: IncomingMessage) =>
-      this.#lines.get(request.socket)?.passTo({ from: originOf(request) })
+      this.#strangerShares.get(request.socket)?.passTo({ from: originOf(request) })
     this.#server.on('request', passShareToOrigin)
     this.#server.on('upgrade', passShareToOrigin)
   }
@@ -67,11 +69,11 @@ export class NodeServer {
 
   serve(node: HomeNode, paths: readonly HttpPath[]) {
     this.#server.on('request', (request, response) => {
-      const line = request.socket
+      const tcpSocket = request.socket
       // browsers and programs wait for an answer before they ask again; thousands of requests in one piece would hold up others
-      if (this.#answering.has(line)) return line.destroy()
-      this.#answering.add(line)
-      response.on('close', () => this.#answering.delete(line))
+      if (this.#answering.has(tcpSocket)) return tcpSocket.destroy()
+      this.#answering.add(tcpSocket)
+      response.on('close', () => this.#answering.delete(tcpSocket))
       answerHttp(request, response, paths, node).catch((error) => {
         console.error(error)
         response.destroy()
@@ -84,7 +86,7 @@ export class NodeServer {
       const { url = '', headers } = request
       const media = [mediaPath, picturesPath].find((path) => url.startsWith(path))
       socket.on('error', () => socket.destroy())
-      if (!isPage(headers.origin)) {
+      if (!isAllowed(headers.origin)) {
         socket.write('HTTP/1.1 403 Forbidden\r\n\r\n')
         socket.destroySoon()
       } else if (media) node.relay.passSocket(socket, request, url.slice(media.length))
@@ -93,7 +95,7 @@ export class NodeServer {
   }
 
   #greet(node: HomeNode, socket: WebSocket, request: IncomingMessage) {
-    const line = request.socket
+    const tcpSocket = request.socket
     const from = originOf(request)
     const connection: Connection = {
       from,
@@ -103,57 +105,55 @@ export class NodeServer {
       // not `close`: the other side could delay that, and keep the socket and its memory as long as it likes
       close: () => socket.terminate(),
     }
-    const share = this.#pages.share({ from }, connection.close)
+    const pageShare = this.#pages.share({ from }, connection.close)
     const memory = node.memory.share({ from }, connection.close)
     const timeout = setTimeout(connection.close, timeoutMs)
     const welcome = (accountId: string) => {
       clearTimeout(timeout)
-      this.#lines.get(line)?.resize(0)
+      this.#strangerShares.get(tcpSocket)?.resize(0)
       memory.passTo({ from, accountId })
-      share.passTo({ from, accountId })
-      share.resize(1)
+      pageShare.passTo({ from, accountId })
+      pageShare.resize(1)
     }
 
-    /**
-     * Bytes of a question that is still arriving, and of questions that wait for their answers. The latter count also after the
-     * page has disconnected.
-     */
-    let arriving = 0
-    let waiting = 0
+    /** Of a question that is still arriving. */
+    let arrivingBytes = 0
+    /** Of questions that wait for their answers. They count also after the page has disconnected. */
+    let waitingBytes = 0
     let questions = 0
-    const count = () =>
-      memory.resize(waiting + (socket.readyState === socket.OPEN ? arriving + socket.bufferedAmount : 0))
+    const countMemory = () =>
+      memory.resize(waitingBytes + (socket.readyState === socket.OPEN ? arrivingBytes + socket.bufferedAmount : 0))
     // a proxy may have used the socket for earlier requests
-    const mostRead = line.bytesRead + mostFromStranger
+    const mostRead = tcpSocket.bytesRead + bytesFromStranger
     // runs before the library reads the data
-    line.prependListener('data', ({ length }) => {
-      arriving += length
-      if (!connection.signedIn && line.bytesRead > mostRead) connection.close()
-      count()
+    tcpSocket.prependListener('data', ({ length }) => {
+      arrivingBytes += length
+      if (!connection.signedIn && tcpSocket.bytesRead > mostRead) connection.close()
+      countMemory()
     })
-    line.on('drain', count)
+    tcpSocket.on('drain', countMemory)
 
     socket.on('message', async (message: Buffer) => {
       // disconnect only this page, since others may come from the same address
       if (!connection.signedIn && ++questions > questionsFromStranger) return connection.close()
-      arriving = 0
-      waiting += message.length
+      arrivingBytes = 0
+      waitingBytes += message.length
       try {
         const reply = await answerLink(message, (operation, args) => node.ask(operation, args, connection))
         const { signedIn } = connection
-        if (signedIn && share.size === 0 && socket.readyState === socket.OPEN) welcome(signedIn.accountId)
+        if (signedIn && pageShare.size === 0 && socket.readyState === socket.OPEN) welcome(signedIn.accountId)
         socket.send(reply)
       } catch {
         connection.close() // too short to name an operation
       }
-      waiting -= message.length
-      count()
+      waitingBytes -= message.length
+      countMemory()
     })
     socket.on('error', connection.close)
     socket.on('close', () => {
       clearTimeout(timeout)
-      share.resize(0)
-      count()
+      pageShare.resize(0)
+      countMemory()
       this.#idleSince = Date.now()
       node.leave(connection)
     })

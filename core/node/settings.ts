@@ -6,8 +6,8 @@ const megabyte = 1024 ** 2
 
 type Environment = Readonly<Record<string, string | undefined>>
 
-const isOn = (environment: Environment, name: string, usually: 'on' | 'off') => {
-  const value = environment[name] || usually
+const isOn = (environment: Environment, name: string, byDefault: 'on' | 'off') => {
+  const value = environment[name] || byDefault
   if (value !== 'on' && value !== 'off') throw new StartProblem(`${name}=${value}: on or off`)
   return value === 'on'
 }
@@ -32,7 +32,7 @@ export const settingsFrom = (environment: Environment) => ({
    * port.
    */
   publicAddress: publicAddress(environment),
-  /** False if a program writes as fast as it can, for tests and measurements. */
+  /** Whether an account can do only so much in a certain time. Tests and measurements switch that off. */
   limitsPace: environment.VELWYN_NODE_PACE !== 'any',
   /** How many bytes the files of one community may take. */
   storageBytes: (Number(environment.VELWYN_COMMUNITY_STORAGE_MB) || 1024) * megabyte,

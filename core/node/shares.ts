@@ -43,6 +43,7 @@ interface Bounds {
 }
 
 export class Shares {
+  /** By address, and there by account. */
   readonly #all = new Sum<Sum<Sum<Share>>>()
 
   constructor(private readonly bounds: Bounds) {}
@@ -51,7 +52,7 @@ export class Shares {
     return this.#all.size
   }
 
-  /** Creates a share of size 0. If it is taken back it has that size again, and `onRevoked` is called. */
+  /** Creates an empty share. If it is taken back later, it is empty again, and `onRevoked` is called. */
   share(holder: Holder, onRevoked: () => void) {
     return new Share(holder, onRevoked, (share, size) => this.#change(share, size))
   }

@@ -2,7 +2,7 @@
 import { CoreError } from '../../src/core_bridge/native_core'
 import { deletedAccount, deletedScope } from '../model/deletion'
 import { isSigned, randomBytes, sameBytes } from '../model/keys'
-import { type KnownProfile, openProfile, withContent } from '../model/profile'
+import { type KnownProfile, openProfile } from '../model/profile'
 import { botAccount } from '../model/rows'
 import { dayMs } from '../model/times'
 import { accountDeleted, findDeletion } from '../protocol/deletion_operations'
@@ -25,8 +25,8 @@ export const serveSignIn = (node: HomeNode) => {
     const { challenge } = connection
     if (!challenge) throw new CoreError('say hello first')
     connection.challenge = undefined
-    const { id } = await openProfile(signed)
-    const offered = withContent(signed)
+    const { id, profile } = await openProfile(signed)
+    const offered: KnownProfile = { ...signed, profile }
     const stored = accounts.find(id)
     const isNewer = !stored || stored.profile.number < offered.profile.number
     const deviceIn = ({ profile: { devices } }: KnownProfile) => {
@@ -51,6 +51,7 @@ export const serveSignIn = (node: HomeNode) => {
     if (before && (before.accountId !== id || before.deviceId !== deviceId)) throw new CoreError('bad login signature')
     connection.signedIn = { from: connection.from, accountId: id, deviceId }
     node.signedIn.add(connection)
+    // the page takes over the newest profile if it doesn't have it
     return sameBytes(newest.content, signed.content) ? undefined : newest
   })
 

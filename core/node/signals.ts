@@ -42,7 +42,9 @@ export const serveSignals = (node: HomeNode) => {
     return signals.map(({ number, scope, to, content }) => {
       const kind = signalOf(number) ?? refuse('unsupported request')
       check(scope, kind, who)
+      // counts 0 now: how many pages this signal reaches is known, and counted, only when it was sent
       rates.demand(`${accountId} is heard`, hearersAMinute, minuteMs, 'too many requests; slow down', 0)
+      // `to` is empty if the signal is for everybody who has the scope open
       feed?.visibility.sentTo(to || scope)
       const reached = news.signal({ number, scope, from: accountId, device: deviceId, content }, to)
       // `reached` leaves out invisible people: otherwise the sender could find out by the limit how many there are

@@ -39,9 +39,10 @@ export const ownerOf = (
   profileOf: (accountId: string) => KnownProfile | undefined,
 ) => {
   let owner = founderOf(about)
-  for (const [earlier, { to, device, signature }] of about.handovers.entries()) {
+  for (const [earlierHandovers, { to, device, signature }] of about.handovers.entries()) {
     const key = profileOf(owner)?.profile.devices.find(({ id }) => id === device)?.signKey
-    if (!key || !isSigned(key, handoverPurpose, handoverText(communityId, to, earlier), signature)) return undefined
+    if (!key || !isSigned(key, handoverPurpose, handoverText(communityId, to, earlierHandovers), signature))
+      return undefined
     owner = to
   }
   return owner

@@ -11,8 +11,8 @@ import type { Holder } from './shares'
 const freeMs = 50
 const busyMs = 700
 /**
- * What somebody has used counts half as much after each second, to tell who has to wait. It counts much longer for the order in
- * the line: there are moments in which even somebody with a hundred busy addresses has used nothing at most of them.
+ * Used time counts half as much after each second when it is decided who has to wait, and after each minute for the order in the
+ * line. With seconds there too, somebody with a hundred addresses would always have one that has just used nothing.
  */
 const halvedMs = 1000
 const halvedInOrderMs = minuteMs
@@ -50,6 +50,7 @@ class UsedTime {
 type Line = Map<string, (() => void)[]>
 
 export class Turns {
+  /** By address, and also by address and account. */
   readonly #used = new Map<string, UsedTime>()
   readonly #byAll = new UsedTime()
   /** Waiting requests, by address and account. */
@@ -64,7 +65,7 @@ export class Turns {
   /** Resolves when a request may be answered; undefined if it needn't wait. */
   wait({ from, accountId = '' }: Holder): Promise<void> | undefined {
     // if earlier requests of the account are waiting, this one waits too, so that they keep their order
-    const isFree = this.#byAll.justNow < busyMs && this.#of(from).justNow < freeMs
+    const isFree = this.#byAll.justNow < busyMs && this.#usedBy(from).justNow < freeMs
     if (isFree && !this.#lines.get(from)?.has(accountId)) return undefined
     if (this.#lines.size === 0) this.#answerSoon()
     const line: Line = this.#lines.get(from) ?? new Map()
@@ -80,11 +81,11 @@ export class Turns {
    * Sorts requests: those from addresses that have used the least time come first. Requests from one address keep their order.
    */
   inOrder<T extends { readonly who: Holder | undefined }>(asked: readonly T[]): readonly T[] {
-    const usedBy = new Map<string, number>()
+    const msByAddress = new Map<string, number>()
     const usedByAddress = ({ who }: T) => {
       if (!who) return 0
-      const ms = usedBy.get(who.from) ?? this.#of(who.from).ms
-      usedBy.set(who.from, ms)
+      const ms = msByAddress.get(who.from) ?? this.#usedBy(who.from).ms
+      msByAddress.set(who.from, ms)
       return ms
     }
     return asked.toSorted((one, other) => usedByAddress(one) - usedByAddress(other))
@@ -97,11 +98,11 @@ export class Turns {
       return work()
     } finally {
       const took = performance.now() - began
-      for (const used of [this.#byAll, this.#of(from), this.#of(`${from} ${accountId}`)]) used.add(took)
+      for (const used of [this.#byAll, this.#usedBy(from), this.#usedBy(`${from} ${accountId}`)]) used.add(took)
     }
   }
 
-  #of(name: string) {
+  #usedBy(name: string) {
     const used = this.#used.get(name) ?? new UsedTime()
     this.#used.set(name, used)
     return used
@@ -121,7 +122,8 @@ export class Turns {
       waiting.shift()?.()
       if (waiting.length === 0) line.delete(accountId)
       if (line.size === 0) this.#lines.delete(from)
-      msLeft -= Math.max(this.#of(from).usual, 0.01)
+      // estimated, because the request runs only after this loop
+      msLeft -= Math.max(this.#usedBy(from).usual, 0.01)
     }
     if (this.#lines.size > 0) this.#answerSoon()
   }
@@ -129,7 +131,7 @@ export class Turns {
   #leastUsed(names: ReadonlyMap<string, unknown>, prefix: string) {
     let [least = ''] = names.keys()
     for (const name of names.keys()) {
-      if (this.#of(prefix + name).ms < this.#of(prefix + least).ms) least = name
+      if (this.#usedBy(prefix + name).ms < this.#usedBy(prefix + least).ms) least = name
     }
     return least
   }

@@ -48,15 +48,16 @@ const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed>
   const { rows } = node
   const office = officeScope(community.id)
   const upTo = rows.latest
-  const names = new Set<string>()
+  /** The ids of the `presentKey` rows that are still needed. */
+  const namesOfPresent = new Set<string>()
   for (const [channelId, { encrypted }] of [...community.all(channel)]) {
-    if (encrypted) for (const name of namesOfReaders(community.readers(channelId))) names.add(name)
+    if (encrypted) for (const name of namesOfReaders(community.readers(channelId))) namesOfPresent.add(name)
     await letOthersRun()
   }
   const keys = new Set<string>()
-  // First of all, because pages find the present keys in these rows. Afterwards no new row can be sealed with a former key.
+  // These rows first: pages find the keys to write with in them, so afterwards nothing new can be sealed with a former key.
   await dropRows(node, office, presentKey, atOnce, ({ id, value, changed }) => {
-    const isPresent = changed > upTo || names.has(id)
+    const isPresent = changed > upTo || namesOfPresent.has(id)
     if (isPresent && value) keys.add(decode(presentKey.codec, value).keyId)
     return isPresent
   })
@@ -79,17 +80,18 @@ const reviewKeys = async (node: HomeNode, community: Community): Promise<Needed>
 /** Checks the communities that were needed since the node was started: in all others nothing has changed. */
 export const dropUnusedKeys = async (node: HomeNode) => {
   const needed = new Map<string, Needed>()
-  const holders = new Set<string>()
+  const scopesWithKeys = new Set<string>()
   for (const community of node.communities.loaded) {
-    // a community that is being moved here has its keys before its messages
-    if (community.about?.keptBy !== '') continue
+    // a community that is just being moved here gets its keys before the messages that need them
+    const isKeptHere = community.about?.keptBy === ''
+    if (!isKeptHere) continue
     needed.set(community.id, await reviewKeys(node, community))
     for (const userId of community.all(profile).keys()) {
-      holders.add(userId)
-      holders.add(waitingScope(community.id, userId))
+      scopesWithKeys.add(userId)
+      scopesWithKeys.add(waitingScope(community.id, userId))
     }
   }
-  for (const scope of holders) {
+  for (const scope of scopesWithKeys) {
     await dropRows(node, scope, sealedKey, atOnce, ({ id, value, changed }) => {
       const ofCommunity = value ? needed.get(decode(sealedKey.codec, value).communityId) : undefined
       return !ofCommunity || changed > ofCommunity.upTo || ofCommunity.keys.has(keyOfRow(id))

@@ -54,10 +54,10 @@ export class Uploads {
   }
 
   begin(who: SignedIn, file: StoredFile) {
-    const own = this.#underWay.filter(({ deviceId }) => deviceId === who.deviceId)
-    const others = own.filter((one) => one.file.id !== file.id)
-    // A page uploads one file after the other, and a second one while it moves a community. Older uploads are dropped.
-    for (const one of own) if (one !== others.at(-1)) this.end(one)
+    const ofDevice = this.#underWay.filter(({ deviceId }) => deviceId === who.deviceId)
+    // a page uploads one file after the other, and a second one beside it only while it moves a community
+    const second = ofDevice.findLast((one) => one.file.id !== file.id)
+    for (const one of ofDevice) if (one !== second) this.end(one)
     const upload: IncomingFile = new IncomingFile(
       who.deviceId,
       file,

@@ -6,7 +6,7 @@ import { bool, bytes, make, text, type Value } from '../../src/core_bridge/wire'
 import { isImpostor } from '../../src/platform/host_operations'
 import { deletionPurpose, deletionText } from '../model/deletion'
 import { field, growing } from '../model/growing'
-import { type Bytes, derive, joined, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
+import { asBytes, type Bytes, derive, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
 import {
   accountIdOf,
   activeDevices,
@@ -52,6 +52,9 @@ type StoredAccount = Value<typeof StoredAccount>
 const accountKey = 'account'
 const wordsPurpose = 'velwyn recovery words'
 
+/** Whether the recovery words are stored unsealed: sealing makes them longer. */
+const isReadable = (entropy: Uint8Array) => entropy.length === entropyLength
+
 const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
   signer: await Signer.from(signSecret),
   receiver: await Receiver.from(sealSecret),
@@ -92,7 +95,7 @@ const findAccount = async (named: string, entropy: Bytes, newest?: SignedProfile
   // merge all of them, because a node accepts only a list of devices that continues its own
   return {
     profile: (await mergedProfile(accountId, there, newest, atHome)) ?? merged,
-    isHomeThere: atHome !== undefined,
+    isHomeReachable: atHome !== undefined,
   }
 }
 
@@ -213,7 +216,7 @@ export class Account {
       await account.connections.to(homeServer)
       await account.sealRecoveryWords()
       // before the account itself: `unlock` erases a store that has no locked copy
-      await store.keepLockedCopy(joined(stored.copySecret))
+      await store.keepLockedCopy(asBytes(stored.copySecret))
       await account.#save({})
     } catch (error) {
       account.connections.dispose()
@@ -228,7 +231,7 @@ export class Account {
     if (!stored) throw new CoreError('no account document saved')
     const { profile } = await openProfile(stored.profile)
     // the locked copy may have been lost since: write it again
-    if (stored.copySecret.length > 0) store.keepLockedCopy(joined(stored.copySecret)).catch(() => {})
+    if (stored.copySecret.length > 0) store.keepLockedCopy(asBytes(stored.copySecret)).catch(() => {})
     return new Account(store, stored, profile, await keysOf(stored))
   }
 
@@ -242,9 +245,9 @@ export class Account {
       await store.unlock(await lockedCopySecret(entropy))
     } catch (error) {
       if (!isRefusal(error, 'there is no locked key copy')) throw error
-      const { profile, isHomeThere } = await findAccount(homeServer, entropy)
+      const { profile, isHomeReachable } = await findAccount(homeServer, entropy)
       await store.erase()
-      return Account.#fromWords(store, isHomeThere ? profile.homeServer : homeServer, entropy)
+      return Account.#fromWords(store, isHomeReachable ? profile.homeServer : homeServer, entropy)
     }
     return Account.open(store)
   }
@@ -276,7 +279,7 @@ export class Account {
   /** A secret for one purpose, which all devices of the account have and no node. Some old devices lack it. */
   async sharedSecret(purpose: string) {
     const { copySecret } = this.stored
-    return copySecret.length > 0 ? derive(joined(copySecret), purpose) : undefined
+    return copySecret.length > 0 ? derive(asBytes(copySecret), purpose) : undefined
   }
 
   /** Whether the account has removed this device. */
@@ -318,9 +321,9 @@ export class Account {
 
   async #openWords(): Promise<Bytes> {
     const { entropy } = this.stored
-    if (entropy.length === entropyLength) return joined(entropy)
+    if (isReadable(entropy)) return asBytes(entropy)
     const secret = await this.connections.ask(this.#secretAt, findWordsSecret, {})
-    return unseal(joined(secret), entropy, wordsPurpose).catch(() => {
+    return unseal(asBytes(secret), entropy, wordsPurpose).catch(() => {
       // a node that was restored from a backup may have an earlier secret
       throw new CoreError(wordsLost)
     })
@@ -361,7 +364,7 @@ export class Account {
   async #sealRecoveryWordsNow() {
     const { entropy, wordsShown } = this.stored
     // after a move, seal them with a secret of the new home node, because the former one may disappear some day
-    const isSealed = entropy.length !== entropyLength && this.#secretAt === this.profile.homeServer
+    const isSealed = !isReadable(entropy) && this.#secretAt === this.profile.homeServer
     if (wordsShown && !isSealed) await this.#seal(await this.#openWords())
   }
 
@@ -391,9 +394,9 @@ export class Account {
    * Makes another node the account's home; its other devices follow. The present home node is told first. If it is gone, the
    * person types the recovery words, and the new one is told first.
    */
-  async moveTo(homeServer: string, isHomeThere: boolean) {
+  async moveTo(homeServer: string, isHomeReachable: boolean) {
     const move = (profile: Profile) => ({ ...profile, homeServer })
-    if (isHomeThere) return this.#sign(move)
+    if (isHomeReachable) return this.#sign(move)
     const entropy = await this.#askForWords()
     await this.#sign(move, { homeServer, entropy })
     await this.#seal(entropy)
@@ -428,10 +431,13 @@ export class Account {
     }
   }
 
-  /** Changes and signs the profile. The home node gets it first; if that is gone, the node in `at`. */
-  async #sign(change: (profile: Profile) => Profile, at?: { readonly homeServer: string; readonly entropy: Bytes }) {
-    const { homeServer } = at ?? this.profile
-    const owner = await accountSigner(at?.entropy ?? (await this.entropy()))
+  /**
+   * Changes and signs the profile. The home node gets it first. If that is gone, `next` names the new one, and has what the
+   * typed recovery words encode.
+   */
+  async #sign(change: (profile: Profile) => Profile, next?: { readonly homeServer: string; readonly entropy: Bytes }) {
+    const { homeServer } = next ?? this.profile
+    const owner = await accountSigner(next?.entropy ?? (await this.entropy()))
     let signed: SignedProfile
     do {
       const changed = change(this.profile)
@@ -453,6 +459,7 @@ export class Account {
     const isNewer = profile.number > this.profile.number
     const [before, after] = isNewer ? [this.profile, profile] : [profile, this.profile]
     const isDiverged = !maySucceed(before, after)
+    // if this device was removed it can't sign any more, so it takes that profile as it is
     if (isDiverged && !this.#isRemovedBy(profile)) {
       // not awaited: signing needs the connection, which may be waiting for this function
       this.#sign((mine) => mergeProfiles(mine, profile)).catch(() => {})

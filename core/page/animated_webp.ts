@@ -20,13 +20,16 @@ const u24 = (out: Writer, value: number) => {
 /** Writes a chunk. Each begins at an even position. */
 const chunk = (out: Writer, name: string, content: Uint8Array) => {
   fourLetters(out, name)
-  out.bytes(content)
+  out.bytes(content) // writes the length first
   if (content.length % 2 === 1) out.byte(0)
 }
 
+/** "RIFF", the length and "WEBP". */
+const headerBytes = 12
+
 /** Copies the picture and its transparency, without the file's header. */
 const copyPicture = (out: Writer, file: Uint8Array) => {
-  const from = new Reader(file, 12)
+  const from = new Reader(file, headerBytes)
   while (from.position + 8 <= file.length) {
     const name = latin1.decode(from.slice(4))
     const content = from.slice(from.u32())
@@ -54,8 +57,8 @@ export const animatedWebp = (width: number, height: number, frames: readonly Fra
   chunk(content, 'ANIM', animation.finish())
   for (const { picture, ms } of frames) {
     const frame = new Writer(picture.length + 32)
-    u24(frame, 0)
-    u24(frame, 0)
+    u24(frame, 0) // from the left
+    u24(frame, 0) // from the top
     u24(frame, width - 1)
     u24(frame, height - 1)
     u24(frame, ms)

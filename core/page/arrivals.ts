@@ -9,7 +9,7 @@ import { mentionsMe } from './unread'
 
 const mostOfChannel = 20
 const mostCalls = 100
-/** Up to this number all are kept: thinning out takes time. */
+/** Thinning out takes time. So the list may always grow to this length, and beyond it to twice what was last left. */
 const alwaysKept = 1000
 
 export class Arrivals {

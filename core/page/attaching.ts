@@ -19,9 +19,10 @@ import type { ChannelPlace, Session } from './session'
 
 const mostLinkBytes = 256 * 1024
 const longestVoiceMs = 5 * 60_000
+/** The bars of a voice message's waveform. */
 const mostLevels = 1000
 
-const inMessages: PictureNeeds = {
+const messagePictures: PictureNeeds = {
   mostWidth: 2560,
   mostHeight: 2560,
   mostBytes: 1024 ** 2,
@@ -36,10 +37,10 @@ export const demandAttaching = (session: Session, { community, channel }: Channe
 
 /** Makes the pictures of a draft as small as they are sent, to save room on the device. */
 export const draftPictures = (pictures: readonly Uint8Array[]) =>
-  Promise.all(pictures.map(async (picture) => (await fitPicture(picture, inMessages)).content))
+  Promise.all(pictures.map(async (picture) => (await fitPicture(picture, messagePictures)).content))
 
 export const attachedPicture = async (session: Session, picture: Uint8Array): Promise<AttachedPicture> => {
-  const { content, width, height } = await fitPicture(picture, inMessages)
+  const { content, width, height } = await fitPicture(picture, messagePictures)
   return { ...session.files.add(content), width, height }
 }
 

@@ -7,7 +7,7 @@ import { bytes } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import type { Attached, SealedFile } from '../model/attached'
 import { idFromBytes, randomId } from '../model/ids'
-import { digest, joined, randomBytes, sealAlike, unseal } from '../model/keys'
+import { asBytes, digest, joined, randomBytes, sealAlike, unseal } from '../model/keys'
 import { readPiece } from '../protocol/file_operations'
 import type { CachedKind, FileCache } from './file_cache'
 import type { NodeClient } from './node_client'
@@ -84,7 +84,7 @@ export class SealedFiles {
 
   /** The file is sealed to the same bytes each time, so that the node can continue an upload from before a restart. */
   async #sealed(file: SealedFile) {
-    return new Upload(file.fileId, await sealAlike(joined(file.key), await this.waiting(file), file.fileId))
+    return new Upload(file.fileId, await sealAlike(asBytes(file.key), await this.waiting(file), file.fileId))
   }
 
   /** Puts the files of a sent message into the cache, so that they show at once. */
@@ -120,7 +120,7 @@ export class SealedFiles {
     if (cached) return cached
     const sealed = await download((from, most) => node.ask(readPiece, { ...message, fileId, from, most }))
     if (key.length !== 32) throw new CoreError('bad file key')
-    const content = await unseal(joined(key), sealed, fileId).catch(() => {
+    const content = await unseal(asBytes(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")
     })
     // if the disk is full, the file is shown all the same

@@ -5,7 +5,7 @@
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bytes, decode, encode, text, type Value } from '../../../src/core_bridge/wire'
 import { field, growing } from '../../model/growing'
-import { digest, joined, sameBytes } from '../../model/keys'
+import { asBytes, digest, joined, sameBytes } from '../../model/keys'
 import { SignedProfile } from '../../model/profile'
 
 const prefix = 'velwyn-bot1:'
@@ -28,7 +28,7 @@ export const base64Url = (content: Uint8Array) =>
     .replaceAll('=', '')
 
 /** `joined` copies the content, because `digest` takes no shared memory. */
-const checksumOf = async (content: Uint8Array) => (await digest(joined(content))).subarray(0, checksumLength)
+const checksumOf = async (content: Uint8Array) => (await digest(asBytes(content))).subarray(0, checksumLength)
 
 export const writeCredential = async (credential: Credential) => {
   const content = encode(Credential, credential)

@@ -2,7 +2,7 @@
  * Lets a new device and one of the account's devices exchange messages, in boxes in the node's memory. The node never learns
  * the codes that name the boxes, and the contents are sealed. So it can prevent a link, but nothing else.
  */
-import { type Bytes, joined, sameBytes } from '../../model/keys'
+import { asBytes, type Bytes, sameBytes } from '../../model/keys'
 import type { SignedIn } from '../../node/connection'
 import { demand, refuse } from '../../node/rules'
 import { type Share, Shares } from '../../node/shares'
@@ -72,7 +72,7 @@ export class LinkBoxes {
     demand(welcome.length <= largestWelcome, 'too large')
     // a new device that is still there asks again after each `waitMs`
     demand(Date.now() - box.askedAt < 2 * waitMs, 'the new device stopped')
-    box.welcome = joined(welcome)
+    box.welcome = asBytes(welcome)
     this.#wakeWaiting(box)
   }
 
@@ -85,7 +85,7 @@ export class LinkBoxes {
     const box = this.#find(name)
     box.askedAt = Date.now()
     if (!box.newcomer) {
-      box.newcomer = joined(newcomer)
+      box.newcomer = asBytes(newcomer)
       this.#wakeWaiting(box)
     } else if (!sameBytes(box.newcomer, newcomer)) {
       box.isContested = true

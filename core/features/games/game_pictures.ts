@@ -1,7 +1,7 @@
 /** Checks the pictures of games, which come from files and from other people's pages, and removes private data from them. */
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
-import { digest, inHex, joined } from '../../model/keys'
+import { asBytes, digest, inHex } from '../../model/keys'
 import { fitPicture } from '../../page/fit_picture'
 
 export const largestGame = 40 * 1024 ** 2
@@ -14,7 +14,7 @@ const tooBig = 'The picture is too big.'
 /** The largest pictures that browsers can draw. */
 const limits = { mostWidth: 16_000, mostHeight: 16_000, mostBytes: largestGame, unreadable: wrongKind, tooBig } as const
 
-export const pictureName = async (picture: Uint8Array) => inHex(await digest(joined(picture)))
+export const pictureName = async (picture: Uint8Array) => inHex(await digest(asBytes(picture)))
 
 const pixelsOf = (picture: Uint8Array) => {
   const header = readPictureHeader(picture)

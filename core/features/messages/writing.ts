@@ -178,7 +178,7 @@ class Writings {
   #checkSlowMode({ community, channelId, scope, row }: SeenChannel, { accountId }: SignedIn, messageId: string) {
     const seconds = Math.max(row.slowModeSeconds, raidPauseSeconds(community, accountId, Date.now()))
     if (seconds === 0 || isSparedSlowMode(community, channelId, accountId)) return
-    const wait = this.#slowMode.take(`${scope}/${accountId}`, messageId, seconds * 1000)
+    const wait = this.#slowMode.trySending(`${scope}/${accountId}`, messageId, seconds * 1000)
     demand(wait === 0, `slow mode is on; you can send again in ${durationText(wait)}`)
   }
 

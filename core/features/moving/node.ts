@@ -281,7 +281,7 @@ export const serveMoving = (node: HomeNode) => {
       }
       const kinds = new Set(brought.map(({ kind }) => kind))
       const areReadTogether = [...kinds].filter((kind) => !isHistory(kind) && kind !== logEntry.number)
-      demand(!areReadTogether.some((kind) => rows.hasMost(scope, kind)), 'too large')
+      demand(!areReadTogether.some((kind) => rows.hasTooMany(scope, kind)), 'too large')
     }
     demand(rows.channelScopes(communityId).length <= mostChannels, 'too large')
   })
