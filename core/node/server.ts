@@ -4,10 +4,10 @@ import type { Socket } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
 import { mediaPath, picturesPath } from '../protocol/media'
+import { clientAddress } from './client_address'
 import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
-import { originOf } from './origin'
 import { type Share, Shares } from './shares'
 
 const largestMessage = 2 * 1024 * 1024
@@ -44,10 +44,10 @@ export class NodeServer {
       line.on('close', () => stranger.resize(0))
       stranger.resize(1)
     })
-    const passShareToOrigin = (request: IncomingMessage) =>
-      this.#lines.get(request.socket)?.passTo({ from: originOf(request) })
-    this.#server.on('request', passShareToOrigin)
-    this.#server.on('upgrade', passShareToOrigin)
+    const passShareToClient = (request: IncomingMessage) =>
+      this.#lines.get(request.socket)?.passTo({ from: clientAddress(request) })
+    this.#server.on('request', passShareToClient)
+    this.#server.on('upgrade', passShareToClient)
   }
 
   /** For how many milliseconds nobody has been signed in. */
@@ -94,7 +94,7 @@ export class NodeServer {
 
   #greet(node: HomeNode, socket: WebSocket, request: IncomingMessage) {
     const line = request.socket
-    const from = originOf(request)
+    const from = clientAddress(request)
     const connection: Connection = {
       from,
       challenge: undefined,
