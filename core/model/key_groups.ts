@@ -20,6 +20,9 @@ export const readersText = (readers: readonly ReadingDevice[]) => readers.map(({
 /** The same for a group. It differs, because a group with the same devices as a channel has another key. */
 export const groupText = (group: readonly ReadingDevice[]) => `group ${readersText(group)}`
 
+/** Only a group's key has a public half. */
+export const isGroupKey = ({ publicKey }: { readonly publicKey: Uint8Array }) => publicKey.length > 0
+
 type Groups = readonly (readonly ReadingDevice[])[]
 
 const groupsByReaders = new WeakMap<readonly ReadingDevice[], Groups>()

@@ -10,7 +10,7 @@ import type { NewKey } from '../protocol/node_operations'
 import { belongs, type Community, type ReadingDevice } from './community'
 import { field, growing } from './growing'
 import { idFromBytes } from './ids'
-import { groupsOf, groupText, isLarge, readersText } from './key_groups'
+import { groupsOf, groupText, isGroupKey, isLarge, readersText } from './key_groups'
 import {
   type Bytes,
   digest,
@@ -51,6 +51,7 @@ const writtenPurpose = 'velwyn message'
 const keyPurpose = 'velwyn channel key'
 
 interface Sealed {
+  /** The ids of the keys with which `box` is sealed, the inner one first; empty in an open channel. */
   readonly keys: readonly string[]
   readonly box: Uint8Array
   readonly signature: Uint8Array
@@ -66,7 +67,7 @@ export interface RowIdentity {
   /** The number of the kind of row. */
   readonly kind: number
   readonly id: string
-  /** The thread of a reply, the message of a reaction. */
+  /** The thread of a reply, the message of a reaction; else empty. */
   readonly belongsTo: string
   /** Higher with each change, so that a node can't bring back an earlier version. */
   readonly edition: number
@@ -105,12 +106,12 @@ const noBytes = new Uint8Array()
 /** A key's id is a digest of the key, so that nobody can replace a signed key by another one. */
 const keyIdOf = async (secret: Bytes) => idFromBytes(await digest(joined(utf8.encode(`${keyPurpose}\n`), secret)))
 
-const setNames = new WeakMap<readonly ReadingDevice[], Promise<string>>()
+const namesOfSets = new WeakMap<readonly ReadingDevice[], Promise<string>>()
 
 /** The name of a set of devices, or of a group of them. */
 const nameOf = (devices: readonly ReadingDevice[], write: typeof readersText) => {
-  const name = setNames.get(devices) ?? digest(utf8.encode(write(devices))).then(idFromBytes)
-  setNames.set(devices, name)
+  const name = namesOfSets.get(devices) ?? digest(utf8.encode(write(devices))).then(idFromBytes)
+  namesOfSets.set(devices, name)
   return name
 }
 
@@ -159,7 +160,7 @@ export class Sealing {
   async seal(
     identity: RowIdentity,
     content: Uint8Array,
-    messageKey: string | undefined,
+    messageKeyId: string | undefined,
     refused: ReadonlySet<string> = new Set(),
   ): Promise<SealedWithKey> {
     const { community, channelId } = identity
@@ -176,11 +177,11 @@ export class Sealing {
       return { ...open, signature: await sign(open), newKey: undefined }
     }
     const present = await this.#presentKey(community, channelId, refused)
-    const messageSecret = messageKey === undefined ? undefined : await this.#secret(community, messageKey)
-    const isSealedTwice = messageKey !== undefined && messageSecret !== undefined && messageKey !== present.id
+    const messageSecret = messageKeyId === undefined ? undefined : await this.#secret(community, messageKeyId)
+    const isSealedTwice = messageKeyId !== undefined && messageSecret !== undefined && messageKeyId !== present.id
     const inner = isSealedTwice ? await seal(messageSecret, content, context) : content
     const box = await seal(present.secret, inner, context)
-    const keys = isSealedTwice ? [messageKey, present.id] : [present.id]
+    const keys = isSealedTwice ? [messageKeyId, present.id] : [present.id]
     return { keys, box, signature: await sign({ keys, box }), newKey: present.newKey }
   }
 
@@ -238,14 +239,14 @@ export class Sealing {
     return isTrue ? box : undefined
   }
 
-  /** Makes a new key for the readers of a channel if they use `broken`, which this device can't open. Else undefined. */
-  async replaceBroken(community: Community, channelId: string, broken: string): Promise<NewKey | undefined> {
+  /** Makes a new key for the readers of a channel if they use one that this device can't open. Else undefined. */
+  async replaceBroken(community: Community, channelId: string, brokenKeyId: string): Promise<NewKey | undefined> {
     if (!community.get(channel, channelId)?.encrypted) return undefined
     const readers = community.readers(channelId)
-    const concerned = [nameOf(readers, readersText), ...groupsOf(readers).map((group) => nameOf(group, groupText))]
-    const names = await Promise.all(isLarge(readers) ? concerned : concerned.slice(0, 1))
-    if (!names.includes(this.#key(community, broken)?.readers ?? '')) return undefined
-    return (await this.#presentKey(community, channelId, new Set([broken]))).newKey
+    const groups = isLarge(readers) ? groupsOf(readers) : []
+    const names = await Promise.all([nameOf(readers, readersText), ...groups.map((group) => nameOf(group, groupText))])
+    if (!names.includes(this.#key(community, brokenKeyId)?.readers ?? '')) return undefined
+    return (await this.#presentKey(community, channelId, new Set([brokenKeyId]))).newKey
   }
 
   /** Whether this device should be able to open a key but can't. */
@@ -258,9 +259,9 @@ export class Sealing {
     const oneTimeKey = await Receiver.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
     for (const { id, key } of [...this.#accountKeys, ...this.#largeChannelKeys.values()]) {
-      const { communityId, publicKey } = key
+      const { communityId } = key
       const community = communityOf(communityId)
-      const secret = community && publicKey.length === 0 ? await this.#secret(community, id) : undefined
+      const secret = community && !isGroupKey(key) ? await this.#secret(community, id) : undefined
       if (secret) keys.push({ id, communityId, box: await oneTimeKey.sealFor(sealKey, keyPurpose, secret, id) })
     }
     return { sealedWith: oneTimeKey.publicKey, keys }
@@ -282,20 +283,20 @@ export class Sealing {
   }
 
   /** The key of those who may read a channel now. Makes a new one if there is none that this device can use. */
-  async #presentKey(community: Community, channelId: string, refused: ReadonlySet<string>) {
+  async #presentKey(community: Community, channelId: string, unusable: ReadonlySet<string>) {
     const readers = community.readers(channelId)
     const name = await nameOf(readers, readersText)
     const large = isLarge(readers)
-    let known: NamedKey | undefined
+    let latest: NamedKey | undefined
     for (const { id, key } of large ? this.#largeChannelKeys.values() : this.#accountKeys) {
       const isTheirs = key.readers === name && key.communityId === community.id && this.#madeBy(readers, key)
-      if (isTheirs && key.number >= (known?.key.number ?? 0)) known = { id, key }
+      if (isTheirs && key.number >= (latest?.key.number ?? 0)) latest = { id, key }
     }
-    const secret = known && !refused.has(known.id) ? await this.#secret(community, known.id) : undefined
-    if (known && secret) return { id: known.id, secret, newKey: undefined }
+    const secret = latest && !unusable.has(latest.id) ? await this.#secret(community, latest.id) : undefined
+    if (latest && secret) return { id: latest.id, secret, newKey: undefined }
     return large
-      ? this.#presentKeyOfLarge(community, channelId, readers, name, refused)
-      : this.#makeKey(community.id, name, known?.id ?? '', readers.map(deviceHolder))
+      ? this.#presentKeyOfLarge(community, channelId, readers, name, unusable)
+      : this.#makeKey(community.id, name, latest?.id, readers.map(deviceHolder))
   }
 
   /** Whether one of the readers has made the key. If not, somebody who may not read the channel knows it. */
@@ -309,12 +310,12 @@ export class Sealing {
     channelId: string,
     readers: readonly ReadingDevice[],
     name: string,
-    refused: ReadonlySet<string>,
+    unusable: ReadonlySet<string>,
   ) {
     const found = await this.office.find(community.id, channelId)
     const groups = this.addKeys(found.groups)
     const [present] = this.addKeys(found.channel ? [found.channel] : [])
-    if (present && !refused.has(present.id) && present.key.readers === name && this.#madeBy(readers, present.key)) {
+    if (present && !unusable.has(present.id) && present.key.readers === name && this.#madeBy(readers, present.key)) {
       const secret = await this.#secret(community, present.id)
       if (secret) return { id: present.id, secret, newKey: undefined }
     }
@@ -323,7 +324,7 @@ export class Sealing {
       groupsOf(readers).map(async (group) => {
         const groupName = await nameOf(group, groupText)
         const groupKey = groups.find(({ key }) => key.readers === groupName)
-        const isSound = groupKey && !refused.has(groupKey.id) && (await this.#isSound(community, readers, groupKey))
+        const isSound = groupKey && !unusable.has(groupKey.id) && (await this.#isSound(community, readers, groupKey))
         return { group, groupName, groupKey, isSound }
       }),
     )
@@ -337,14 +338,14 @@ export class Sealing {
       const { id, newKey } = await this.#makeKey(
         community.id,
         groupName,
-        groupKey?.id ?? '',
+        groupKey?.id,
         group.map(deviceHolder),
         'group',
       )
       await this.office.offer(community.id, channelId, newKey)
       holders.push({ id, sealKey: newKey.publicKey })
     }
-    return this.#makeKey(community.id, name, present?.id ?? '', holders)
+    return this.#makeKey(community.id, name, present?.id, holders)
   }
 
   /**
@@ -362,7 +363,7 @@ export class Sealing {
   async #makeKey(
     communityId: string,
     readers: string,
-    replaces: string,
+    replacedId: string | undefined,
     holders: readonly Holder[],
     usedBy: 'channel' | 'group' = 'channel',
   ) {
@@ -379,7 +380,8 @@ export class Sealing {
     const statement = encode(KeyStatement, { communityId, readers, keyId: id, publicKey })
     const signature = await this.device.signer.sign(keyPurpose, statement)
     this.#secrets.set(nameIn(communityId, id), Promise.resolve(secret))
-    const newKey: NewKey = { id, readers, replaces, signature, sealedWith: oneTimeKey.publicKey, boxes, publicKey }
+    const sealedWith = oneTimeKey.publicKey
+    const newKey: NewKey = { id, readers, replaces: replacedId ?? '', signature, sealedWith, boxes, publicKey }
     return { id, secret, newKey }
   }
 
@@ -416,15 +418,14 @@ export class Sealing {
       ...key.boxes,
       ...key.passedOn,
     ] as readonly OpenedBox[]) {
-      const isGroup = key.publicKey.length > 0
+      const isGroup = isGroupKey(key)
       const opener = holder === deviceId ? receiver : isGroup ? undefined : await this.#groupReceiver(community, holder)
       if (!opener) continue
       try {
         const secret = await opener.open(sealedWith, keyPurpose, box, keyId)
         const fits = (await keyIdOf(secret)) === keyId
         const { publicKey } = key
-        if (fits && (publicKey.length === 0 || sameBytes((await Receiver.from(secret)).publicKey, publicKey)))
-          return secret
+        if (fits && (!isGroup || sameBytes((await Receiver.from(secret)).publicKey, publicKey))) return secret
       } catch {
         // the key's maker has sealed something else to this device, which then replaces the key (`replaceBroken`)
       }
@@ -435,7 +436,7 @@ export class Sealing {
   /** The group's key pair, which opens what is sealed to the group; undefined if this device isn't in it. */
   async #groupReceiver(community: Community, keyId: string) {
     const key = this.#key(community, keyId)
-    const secret = key?.publicKey.length ? await this.#secret(community, keyId) : undefined
+    const secret = key && isGroupKey(key) ? await this.#secret(community, keyId) : undefined
     return secret && Receiver.from(secret)
   }
 }

@@ -50,16 +50,19 @@ export const normalized = (written: string) =>
     .replaceAll('ß', 'ss')
     .normalize('NFC')
 
-const runs = new RegExp(`(${unspaced.source})+|((?!${unspaced.source})[\\p{L}\\p{N}\\p{M}])+|\\p{RGI_Emoji}`, 'gv')
+const wordOrUnspacedRun = new RegExp(
+  `(${unspaced.source})+|((?!${unspaced.source})[\\p{L}\\p{N}\\p{M}])+|\\p{RGI_Emoji}`,
+  'gv',
+)
 
 /**
  * The words of a text, as a node's search index has them. In scripts without spaces each two neighbouring letters are a word,
- * and so is the last letter. Texts are removed from the index by the same words: after a change here the index has to be
- * rebuilt.
+ * and so is the last letter, since people may search for a single one. Texts are removed from the index by the same words: after
+ * a change here the index has to be rebuilt.
  */
 export const wordsIn = (written: string): readonly string[] =>
-  (normalized(written).match(runs) ?? []).flatMap((run) => {
-    if (!unspaced.test(run)) return run
-    const letters = run.match(/\P{M}\p{M}*/gu) ?? [run]
+  (normalized(written).match(wordOrUnspacedRun) ?? []).flatMap((found) => {
+    if (!unspaced.test(found)) return found
+    const letters = found.match(/\P{M}\p{M}*/gu) ?? [found]
     return letters.map((one, i) => one + (letters[i + 1] ?? ''))
   })

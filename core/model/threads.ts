@@ -5,6 +5,7 @@ import type { Said } from './said'
 
 const isForum = (community: Community, channelId: string) => {
   const row = community.get(channel, channelId)
+  // a voice channel can have the kind too, but its chat has no posts
   return row?.kind === 'forum' && !row.isVoice
 }
 

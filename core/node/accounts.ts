@@ -1,6 +1,6 @@
 /** The accounts that a node knows, with their newest profiles. */
 import { decode, encode } from '../../src/core_bridge/wire'
-import { KnownProfile, SignedProfile } from '../model/profile'
+import { KnownProfile } from '../model/profile'
 import type { NodeDatabase } from './database'
 
 export class Accounts {
@@ -28,7 +28,7 @@ export class Accounts {
   }
 
   put(id: string, profile: KnownProfile) {
-    this.#put.run(id, encode(SignedProfile, profile))
+    this.#put.run(id, encode(KnownProfile, profile))
   }
 
   remove(id: string) {

@@ -92,8 +92,8 @@ export class Changes {
 
   /** Makes as many changes as one commit takes; the others wait again. Returns functions that tell the callers the results. */
   #makeAll(changes: readonly Waiting[]): readonly (() => void)[] {
-    const written = this.#written.length
-    const before = this.rows.latest
+    const writtenBefore = this.#written.length
+    const latestBefore = this.rows.latest
     const until = performance.now() + batchMs
     try {
       const results = this.database.transaction(() => {
@@ -102,13 +102,14 @@ export class Changes {
           made.push(this.#make(change))
           if (performance.now() > until) break
         }
-        if (this.rows.latest > before) this.rows.keepLatest()
+        if (this.rows.latest > latestBefore) this.rows.keepLatest()
         return made
       })()
       this.#waiting.push(...changes.slice(results.length))
       return results
     } catch (error) {
-      this.#undo(written, before)
+      this.#undo(writtenBefore, latestBefore)
+      // at most once: while something runs in the reserve, its file doesn't exist
       if (changes.some((change) => this.#mayUseReserve(change, error))) {
         const removed = this.#reserve.runInReserve(() => this.#makeAll(changes.filter(({ removes }) => removes)))
         return [...removed, ...this.#makeAll(changes.filter(({ removes }) => !removes))]
@@ -119,15 +120,15 @@ export class Changes {
   }
 
   #make(change: Waiting): () => void {
-    const written = this.#written.length
-    const before = this.rows.latest
+    const writtenBefore = this.#written.length
+    const latestBefore = this.rows.latest
     try {
       // a transaction within the other one, so that this change can be undone alone
       return this.database.transaction(change.run)()
     } catch (error) {
-      // on a full disk the whole commit is undone
+      // on a full disk the whole commit fails: SQLite may have undone it already, or it is made again in the reserve
       if (!this.database.inTransaction || this.#mayUseReserve(change, error)) throw error
-      this.#undo(written, before)
+      this.#undo(writtenBefore, latestBefore)
       return () => change.fail(refusalFor(error))
     }
   }
@@ -136,10 +137,10 @@ export class Changes {
     return removes && this.#reserve.canHelpAfter(error)
   }
 
-  #undo(written: number, latest: number) {
-    const undone = this.#written.splice(written)
+  #undo(writtenBefore: number, latestBefore: number) {
+    const undone = this.#written.splice(writtenBefore)
     if (undone.length === 0) return
-    this.rows.latest = latest
+    this.rows.latest = latestBefore
     this.rows.reset(undone)
     this.listener.undone(undone)
   }

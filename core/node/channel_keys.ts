@@ -1,10 +1,10 @@
 /**
- * Which keys the readers of channels have. The node has only sealed keys, and can't open them. It keeps the first key that is
- * made for each set of devices.
+ * Which keys the readers of channels have. The node has only sealed keys, and can't open them. Each set of devices keeps
+ * its first key, until one of them can't open it and replaces it.
  */
 import { ChannelRight, type Community, mayInChannel, type ReadingDevice } from '../model/community'
 import { isId } from '../model/ids'
-import { groupsOf, groupText, isLarge, readersText } from '../model/key_groups'
+import { groupsOf, groupText, isGroupKey, isLarge, readersText } from '../model/key_groups'
 import { officeScope } from '../model/kind'
 import { groupedKey, type KeyBox, presentKey, type SealedKey, sealedKey } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
@@ -35,6 +35,10 @@ export const namesOfReaders = (readers: readonly ReadingDevice[]) => [
   ...(isLarge(readers) ? groupsOf(readers).map((group) => nameOf(group, groupText)) : []),
 ]
 
+/** Whether a key is sealed to exactly these devices or groups. */
+const isSealedTo = ({ boxes }: NewKey, holders: readonly (string | undefined)[]) =>
+  boxes.length === holders.length && boxes.every(({ holder }, i) => holder === holders[i])
+
 /** Undefined for a group that has no key, or if not all of its devices have it. */
 type KeysOfGroups = readonly (NamedKey | undefined)[]
 
@@ -44,50 +48,50 @@ export class ChannelKeys {
   /**
    * Caches the keys of groups, without their boxes. A group whose devices change is another array, so its entry is never stale.
    */
-  readonly #groupKeys = new WeakMap<readonly ReadingDevice[], NamedKey>()
+  readonly #cachedGroupKeys = new WeakMap<readonly ReadingDevice[], NamedKey>()
 
   constructor(private readonly node: HomeNode) {}
 
   /**
-   * The id of the key of those who may read a channel now. An offered key is stored if they have none, or if it names theirs as
-   * replaced.
+   * Stores an offered key if those who may read a channel now have none, or if it names theirs as replaced. Returns the id of
+   * the key that they have then.
    */
-  presentKeyId(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
+  updateKey(community: Community, channelId: string, offered: NewKey | undefined, who: SignedIn) {
     const readers = community.readers(channelId)
     const name = nameOf(readers, readersText)
-    const groups = offered && isLarge(readers) ? this.#ofGroups(community, readers) : undefined
+    const groups = offered && isLarge(readers) ? this.#groupKeysOf(community, readers) : undefined
     const existing = this.#currentKeyId(community, readers, groups)
     if (!offered || offered.readers !== name || (existing !== undefined && offered.replaces !== existing))
       return existing
     const holders = groups?.map((key) => key?.id) ?? readers.map(({ device }) => device.id)
-    // then it is sealed to a former key of a group, or to devices that can't read the channel any more
-    if (offered.boxes.length !== holders.length || offered.boxes.some(({ holder }, i) => holder !== holders[i]))
-      return existing
-    this.#keep(community, offered, who, existing, isLarge(readers) ? [] : readers)
+    // the page may know former keys of groups, or devices that can't read the channel any more
+    if (!isSealedTo(offered, holders)) return existing
+    this.#store(community, offered, who, existing, isLarge(readers) ? undefined : readers)
     return offered.id
   }
 
   /** Stores a new key of a channel, or of a group of its readers. */
   offer(community: Community, channelId: string, offered: NewKey, who: SignedIn) {
-    if (offered.publicKey.length === 0) {
-      this.presentKeyId(community, channelId, offered, who)
+    if (!isGroupKey(offered)) {
+      this.updateKey(community, channelId, offered, who)
       return
     }
     const readers = community.readers(channelId)
     const group = groupsOf(readers).find((one) => nameOf(one, groupText) === offered.readers)
-    if (!group || offered.boxes.length !== group.length) return
-    if (offered.boxes.some(({ holder }, i) => holder !== group[i]?.device.id)) return
-    const existing = this.#ofGroup(community, group)
+    const deviceIds = group?.map(({ device }) => device.id) ?? []
+    if (!group || !isSealedTo(offered, deviceIds)) return
+    const existing = this.#groupKeyOf(community, group)
     if (existing && (offered.replaces !== existing.id || !this.#mayReplace(community, channelId, existing, group, who)))
       return
-    this.#keep(community, offered, who, existing?.id, group)
+    this.#store(community, offered, who, existing?.id, group)
   }
 
   /** What a page needs to write in a large channel: its key if there is one, and the public halves of the groups' keys. */
   find(community: Community, channelId: string, { accountId, deviceId }: SignedIn) {
     const readers = community.readers(channelId)
-    const groupKeys = this.#ofGroups(community, readers)
+    const groupKeys = this.#groupKeysOf(community, readers)
     const id = this.#currentKeyId(community, readers, groupKeys)
+    // a group contains all devices of an account, or none
     const ownGroup = groupsOf(readers).findIndex((group) => group.some(({ userId }) => userId === accountId))
     const isHeld = (keyId: string) => keyId === groupKeys[ownGroup]?.id && this.#has(accountId, deviceId, keyId)
     const channel = id === undefined ? undefined : this.node.groupedKeys.find(community.id, id, isHeld)
@@ -105,24 +109,24 @@ export class ChannelKeys {
 
   /** The id of the key that all readers of a channel have. */
   #currentKeyId(community: Community, readers: readonly ReadingDevice[], groups?: KeysOfGroups) {
-    const latest = this.#latest(community, nameOf(readers, readersText))
+    const latest = this.#latestKeyId(community, nameOf(readers, readersText))
     if (latest === undefined || this.#currentKeys.get(readers) === latest) return latest
     const isHeld = isLarge(readers)
-      ? this.#isSealedTo(groups ?? this.#ofGroups(community, readers), latest, community)
+      ? this.#isSealedToGroups(groups ?? this.#groupKeysOf(community, readers), latest, community)
       : this.#haveKey(latest, community, readers)
     if (!isHeld) return undefined
     this.#currentKeys.set(readers, latest)
     return latest
   }
 
-  #ofGroups(community: Community, readers: readonly ReadingDevice[]): KeysOfGroups {
-    return groupsOf(readers).map((group) => this.#ofGroup(community, group))
+  #groupKeysOf(community: Community, readers: readonly ReadingDevice[]): KeysOfGroups {
+    return groupsOf(readers).map((group) => this.#groupKeyOf(community, group))
   }
 
-  #ofGroup(community: Community, group: readonly ReadingDevice[]) {
-    const id = this.#latest(community, nameOf(group, groupText))
+  #groupKeyOf(community: Community, group: readonly ReadingDevice[]) {
+    const id = this.#latestKeyId(community, nameOf(group, groupText))
     if (id === undefined) return undefined
-    const existing = this.#groupKeys.get(group)
+    const existing = this.#cachedGroupKeys.get(group)
     if (existing?.id === id) return existing
     // members who haven't followed the community here yet don't have the key: take it from one who has
     const holder = this.#haveKey(id, community, group)
@@ -131,15 +135,15 @@ export class ChannelKeys {
     const key = holder && this.node.rows.read(holder.userId, sealedKey, id)
     if (!key) return undefined
     const held = { id, key: { ...key, boxes: [], passedOn: [] } }
-    this.#groupKeys.set(group, held)
+    this.#cachedGroupKeys.set(group, held)
     return held
   }
 
-  #latest(community: Community, name: string) {
+  #latestKeyId(community: Community, name: string) {
     return this.node.rows.read(officeScope(community.id), presentKey, name)?.keyId
   }
 
-  #isSealedTo(groups: KeysOfGroups, keyId: string, community: Community) {
+  #isSealedToGroups(groups: KeysOfGroups, keyId: string, community: Community) {
     const holders = new Set(groups.map((key) => key?.id))
     const boxes = this.node.groupedKeys.find(community.id, keyId, (holder) => holders.has(holder))?.key.boxes
     return boxes?.length === holders.size
@@ -160,12 +164,13 @@ export class ChannelKeys {
     return !mayInChannel(community, channelId, key.makerId, ChannelRight.view)
   }
 
-  #keep(
+  /** Stores a key in the accounts of the devices that it is sealed to; that of a large channel once for everybody. */
+  #store(
     community: Community,
     offered: NewKey,
     { accountId, deviceId }: SignedIn,
     replaced: string | undefined,
-    devices: readonly ReadingDevice[],
+    devices: readonly ReadingDevice[] | undefined,
   ) {
     const { rows, rates } = this.node
     if (replaced !== undefined) {
@@ -174,7 +179,7 @@ export class ChannelKeys {
     const { id, readers, signature, sealedWith, boxes, publicKey } = offered
     const office = officeScope(community.id)
     const byPerson = new Map<string, KeyBox[]>()
-    for (const [i, { userId }] of devices.entries()) {
+    for (const [i, { userId }] of devices?.entries() ?? []) {
       const box = boxes[i]
       if (box) byPerson.set(userId, [...(byPerson.get(userId) ?? []), box])
     }
@@ -192,10 +197,10 @@ export class ChannelKeys {
     }
     const key: SealedKey = { ...made, boxes, number: rows.latest, publicKey, passedOn: [] }
     for (const [userId, own] of byPerson) rows.put(userId, sealedKey, id, { ...key, boxes: own })
-    if (devices.length === 0) rows.put(office, groupedKey, id, key)
+    if (!devices) rows.put(office, groupedKey, id, key)
     rows.put(office, presentKey, readers, { keyId: id })
     // channel keys that are sealed to the group's former key can't be opened by all readers any more
-    if (publicKey.length > 0) this.#currentKeys = new WeakMap()
+    if (isGroupKey(offered)) this.#currentKeys = new WeakMap()
   }
 
   /**

@@ -54,6 +54,7 @@ export class Communities {
     this.#pausedUntil.delete(communityId)
   }
 
+  /** Refuses changes while the community is paused. Pages retry them, here or at the new node. */
   #demandNotPaused(scope: string) {
     const communityId = communityOf(scope)
     const until = this.#pausedUntil.get(communityId)
@@ -64,7 +65,7 @@ export class Communities {
     this.#pausedUntil.delete(communityId)
   }
 
-  /** Updates the community in memory. Throws while changes are paused, so that the last of them can be copied to the new node. */
+  /** Updates the community in memory, without its office. Throws while changes are paused. */
   written(row: Written) {
     const { scope, kind, id, value } = row
     if (!isOfPerson(row)) this.#demandNotPaused(scope)

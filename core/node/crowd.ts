@@ -19,7 +19,7 @@ const firstMembers = 30
  * before, because a new page asks for messages first.
  */
 const [leastAtOnce, mostAtOnce] = [8 * 1024, 128 * 1024]
-const readAtOnce = 20
+const rowsAtOnce = 20
 /** After this many changes the parts are read again, since they would grow without end. */
 const mostChanges = 1000
 /** If more bytes than this have changed since the last part was sent, reading the parts again is quicker. */
@@ -87,7 +87,7 @@ class Parts {
     const rows = new Map<string, StoredRow>()
     let last: string | undefined = after
     for (let bytesLeft = size; bytesLeft > 0 && last !== undefined; ) {
-      const some = this.rows.listAfter(this.communityId, kind, last, readAtOnce)
+      const some = this.rows.listAfter(this.communityId, kind, last, rowsAtOnce)
       for (const row of some) {
         rows.set(row.id, row)
         bytesLeft -= sizeOf(row)
@@ -102,8 +102,8 @@ const parts = new WeakMap<Community, Parts>()
 
 export class Crowd {
   readonly #introduced = new Set<string>()
-  /** The row that was sent last: the index of its kind in `kinds`, and its id. */
-  #kind = 0
+  /** Where the next part begins: at this kind, after the row with this id. */
+  #kindIndex = 0
   #id = ''
   #size = leastAtOnce
 
@@ -113,16 +113,16 @@ export class Crowd {
     private readonly rows: Rows,
   ) {}
 
-  /** How many members there are; 0 once all were sent. */
-  get members() {
-    return this.#kind < kinds.length ? this.#members.size : 0
+  /** How many members there are in total; 0 once all were sent. */
+  get totalWhileSending() {
+    return this.#kindIndex < kinds.length ? this.#members.size : 0
   }
 
   get #members() {
     return this.communities.find(this.communityId)?.all(member) ?? new Map()
   }
 
-  /** The members that are sent first. All bots are among them, so that the page knows whether the server can read a channel. */
+  /** The members that are sent first. All bots are among them, because the page shows which encrypted channels those on the node can read. */
   first(accountId: string) {
     const { ownerId = accountId } = this.communities.find(this.communityId)?.about ?? {}
     const bots = [...this.#members].flatMap(([id, { botKind }]) => (botKind === '' ? [] : id))
@@ -138,7 +138,7 @@ export class Crowd {
 
   /** The next part of all members, including those that were introduced before. */
   next(): readonly NewRow[] {
-    const kind = kinds[this.#kind]
+    const kind = kinds[this.#kindIndex]
     const community = this.communities.find(this.communityId)
     if (!kind || !community) return []
     const all = parts.get(community) ?? new Parts(this.communityId, this.rows)
@@ -146,7 +146,7 @@ export class Crowd {
     const { encoded, last } = all.find(kind, this.#id, this.#size)
     this.#size = Math.min(2 * this.#size, mostAtOnce)
     this.#id = last ?? ''
-    if (last === undefined) this.#kind++
+    if (last === undefined) this.#kindIndex++
     return encoded
   }
 }

@@ -8,25 +8,29 @@ import { isSearched, SearchIndex } from './search_index'
 
 interface WrittenRow {
   readonly number: number
-  readonly place: string
-  readonly scope: number
+  readonly scopeId: string
+  readonly scopeNumber: number
   readonly kind: number
   readonly value: Uint8Array | null
 }
 
-/** Creates the search index, and adds everything that was written in open channels before. */
+/**
+ * Creates the search index, and adds everything that was written in open channels before. With "secure-delete" it overwrites
+ * deleted words.
+ */
 const indexWords = (database: NodeDatabase) => {
   database.exec(`CREATE VIRTUAL TABLE words
     USING fts5 (channel, text, content = '', columnsize = 0, tokenize = 'ascii', prefix = '1 2 3');
     INSERT INTO words (words, rank) VALUES ('secure-delete', 1)`)
   const index = new SearchIndex(database)
   const next = database.prepare<[number], WrittenRow>(
-    `SELECT rows.rowid AS number, scopes.id AS place, scope, kind, value FROM rows JOIN scopes ON scope = scopes.number
+    `SELECT rows.rowid AS number, scopes.id AS scopeId, scope AS scopeNumber, kind, value
+     FROM rows JOIN scopes ON scope = scopes.number
      WHERE rows.rowid > ? ORDER BY rows.rowid LIMIT 1000`,
   )
   for (let rows = next.all(0); rows.length > 0; rows = next.all(rows.at(-1)?.number ?? 0)) {
-    for (const { number, place, scope, kind, value } of rows) {
-      if (isSearched(place, kind)) index.change(number, scope, undefined, value)
+    for (const { number, scopeId, scopeNumber, kind, value } of rows) {
+      if (isSearched(scopeId, kind)) index.change(number, scopeNumber, undefined, value)
     }
   }
 }

@@ -12,10 +12,11 @@ import type { HomeNode } from './home_node'
 import { demand } from './rules'
 
 /** Called before a decision is stored. Throws if it isn't valid, and does what else follows from it. */
-type Take<T> = (id: string, value: T | undefined, who: SignedIn) => void
+type BeforeStoring<T> = (id: string, value: T | undefined, who: SignedIn) => void
 
 /**
- * The ids of an account's rows, oldest first, by the number of their kind. Read once for all decisions that arrive together.
+ * The ids of an account's rows, oldest first, by the number of their kind. They are read when the first of the decisions that
+ * arrive together adds a row.
  */
 type IdsByKind = Map<number, Set<string>>
 
@@ -36,11 +37,11 @@ export class Decisions {
   keep(decisions: readonly Decision[], who: SignedIn) {
     demand(decisions.length <= mostAtOnce, 'too large')
     const idsByKind: IdsByKind = new Map()
-    return decisions.filter((one) => !this.#accepts(one, who, idsByKind)).map((one) => this.#present(one, who))
+    return decisions.filter((one) => !this.#accepts(one, who, idsByKind)).map((one) => this.#storedInstead(one, who))
   }
 
   /** Accepts decisions of a kind. An account can have `most` rows of it: further ones are refused, or replace the oldest. */
-  take<T>(kind: Kind<T>, most: number, take: Take<T>, { oldestGoes = false } = {}) {
+  take<T>(kind: Kind<T>, most: number, beforeStoring: BeforeStoring<T>, { oldestGoes = false } = {}) {
     const { rows } = this.node
     this.#handlers.set(kind.number, ({ id, value: bytes }, who, idsByKind) => {
       const { accountId } = who
@@ -48,9 +49,10 @@ export class Decisions {
       const value = bytes && decode(kind.codec, bytes)
       const isNew = value !== undefined && !rows.read(accountId, kind, id)
       const ids = isNew ? this.#idsOf(kind, who, idsByKind) : idsByKind.get(kind.number)
-      const [oldest] = isNew && ids && ids.size >= most ? ids : []
-      demand(oldest === undefined || oldestGoes, 'too large')
-      take(id, value, who)
+      const isFull = isNew && ids !== undefined && ids.size >= most
+      const [oldest] = isFull ? ids : []
+      demand(!isFull || oldestGoes, 'too large')
+      beforeStoring(id, value, who)
       const remove = (gone: string) => {
         rows.remove(accountId, kind, gone)
         ids?.delete(gone)
@@ -74,12 +76,13 @@ export class Decisions {
       handle?.(decision, who, idsByKind)
       return handle !== undefined
     } catch (error) {
+      // a RangeError: the value can't be decoded
       if (error instanceof CoreError || error instanceof RangeError) return false
       throw error
     }
   }
 
-  #present({ kind, id }: Decision, { accountId }: SignedIn): Decision {
+  #storedInstead({ kind, id }: Decision, { accountId }: SignedIn): Decision {
     const rowKind = kindOf(kind)
     return { kind, id, value: (rowKind && this.node.rows.find(accountId, rowKind, id)?.value) ?? undefined }
   }

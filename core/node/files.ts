@@ -65,10 +65,11 @@ export class Files {
   readonly #put
   readonly #read
   readonly #attach
-  readonly #detach
+  readonly #removeAttached
   readonly #used
   readonly #oldest
-  readonly #unused
+  readonly #ownUnused
+  readonly #othersUnused
   readonly #remove
   readonly #rules
   readonly #setRules
@@ -93,18 +94,20 @@ export class Files {
       'SELECT substr(content, ?, ?) AS piece FROM files WHERE community = ? AND id = ?',
     )
     this.#attach = database.prepare('UPDATE files SET belongs_to = ? WHERE community = ? AND id = ?')
-    this.#detach = database.prepare('DELETE FROM files WHERE community = ? AND channel = ? AND belongs_to = ?')
+    this.#removeAttached = database.prepare('DELETE FROM files WHERE community = ? AND channel = ? AND belongs_to = ?')
     this.#used = database.prepare<[string], { size: number | null }>(
       'SELECT sum(size) AS size FROM files WHERE community = ?',
     )
     this.#oldest = database.prepare<[string], Removable>(
       `SELECT number, size FROM files WHERE community = ? AND ${inChannels} ORDER BY number`,
     )
-    // uploads without a message: with 1 those of the account, with 0 those of all others
-    this.#unused = database.prepare<[string, string, 0 | 1], Removable>(
-      `SELECT number, size FROM files
-       WHERE community = ? AND ${inChannels} AND belongs_to = '' AND (account = ?) = ? ORDER BY number`,
-    )
+    /** Uploads without a message. */
+    const unused = (whose: string) =>
+      database.prepare<[string, string], Removable>(
+        `SELECT number, size FROM files WHERE community = ? AND ${inChannels} AND belongs_to = '' AND ${whose} ORDER BY number`,
+      )
+    this.#ownUnused = unused('account = ?')
+    this.#othersUnused = unused('account <> ?')
     this.#remove = database.prepare('DELETE FROM files WHERE number = ?')
     this.#rules = database.prepare<[string], { oldestFirst: number; keepDays: number }>(
       'SELECT oldest_first AS oldestFirst, keep_days AS keepDays FROM storage WHERE community = ?',
@@ -130,8 +133,8 @@ export class Files {
   /** Throws if a file wouldn't fit, before it is uploaded. */
   demandRoom(communityId: string, accountId: string, size: number) {
     const limit = this.limit(communityId)
-    const othersUnused = sizeOfAll(this.#unused.all(communityId, accountId, 0))
-    const fits = this.used(communityId) - othersUnused + size <= limit
+    const removable = sizeOfAll(this.#othersUnused.all(communityId, accountId))
+    const fits = this.used(communityId) - removable + size <= limit
     if (!fits && (!this.rules(communityId).oldestFirst || size > limit)) this.#refuseFull(limit)
   }
 
@@ -143,7 +146,7 @@ export class Files {
       const now = Date.now()
       this.#put.run({ ...file, size: content.length, stored: Math.min(storedAt || now, now), content })
     } catch (error) {
-      if ((error as { code?: string }).code === 'SQLITE_FULL') this.#refuseFull(this.used(communityId))
+      if ((error as { code?: string }).code === 'SQLITE_FULL') refuse(nodeDiskFull)
       throw error
     }
   }
@@ -163,9 +166,9 @@ export class Files {
     return true
   }
 
-  /** Deletes the files of a message; with `noChannel`, those of something that the community itself has. */
-  detach(communityId: string, channelId: string, belongsTo: string) {
-    this.#detach.run(communityId, channelId, belongsTo)
+  /** Deletes the files of a message; with `noChannel`, those of an emoji, an event or the like. */
+  removeAttached(communityId: string, channelId: string, belongsTo: string) {
+    this.#removeAttached.run(communityId, channelId, belongsTo)
   }
 
   removeAll(communityId: string) {
@@ -209,11 +212,11 @@ export class Files {
 
   #makeRoom(communityId: string, accountId: string, size: number) {
     this.demandRoom(communityId, accountId, size)
-    const own = this.#unused.all(communityId, accountId, 1)
+    const own = this.#ownUnused.all(communityId, accountId)
     this.#removeSome(own, sizeOfAll(own) + size - mostUnused)
     const missing = this.used(communityId) + size - this.limit(communityId)
     if (missing <= 0) return
-    const rest = this.#removeSome(this.#unused.all(communityId, accountId, 0), missing)
+    const rest = this.#removeSome(this.#othersUnused.all(communityId, accountId), missing)
     if (rest > 0) this.#removeSome(this.#oldest.all(communityId), rest)
   }
 
@@ -228,10 +231,10 @@ export class Files {
     return rest
   }
 
-  #refuseFull(quota: number) {
+  #refuseFull(limit: number) {
     // the disk is full, not the community's quota: then it doesn't help that its owner deletes old files
-    if (quota < this.quota) refuse(nodeDiskFull)
-    const size = `${Number((quota / 1024 ** 2).toFixed(1))} MB`
+    if (limit < this.quota) refuse(nodeDiskFull)
+    const size = `${Number((limit / 1024 ** 2).toFixed(1))} MB`
     refuse(`this community has used all its storage (${size}); its owner can make room by deleting old files`)
   }
 }

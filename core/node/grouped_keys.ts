@@ -1,17 +1,15 @@
 /** Caches the keys of large channels, because thousands of pages need one at the same moment. */
 import { officeScope } from '../model/kind'
-import { groupedKey, type KeyBox } from '../model/rows'
+import { groupedKey, type KeyBox, type SealedKey } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
 import type { Rows } from './rows'
 
 const mostCached = 100
 
-type Key = NonNullable<ReturnType<typeof read>>
-
-const read = (rows: Rows, communityId: string, keyId: string) => rows.read(officeScope(communityId), groupedKey, keyId)
+type StoredKey = Omit<SealedKey, 'publicKey' | 'passedOn'>
 
 export class GroupedKeys {
-  readonly #cached = new Map<string, Key>()
+  readonly #cached = new Map<string, StoredKey>()
 
   constructor(private readonly rows: Rows) {}
 
@@ -29,7 +27,7 @@ export class GroupedKeys {
     const name = `${communityId} ${keyId}`
     const cached = this.#cached.get(name)
     if (cached) return cached
-    const found = read(this.rows, communityId, keyId)
+    const found = this.rows.read(officeScope(communityId), groupedKey, keyId)
     if (found) this.#cached.set(name, found)
     const [oldest = ''] = this.#cached.keys()
     if (this.#cached.size > mostCached) this.#cached.delete(oldest)

@@ -63,18 +63,18 @@ const requestsAMinute = 30_000
 const busyAMinute = 20_000
 
 /**
- * How often an account's pages may begin to ask for news. They do so once per connection, and the node then has to go through
- * everything that the account may read.
+ * How many feeds an account's pages may open. Each connection needs one, and the node then has to go through everything that the
+ * account may read.
  */
-const startsAMinute = 60
-/** A start counts once more for each time that the account has this many communities, or this many keys and channels. */
-const communitiesAStart = 500
-const scopesAStart = 2000
+const feedsAMinute = 60
+/** A feed counts once more per this many communities of its account, and per this many keys and scopes. */
+const communitiesAFeed = 500
+const scopesAFeed = 2000
 
 /** So many pages begin before their order is worked out again: after a restart thousands may wait. */
 const beginInOneOrder = 10
 
-const betweenErasedMs = 10
+const erasePauseMs = 10
 
 /** More than anybody needs, even while arranging a community. */
 const changesAMinute = 300
@@ -118,7 +118,7 @@ export class HomeNode {
   readonly rates: Rates
   readonly relay = new Relay()
   /** The memory that people make the node use: for questions, answers that they haven't read yet, and unfinished uploads. */
-  readonly memory = new Shares({ whole: 256 * 1024 ** 2, each: 32 * 1024 ** 2, little: 16 * 1024 })
+  readonly memory = new Shares({ whole: 256 * 1024 ** 2, each: 32 * 1024 ** 2, uncountedUpTo: 16 * 1024 })
   readonly uploads = new Uploads(this.memory)
   readonly turns = new Turns()
   /** The folder with all of the node's data. */
@@ -126,9 +126,11 @@ export class HomeNode {
   /** Pages that wait for `#turnToBegin`. */
   readonly #toBegin = new Set<{ readonly who: SignedIn; readonly go: () => void }>()
   readonly #presence: PresenceBroadcast
+  /** The operations that pages send with `passOn`: those that change rows, and all others. */
   readonly #changing = new OperationTable<SignedIn>()
-  readonly #removing = new Set<number>()
   readonly #answering = new OperationTable<SignedIn>()
+  /** The numbers of the operations that delete something. */
+  readonly #removing = new Set<number>()
   readonly #listeners = new Map<number, ((written: Written) => void)[]>()
 
   constructor(
@@ -182,7 +184,7 @@ export class HomeNode {
   #eraseRest() {
     this.changes
       .make(() => this.rows.eraseMore(), { removes: true })
-      .then((isMore) => isMore && setTimeout(() => this.#eraseRest(), betweenErasedMs).unref(), console.error)
+      .then((isMore) => isMore && setTimeout(() => this.#eraseRest(), erasePauseMs).unref(), console.error)
   }
 
   /**
@@ -227,6 +229,7 @@ export class HomeNode {
     try {
       if (accountId !== undefined) {
         this.rates.demand(`${accountId} asks`, requestsAMinute, minuteMs, 'too many requests; slow down')
+        // adds nothing yet: the time of the answer is counted afterwards
         this.rates.demand(busy, busyAMinute, minuteMs, 'too many requests; slow down', 0)
       }
     } catch (error) {
@@ -352,11 +355,12 @@ export class HomeNode {
   #serveNews() {
     this.serve(news, async ({ start }, connection, who) => {
       if (start) {
-        const demandStarts = (count: number) =>
-          this.rates.demand(`${who.accountId} starts`, startsAMinute, minuteMs, 'too many requests; slow down', count)
+        const opening = `${who.accountId} opens feeds`
+        const demandFeeds = (count: number) =>
+          this.rates.demand(opening, feedsAMinute, minuteMs, 'too many requests; slow down', count)
         // first of all, because counting the communities takes time too
-        demandStarts(1)
-        demandStarts(Math.floor(this.rows.stored(who.accountId, membership).length / communitiesAStart))
+        demandFeeds(1)
+        demandFeeds(Math.floor(this.rows.stored(who.accountId, membership).length / communitiesAFeed))
         const divergedAt = start.needsAll ? undefined : this.past.divergedAt(start.past)
         if (divergedAt !== undefined) return { ...noNews, divergedAt }
         await this.#turnToBegin(who)
@@ -365,8 +369,8 @@ export class HomeNode {
         this.#stopReading(connection)
         const feed = this.news.openFeed(who, this.memory.share(who, connection.close))
         connection.feed = feed
-        const read = this.turns.spend(who, () => feed.begin(start))
-        this.rates.count(`${who.accountId} starts`, minuteMs, Math.floor(read / scopesAStart))
+        const scopesRead = this.turns.spend(who, () => feed.begin(start))
+        this.rates.count(opening, minuteMs, Math.floor(scopesRead / scopesAFeed))
         this.#presence.connected(feed)
       }
       if (!connection.feed) throw new CoreError('say hello first')
@@ -387,6 +391,7 @@ export class HomeNode {
 
     this.serve(passOn, async ({ id, operation, args }, connection, who) => {
       if (!this.#changing.serves(operation)) {
+        // 0: the page needn't wait for news, since nothing was changed
         return { reply: await this.#answering.answer(operation, args, who), answer: 0 }
       }
       this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')

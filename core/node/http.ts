@@ -3,8 +3,8 @@
  * `features/over_http.ts`.
  */
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
+import { clientAddress } from './client_address'
 import type { HomeNode } from './home_node'
-import { originOf } from './origin'
 import type { Share } from './shares'
 
 export interface HttpRequest {
@@ -80,7 +80,7 @@ export const answerHttp = async (
 ) => {
   const gone = new AbortController()
   // the path takes the place of an account, to tell programs at the same address apart
-  const memory = node.memory.share({ from: originOf(request), accountId: request.url }, () => request.destroy())
+  const memory = node.memory.share({ from: clientAddress(request), accountId: request.url }, () => request.destroy())
   response.on('close', () => {
     gone.abort()
     memory.resize(0)

@@ -47,10 +47,11 @@ const openData = (reserve: Reserve, directory: string) => {
 
 await runProgram(async () => {
   const settings = settingsFrom(process.env)
-  const stays = process.argv.includes('--stay')
-  const command = process.argv.slice(3)
-  const directory = command.length > 0 ? groupDirectory(settings.publicAddress) : nodeDirectory()
-  if (command.length > 0 && !stays) return console.log(await tellNode(directory, command))
+  // what follows `npm run node`: "--stay", which `scripts/start.mjs` adds, or a command; nothing if a host has started the node
+  const words = process.argv.slice(3)
+  const stays = words.includes('--stay')
+  const directory = words.length > 0 ? groupDirectory(settings.publicAddress) : nodeDirectory()
+  if (words.length > 0 && !stays) return console.log(await tellNode(directory, words))
   const reserve = new Reserve(directory)
   const running = servingProcess(directory)
   if (running && stays) {

@@ -60,19 +60,20 @@ export class News {
       }
     }
     // review each scope once per commit, however many of its rows have changed
-    const reviewed = new Set<string>()
+    const toReview = new Set<string>()
     for (const { scope, kind, id, value, former } of written) {
       const { communityId } = parseScope(scope)
       tell(scope, (feed) => feed.changed(scope))
-      if (decidesWhoReads(kind, former, value)) reviewed.add(scope)
+      if (decidesWhoReads(kind, former, value)) toReview.add(scope)
+      // a member's row has the account's id, and a membership that of the community
       if (kind === member.number) tell(id, (feed) => feed.review(communityId))
       if (kind === membership.number) tell(scope, (feed) => feed.review(id))
       if (kind === sealedKey.number) tell(scope, (feed) => feed.takeKey(id))
     }
-    for (const scope of reviewed) {
+    for (const scope of toReview) {
       const { communityId } = parseScope(scope)
       if (scope === communityId) tell(communityId, (feed) => feed.review(communityId))
-      else if (!reviewed.has(communityId)) tell(communityId, (feed) => feed.reviewChannel(scope))
+      else if (!toReview.has(communityId)) tell(communityId, (feed) => feed.reviewChannel(scope))
     }
     this.answerAll(concerned)
   }

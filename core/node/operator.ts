@@ -15,7 +15,9 @@ const keyFile = (folder: string) => join(folder, 'operator_key')
 const longestSubject = 1000
 
 const isOperator = ({ folder }: HomeNode, authorization = '') => {
-  const expected = Buffer.from(`Bearer ${readFileIfThere(keyFile(folder)) ?? randomId()}`)
+  const key = readFileIfThere(keyFile(folder))
+  if (!key) return false
+  const expected = Buffer.from(`Bearer ${key}`)
   const given = Buffer.from(authorization)
   return given.length === expected.length && timingSafeEqual(given, expected)
 }

@@ -66,7 +66,7 @@ export class PageFeed {
   readonly #copies = new Map<string, Copy>()
   /** Large communities whose members the page doesn't have all yet. */
   readonly #crowds = new Map<string, Crowd>()
-  #membersLater = false
+  #mayDelayMembers = false
   /** The device's keys, by community and id. */
   readonly #keys = new Map<string, HeldKey>()
   /** Cache of keys of large channels; undefined if the device can't open one. */
@@ -116,7 +116,7 @@ export class PageFeed {
    */
   begin({ after, copies, needsAll, skipped, membersLater = false }: Copied) {
     const { accountId } = this.who
-    this.#membersLater = membersLater
+    this.#mayDelayMembers = membersLater
     const canContinue = !needsAll && after <= this.rows.latest
     const copied = new Map(canContinue ? copies.map((copy) => [copy.scope, copy.from]) : [])
     for (const scope of skipped) copied.delete(scope)
@@ -174,7 +174,8 @@ export class PageFeed {
    * The node's own signals don't count, since a later one replaces the earlier one.
    */
   signal(signal: Signal) {
-    if (signal.from === '') {
+    const isFromNode = signal.from === ''
+    if (isFromNode) {
       const name = `${signal.number} ${signal.scope}`
       const index = this.#fromNode.get(name) ?? this.#signals.length
       this.#fromNode.set(name, index)
@@ -198,7 +199,8 @@ export class PageFeed {
     const copy = this.#copies.get(scope)
     if (!copy || copy.needsAll) return
     if (older > 0 && copy.wanted > 0) {
-      copy.wanted = this.#countBack(scope, Math.min(older, mostOlder), 0, copy.wanted).born ?? 0
+      const count = Math.min(older, mostOlder)
+      copy.wanted = this.#readableBirths(scope, count, 0, copy.wanted)[count - 1] ?? 0
     }
     for (const born of new Set(births)) {
       if (copy.single.size >= mostSingle) break
@@ -356,7 +358,7 @@ export class PageFeed {
   }
 
   #newsOf(scope: string, rows: readonly NewRow[], { isFull = false, from = 0 } = {}): ScopeNews {
-    return { scope, isFull, from, rows, members: this.#crowds.get(scope)?.members ?? 0 }
+    return { scope, isFull, from, rows, members: this.#crowds.get(scope)?.totalWhileSending ?? 0 }
   }
 
   /** The authors of messages, to be sent ahead of them where the page doesn't have all members yet. */
@@ -374,7 +376,7 @@ export class PageFeed {
   /** The next part of a large community's members. */
   #nextMembers(communityId: string, crowd: Crowd) {
     const rows = crowd.next()
-    if (crowd.members === 0) this.#crowds.delete(communityId)
+    if (crowd.totalWhileSending === 0) this.#crowds.delete(communityId)
     return this.#newsOf(communityId, rows)
   }
 
@@ -391,10 +393,10 @@ export class PageFeed {
       const { since = 0 } = this.communities.find(communityId)?.get(member, accountId) ?? {}
       const read = Math.max(since, this.rows.read(accountId, readMark, scope)?.upTo ?? 0)
       copy.from = latest + 1
-      copy.wanted = this.#countBack(scope, firstMessages, read + 1, copy.from).earliest ?? copy.from
+      copy.wanted = this.#readableBirths(scope, firstMessages, read + 1, copy.from).at(-1) ?? copy.from
     }
     if (scope === this.who.accountId) return this.#startAccount(scope, copy)
-    const community = channelId === undefined && this.#membersLater ? this.communities.find(scope) : undefined
+    const community = channelId === undefined && this.#mayDelayMembers ? this.communities.find(scope) : undefined
     if (!community || !hasCrowd(community)) return this.rows.settings(scope)
     const crowd = new Crowd(scope, this.communities, this.rows)
     this.#crowds.set(scope, crowd)
@@ -408,6 +410,7 @@ export class PageFeed {
   #startAccount(scope: string, copy: Copy) {
     const { rows } = this.rows.changedAfter(scope, 0, Number.POSITIVE_INFINITY)
     if (rows.reduce((size, row) => size + sizeOf(row), 0) <= mostAccountBytes) return rows
+    // the next answers begin with the first change again: they bring the keys, and the other rows a second time
     copy.sentUpTo = 0
     return rows.filter(({ kind }) => kind !== sealedKey.number)
   }
@@ -467,24 +470,20 @@ export class PageFeed {
   }
 
   /**
-   * Counts back over the messages that the device can read, from `before` to `from` at most. `born` is the birth of the message
-   * number `count`, undefined if there are fewer; `earliest` that of the last one found.
+   * The births of the newest messages that the device can read, newest first: at most `count`, between `from` and `before`.
    */
-  #countBack(scope: string, count: number, from: number, before: number) {
+  #readableBirths(scope: string, count: number, from: number, before: number) {
     const { communityId, channelId = '' } = parseScope(scope)
     const encrypted = this.communities.find(communityId)?.get(channel, channelId)?.encrypted
     let firstKey = before
     for (const key of this.#keys.values()) {
       if (key.communityId === communityId && key.born < firstKey) firstKey = key.born
     }
-    let earliest: number | undefined
-    let found = 0
+    const births: number[] = []
     for (const { born, sealedWith } of this.rows.births(scope, encrypted ? Math.max(from, firstKey) : from, before)) {
-      if (!this.#mayRead(scope, sealedWith)) continue
-      earliest = born
-      found++
-      if (found === count) return { born, earliest }
+      if (this.#mayRead(scope, sealedWith)) births.push(born)
+      if (births.length === count) break
     }
-    return { born: undefined, earliest }
+    return births
   }
 }

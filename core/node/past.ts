@@ -1,6 +1,6 @@
 /**
- * The node's starts. Each is stored before the node serves anything, because another copy of its folder may have gone on from
- * the same change.
+ * The node's starts, each with the number from which it counts. A start is stored before the node serves anything: if a copy of
+ * its folder is started too, both use the same numbers, and only their starts tell these apart.
  */
 import { statSync } from 'node:fs'
 import { decode } from '../../src/core_bridge/wire'
@@ -41,8 +41,11 @@ export class NodePast {
       return value ? { id, from: born, ...decode(nodeStart.codec, value) } : []
     })
     this.#starts = starts
-    // the file differs from that of the start before; earlier versions have stored no names of files
-    this.#restored = starts.findLast(({ file }, i) => !['', file].includes(starts[i - 1]?.file ?? ''))
+    this.#restored = starts.findLast(({ file }, i) => {
+      // empty if an earlier version has stored the start
+      const fileBefore = starts[i - 1]?.file ?? ''
+      return fileBefore !== '' && fileBefore !== file
+    })
   }
 
   /**
@@ -62,7 +65,7 @@ export class NodePast {
     return this.#starts.slice(-mostTold)
   }
 
-  /** The last number that node and copy both mean alike; undefined if the copy can go on. */
+  /** The last number that means the same change here and in a page's copy; undefined if the copy can go on. */
   divergedAt(past: Past | undefined) {
     // copies that were made by an earlier version name no starts
     return past && past.starts.length > 0 ? divergedAt(this.#starts, past) : undefined

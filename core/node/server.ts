@@ -4,10 +4,10 @@ import type { Socket } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
 import { mediaPath, picturesPath } from '../protocol/media'
+import { clientAddress } from './client_address'
 import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
-import { originOf } from './origin'
 import { type Share, Shares } from './shares'
 
 const largestMessage = 2 * 1024 * 1024

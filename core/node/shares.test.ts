@@ -20,7 +20,7 @@ test('if there is too little for all, shares are taken from the account with the
 })
 
 test('nobody gets more than one share allows, even if there is room, and a share that was taken back can grow again', () => {
-  const shares = new Shares({ whole: 100, each: 20, little: 1 })
+  const shares = new Shares({ whole: 100, each: 20, uncountedUpTo: 1 })
   const back: string[] = []
   const share = (name: string, from = 'home') => shares.share({ from }, () => back.push(name))
   const [first, second] = [share('first'), share('second')]

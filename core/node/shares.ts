@@ -39,7 +39,7 @@ interface Bounds {
   /** For one account at one address, and for all people there together who haven't signed in. */
   readonly each?: number
   /** Shares up to this size count as 0. */
-  readonly little?: number
+  readonly uncountedUpTo?: number
 }
 
 export class Shares {
@@ -58,8 +58,8 @@ export class Shares {
   }
 
   #change(share: Share, wanted: number) {
-    const { whole, each = whole, little = 0 } = this.bounds
-    const size = wanted > little ? wanted : 0
+    const { whole, each = whole, uncountedUpTo = 0 } = this.bounds
+    const size = wanted > uncountedUpTo ? wanted : 0
     if (size === share.size) return true
     const { from, accountId = '' } = share.holder
     const grown = size - share.size

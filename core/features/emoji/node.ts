@@ -50,7 +50,7 @@ export const serveEmoji = (node: HomeNode) => {
     // the id could name another file of the community, such as its picture: only emoji may be removed here
     if (!community.get(emoji, itemId)) return
     rows.remove(community.id, emoji, itemId)
-    files.detach(community.id, noChannel, itemId)
+    files.removeAttached(community.id, noChannel, itemId)
   })
 
   node.change(core.setCommunityIcon, unlessInTimeout(whoMay('manageChannels')), ({ picture }, { community }, who) => {
@@ -62,7 +62,7 @@ export const serveEmoji = (node: HomeNode) => {
       const tooOften = 'you can change pictures 5 times a day; try again tomorrow'
       rates.demand(`${who.accountId} pictures`, picturesADay, dayMs, tooOften)
     }
-    files.detach(communityId, noChannel, communityId)
+    files.removeAttached(communityId, noChannel, communityId)
     const id = picture ? randomId() : ''
     if (picture)
       files.put({ id, communityId, channelId: noChannel, accountId: who.accountId, belongsTo: communityId }, picture)

@@ -64,7 +64,7 @@ export const serveEvents = (node: HomeNode) => {
     const past = all.filter(([, event]) => isOver(event, Date.now() - dayMs))
     for (const [eventId, event] of past) {
       remove(community, eventId, event)
-      files.detach(community.id, noChannel, eventId)
+      files.removeAttached(community.id, noChannel, eventId)
     }
     demand(all.length - past.length < mostUpcoming, 'a community can have at most 100 upcoming events')
   }
@@ -81,7 +81,7 @@ export const serveEvents = (node: HomeNode) => {
   }
 
   const storeCover = (communityId: string, eventId: string, accountId: string, cover: Uint8Array | undefined) => {
-    files.detach(communityId, noChannel, eventId)
+    files.removeAttached(communityId, noChannel, eventId)
     if (!cover) return ''
     demand(cover.length <= largestCover && readPictureHeader(cover) !== undefined, 'bad picture')
     const id = randomId()
@@ -126,7 +126,7 @@ export const serveEvents = (node: HomeNode) => {
 
   node.remove(core.deleteEvent, whoManages, ({ eventId }, { community }, who) => {
     remove(community, eventId, findEvent(community, eventId, who))
-    files.detach(community.id, noChannel, eventId)
+    files.removeAttached(community.id, noChannel, eventId)
   })
 
   node.change(core.setEventInterest, members, ({ eventId, meInterested }, { community }, who) => {

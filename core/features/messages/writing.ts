@@ -90,7 +90,7 @@ export const withdraw = (
     if (kind === vote.number) rows.remove(scope, vote, id)
   }
   unpin(node, scope, messageId)
-  files.detach(community.id, channelId, messageId)
+  files.removeAttached(community.id, channelId, messageId)
   const empty = { keys: [], box: new Uint8Array(), signature: new Uint8Array(), editedAt: 0, edition: 0 }
   const withdrawn = { authorId, device, sentAt, threadId, origin, author, withdrawn: true, ...empty }
   // `sealedWith` stays, so that only pages that could read the message are told of its deletion
@@ -187,7 +187,7 @@ class Writings {
    * with the key of its message, `firstKey`.
    */
   #isSealedRight({ community, channelId, row }: SeenChannel, writing: Writing, who: SignedIn, firstKey?: string) {
-    const present = row.encrypted ? this.#keys.presentKeyId(community, channelId, writing.newKey, who) : undefined
+    const present = row.encrypted ? this.#keys.updateKey(community, channelId, writing.newKey, who) : undefined
     if (row.encrypted && (present === undefined || writing.keys.at(-1) !== present)) return false
     const right = new Set([firstKey, present].filter((key) => key !== undefined))
     demand(writing.keys.join() === [...right].join(), 'payload does not match the channel mode')

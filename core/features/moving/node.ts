@@ -277,7 +277,7 @@ export const serveMoving = (node: HomeNode) => {
           rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })
         } else rows.bring(scope, row)
         // its files may have been copied before it was deleted
-        if (isDeleted(row)) files.detach(communityId, parseScope(scope).channelId ?? '', id)
+        if (isDeleted(row)) files.removeAttached(communityId, parseScope(scope).channelId ?? '', id)
       }
       const kinds = new Set(brought.map(({ kind }) => kind))
       const areReadTogether = [...kinds].filter((kind) => !isHistory(kind) && kind !== logEntry.number)

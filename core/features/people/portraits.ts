@@ -15,7 +15,7 @@ export const servePortraits = (node: HomeNode) => {
       demand(picture.length === 0 || readPictureHeader(picture) !== undefined, 'bad picture')
       // stored like a file of a community, with the account in its place
       const belongsTo = which === 'portrait' ? accountId : which
-      files.detach(accountId, '', belongsTo)
+      files.removeAttached(accountId, '', belongsTo)
       if (picture.length === 0) return
       const id = digestId(ownPictureText(which, accountId, picture))
       files.put({ id, communityId: accountId, channelId: '', accountId, belongsTo }, picture)

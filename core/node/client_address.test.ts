@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { expect, test } from 'vitest'
-import { originOf } from './origin'
+import { clientAddress } from './client_address'
 
 test.each([
   ['203.0.113.9', undefined, '203.0.113.9'],
@@ -11,5 +11,5 @@ test.each([
   ['2001:db8::7', undefined, '2001:db8:0'],
 ])('who comes from %s, named %s, counts as %s', (remoteAddress, named, origin) => {
   const request = { socket: { remoteAddress }, headers: { 'x-forwarded-for': named } }
-  expect(originOf(request as unknown as IncomingMessage)).toBe(origin)
+  expect(clientAddress(request as unknown as IncomingMessage)).toBe(origin)
 })

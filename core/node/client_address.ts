@@ -15,7 +15,7 @@ const networkOf = (address: string) => {
 }
 
 /** If the request comes from a proxy on this machine, the proxy names the address. */
-export const originOf = ({ socket, headers }: Pick<IncomingMessage, 'socket' | 'headers'>) => {
+export const clientAddress = ({ socket, headers }: Pick<IncomingMessage, 'socket' | 'headers'>) => {
   const address = socket.remoteAddress ?? ''
   const isProxy = /^(::ffff:)?127\.|^::1$/.test(address)
   const named = String(headers['x-forwarded-for'] ?? '').split(',')
