@@ -168,8 +168,7 @@ export const openSaid = async (
     author,
     pollMark: content.poll ? await markOf(content.poll) : noMark,
   }
-  // a device that was removed since can't edit any more
-  return { ...said, mayBeEdited: community.speaksFor(authorId, device) }
+  return { ...said, byRemovedDevice: !community.speaksFor(authorId, device) }
 }
 
 export const openReacted = async (
@@ -185,7 +184,8 @@ export const openReacted = async (
   const identity = { community, channelId, kind, id, belongsTo: messageId, edition }
   const opened = await sealing.open(identity, authorId, device, { keys, box, signature })
   if (!opened || opened === locked) return undefined
-  const answer = { id, born, authorId, sentAt, messageId, edition, mayBeChanged: community.speaksFor(authorId, device) }
+  const byRemovedDevice = !community.speaksFor(authorId, device)
+  const answer = { id, born, authorId, sentAt, messageId, edition, byRemovedDevice }
   if (kind === vote.number) {
     const choices = opened.subarray(0, voteLength).filter((choice) => choice !== noChoice)
     return { ...answer, emoji: '', choices, pollMark: opened.slice(voteLength) }

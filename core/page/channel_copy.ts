@@ -47,7 +47,7 @@ export class ChannelCopy {
   /** The births of requested single messages, found or not. */
   readonly #requestedSingles = new Set<number>()
   readonly #replyCounts = new Map<string, number>()
-  /** By the id of their message. Its author has signed that; the birth comes from the node alone. */
+  /** By the id of their message, because that is signed. Births come from the node, which may be altered. */
   readonly #reactions = new Map<string, readonly Reacted[]>()
   /** Memory holds all messages from this birth on. */
   #loaded: number
@@ -68,6 +68,7 @@ export class ChannelCopy {
     range: CopiedRange,
   ) {
     this.copiedRange = range
+    // nothing is loaded yet; `newest` is 0 if the range has no messages
     this.#loaded = Math.max(range.from, range.newest + 1)
   }
 
@@ -170,10 +171,14 @@ export class ChannelCopy {
     this.#requestedSingles.clear()
   }
 
-  /** Applies rows from the node. Returns the messages that are new, and what to write to the store. */
+  /**
+   * Applies rows from the node, after which the copied range begins at `from`. Returns the messages that are new, and what to
+   * write to the store.
+   */
   apply(rows: readonly NewRow[], from: number) {
     return this.#inTurn(async () => {
       const { community, channelId, sealing } = this
+      // memory has the whole range, so it also gets the older messages
       if (this.#loaded <= this.copiedRange.from) this.#loaded = from
       const stored: StoredChange[] = []
       const arrived: Said[] = []
@@ -215,30 +220,30 @@ export class ChannelCopy {
    * Whether to ignore a message from the node. An altered or restored node could otherwise bring back a deleted message, undo
    * an edit, pass on edits by a removed device, send a message twice, or put another person's in its place.
    */
-  async #mustIgnore(opened: Said & { readonly mayBeEdited: boolean }) {
-    const { id, born, authorId, edition, withdrawn, isCopied, mayBeEdited } = opened
-    // When the device was removed, the copy had everything that it had written: this was written later, and may be backdated.
+  async #mustIgnore(opened: Said & { readonly byRemovedDevice: boolean }) {
+    const { id, born, authorId, edition, withdrawn, isCopied, byRemovedDevice } = opened
+    // the copy has everything that a device wrote before its removal: anything new from it was written afterwards
     if (born > this.copiedRange.newest)
-      return (this.copiedRange.newest > 0 && !mayBeEdited && !isCopied) || this.#isRepeated(opened)
+      return (this.copiedRange.newest > 0 && byRemovedDevice && !isCopied) || this.#isRepeated(opened)
     const former =
       this.get(id) ?? (born >= this.copiedRange.from ? await this.store.read(this.#saidKey(born), Said) : undefined)
-    // the copy should have it but doesn't: accept it only if its device may still write
-    if (former?.id !== id) return born >= this.copiedRange.from && !mayBeEdited
+    // the copy should have it but doesn't: a removed device may have backdated it
+    if (former?.id !== id) return born >= this.copiedRange.from && byRemovedDevice
     if (former.born !== born || former.authorId !== authorId) return true
-    return !withdrawn && (former.withdrawn || former.edition > edition || (former.edition < edition && !mayBeEdited))
+    return !withdrawn && (former.withdrawn || former.edition > edition || (former.edition < edition && byRemovedDevice))
   }
 
   /** Whether a device has reacted or voted after it was removed. The birth doesn't show that, because it is the message's. */
-  async #isForged({ id, born, messageId, edition, mayBeChanged }: Reacted & { readonly mayBeChanged: boolean }) {
-    if (mayBeChanged || born < this.copiedRange.from || this.copiedRange.newest === 0) return false
+  async #isForged({ id, born, messageId, edition, byRemovedDevice }: Reacted & { readonly byRemovedDevice: boolean }) {
+    if (!byRemovedDevice || born < this.copiedRange.from || this.copiedRange.newest === 0) return false
     const isKnown = (one: Reacted | undefined) => one?.id === id && one.edition === edition
     if (this.#reactions.get(messageId)?.some(isKnown)) return false
     return !isKnown(await this.store.read(this.#reactedKey(born, id), Reacted))
   }
 
   /**
-   * Whether a message that arrives as new is in the copy already. If memory doesn't have it, the store is searched, but only if
-   * the time that its author signed is old enough.
+   * Whether a message that arrives as new is in the copy already. The store is searched only if the message was written long
+   * before the newest one, which is rare.
    */
   async #isRepeated({ id, sentAt }: Said) {
     if (this.#byId.has(id)) return true

@@ -20,12 +20,9 @@ import {
   signInPurpose,
 } from '../protocol/node_operations'
 
-/**
- * Whether a node says that the account or this device is gone. That counts only in direct answers, where `#demandProof` demands
- * a proof.
- */
-const isClaim = (error: unknown) => isRefusal(error, deviceRemoved) || isRefusal(error, accountDeleted)
-const unproved = () => new ConnectionLost('the connection is gone')
+/** Whether a node says that the account or this device is gone. It has to prove that: see `#demandProof`. */
+const saysGone = (error: unknown) => isRefusal(error, deviceRemoved) || isRefusal(error, accountDeleted)
+const connectionLost = () => new ConnectionLost('the connection is gone')
 
 /** An operation of a feature, called by the application or by the page itself. */
 export type Asked<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'>
@@ -38,7 +35,8 @@ export const readAnswer = <A, R>(operation: Asked<A, R>, reply: Uint8Array): R =
   try {
     return decodeReply({ result: betweenVersions(operation).result, fails: true }, reply)
   } catch (error) {
-    if (isClaim(error)) throw unproved()
+    // nodes say this only when a page signs in: as the answer to an operation it is false
+    if (saysGone(error)) throw connectionLost()
     // an unreadable answer comes from a version in which the operation was different
     throw error instanceof RangeError ? new CoreError(nodeTooOld) : error
   }
@@ -149,9 +147,9 @@ export class Connections extends Owner {
     await renewed
   }
 
-  /** Gives all connected nodes the newest profile, unless they have it. The others get it when they are next connected. */
-  async renewAll(hasIt?: string) {
-    const others = [...this.#links.keys()].filter((address) => address !== hasIt)
+  /** Gives the newest profile to all connected nodes, except one that has it already. Others get it when they next connect. */
+  async renewAll(exceptAddress?: string) {
+    const others = [...this.#links.keys()].filter((address) => address !== exceptAddress)
     await Promise.allSettled(others.map((address) => this.renew(address)))
   }
 
@@ -177,7 +175,7 @@ export class Connections extends Owner {
 
   async #demandProof(link: Link, error: unknown): Promise<never> {
     // a node that can't prove it counts as unreachable
-    if (isClaim(error) && !(await this.#isProved(link, error).catch(() => false))) throw unproved()
+    if (saysGone(error) && !(await this.#isProved(link, error).catch(() => false))) throw connectionLost()
     throw error
   }
 
@@ -193,15 +191,15 @@ export class Connections extends Owner {
   }
 
   async #open(address: string, forget: () => void) {
-    if (this.ended) throw new ConnectionLost('the connection is gone')
+    if (this.ended) throw connectionLost()
     const link = await openLink(address)
     if (await this.identity.isImpostor?.(address)) {
       link.close()
-      throw new ConnectionLost('the connection is gone')
+      throw connectionLost()
     }
-    const close = this.own(() => link.close())
+    const disown = this.own(() => link.close())
     link.onClose = () => {
-      close()
+      disown()
       forget()
     }
     try {

@@ -10,10 +10,10 @@ import { put, remove, under } from './store'
 
 /** When a delivery is retried if the node can be reached, but has refused it for now. */
 const retryMs = 5000
-/** How often nodes are tried to which this page has no connection: nothing tells when these are back. */
+/** How often nodes are tried at which this page doesn't sign in: nothing tells when these are back. */
 const pollMs = 60_000
 
-/** Whether an error is temporary, so that a retry may succeed. */
+/** Whether a retry may succeed. Other errors are ignored by `deliver` functions, so that the entry leaves the queue. */
 export const isTemporary = (error: unknown) =>
   !(error instanceof CoreError) ||
   error instanceof ConnectionLost ||
@@ -31,7 +31,7 @@ export class DeliveryQueue<T extends ForNode> {
     private readonly folder: string,
     private readonly codec: Lasting<T>,
     private readonly nameOf: (entry: T) => string,
-    /** Delivers one entry. If this fails, it is retried later. */
+    /** Delivers one entry. If this fails, whatever the error, it is retried later. */
     private readonly deliver: (entry: T) => Promise<void>,
   ) {
     const tryOthers = () => this.tryAgain(({ address }) => !session.nodes.has(address))
@@ -47,8 +47,8 @@ export class DeliveryQueue<T extends ForNode> {
 
   async add(...all: readonly T[]) {
     await this.session.store.write(all.map((entry) => put(this.#keyOf(entry), this.codec, entry)))
-    // Try at once if the node is connected. If it isn't one of the account's nodes, its state is unknown: try too.
-    for (const { address } of all) if (this.session.nodes.get(address)?.sync.isCurrent ?? true) this.#deliverTo(address)
+    const isKnownOffline = (address: string) => this.session.nodes.get(address)?.sync.isCurrent === false
+    for (const { address } of all) if (!isKnownOffline(address)) this.#deliverTo(address)
   }
 
   async #deliverTo(address: string) {

@@ -35,7 +35,10 @@ const movingQuality = 0.7
 const mostFramesKept = 100
 /** How many frames the browser encodes at the same time. */
 const framesAtOnce = 8
-const frameOverhead = 32
+/** What the file needs for each frame beside its picture. */
+const frameHeaderBytes = 32
+/** A still picture that would have to be scaled down further than this is refused. */
+const leastStillScale = 0.02
 /** An animation that would have to be smaller than this becomes a still picture. */
 const leastMovingSide = 40
 
@@ -73,19 +76,23 @@ const draw = async (
   return new Uint8Array(await picture.arrayBuffer())
 }
 
-/** The scale for the next attempt: a picture's bytes grow roughly with its area. */
-const smaller = (scale: number, size: number, wanted: number) => scale * Math.min(0.9, Math.sqrt(wanted / size) * 0.97)
+/**
+ * The scale for the next attempt. A picture's bytes grow roughly with its area; the scale is a little smaller than that suggests,
+ * so that few attempts are needed.
+ */
+const nextScale = (scale: number, size: number, wanted: number) =>
+  scale * Math.min(0.9, Math.sqrt(wanted / size) * 0.97)
 
 const fitStill = async (content: Uint8Array, needs: PictureNeeds): Promise<FittedPicture> => {
   const bitmap = await createImageBitmap(new Blob([new Uint8Array(content)])).catch(() => {
     throw new CoreError(needs.unreadable)
   })
   try {
-    for (let scale = 1; scale > 0.02; ) {
+    for (let scale = 1; scale > leastStillScale; ) {
       const size = sizeFor(bitmap, needs, scale)
       const drawn = await draw(bitmap, bitmap, size, needs.square, stillQuality)
       if (drawn.length <= needs.mostBytes) return { content: drawn, ...size }
-      scale = smaller(scale, drawn.length, needs.mostBytes)
+      scale = nextScale(scale, drawn.length, needs.mostBytes)
     }
   } finally {
     bitmap.close()
@@ -122,7 +129,7 @@ const redraw = async (moving: Moving, size: Size, { square, mostBytes }: Picture
   while (frames.length < wanted.length) {
     const next = wanted.slice(frames.length, frames.length + framesAtOnce)
     frames.push(...(await Promise.all(next.map((i) => redrawFrame(moving, i, size, square)))))
-    const bytes = frames.reduce((all, { picture }) => all + picture.length + frameOverhead, 0)
+    const bytes = frames.reduce((all, { picture }) => all + picture.length + frameHeaderBytes, 0)
     expected = (bytes / frames.length) * wanted.length
     // with some room, because the frames after these may be smaller
     if (bytes > mostBytes || expected > mostBytes * 1.5) return { frames: undefined, expected }
@@ -144,13 +151,14 @@ const fitMoving = async (
     if (frameCount === 1) return undefined
     if (needs.longest && frameCount > needs.longest.frames) throw new CoreError(needs.longest.refusal)
     const step = needs.longest ? 1 : Math.ceil(frameCount / mostFramesKept)
+    // 0 repeats it forever
     const repeats = Number.isFinite(repetitionCount) ? repetitionCount + 1 : 0
     for (let scale = 1; ; ) {
       const size = sizeFor(header, needs, scale)
       if (scale < 1 && Math.max(size.width, size.height) < leastMovingSide) return undefined
       const { frames, expected } = await redraw({ decoder, frameCount, step }, size, needs)
       if (frames) return { content: animatedWebp(size.width, size.height, frames, repeats), ...size }
-      scale = smaller(scale, expected, needs.mostBytes)
+      scale = nextScale(scale, expected, needs.mostBytes)
     }
   } catch (error) {
     throw error instanceof CoreError ? error : new CoreError(needs.unreadable)

@@ -31,10 +31,10 @@ export class Keepers {
 
   /** The address of the keeper. Empty if the person left while it was offline, undefined if the account never entered. */
   addressOf(communityId: string) {
-    return this.#entered(communityId)?.node
+    return this.#noted(communityId)?.node
   }
 
-  #entered(communityId: string) {
+  #noted(communityId: string) {
     return this.session.home.copy.accountRows.get(communityKeeper, communityId)
   }
 
@@ -44,11 +44,11 @@ export class Keepers {
    */
   of(communityId: string) {
     const nodes = [...this.session.nodes.values()]
-    const entered = this.#entered(communityId)
-    if (!entered)
+    const noted = this.#noted(communityId)
+    if (!noted)
       return nodes.find(({ copy }) => this.#isWithSomebodyFrom(copy.address, copy.communities.get(communityId)))
-    if (entered.node === '') return undefined
-    return [entered.node, ...entered.former]
+    if (noted.node === '') return undefined
+    return [noted.node, ...noted.former]
       .flatMap((address) => this.session.nodes.get(address) ?? [])
       .find(({ copy }) => copy.communities.has(communityId))
   }
@@ -59,8 +59,8 @@ export class Keepers {
    */
   #isWithSomebodyFrom(address: string, community: Community | undefined) {
     const pair = community ? directPair(community) : []
-    const other = pair.find((userId) => userId !== this.session.me) ?? ''
     if (!pair.includes(this.session.me)) return false
+    const other = pair.find((userId) => userId !== this.session.me) ?? ''
     // their former home node may still show the profile from when they lived there
     const known = [...this.session.nodes.values()].flatMap(({ copy }) =>
       [...copy.communities.values()].flatMap((one) => one.get(profile, other)?.profile ?? []),
@@ -76,6 +76,7 @@ export class Keepers {
   async join(node: NodeClient, communityId: string, join: () => Promise<unknown>) {
     if (this.#isIn(node, communityId)) return join()
     await this.#enter(node, communityId, async () => {
+      // the node's news of the community count from now on, and `join` checks them
       await node.fetchSkipped(communityId)
       await join()
       // fails if the account has joined at another node since, because the answer came late
@@ -87,7 +88,7 @@ export class Keepers {
   async begin(node: NodeClient, communityId: string, create: () => Promise<unknown> = async () => {}) {
     if (this.#isIn(node, communityId)) return create()
     await this.#enter(node, communityId, async () => {
-      const before = this.#entered(communityId)
+      const before = this.#noted(communityId)
       await this.#note(node, communityId, [])
       try {
         await create()
@@ -95,8 +96,8 @@ export class Keepers {
         if (!(error instanceof ConnectionLost)) await this.session.decide(communityKeeper, communityId, before)
         throw error
       }
-      // race: another device may have found that the node doesn't have the community yet
-      if (!this.#entered(communityId)) await this.#note(node, communityId, [])
+      // race: another device may have deleted the note, because the node didn't have the community yet
+      if (!this.#noted(communityId)) await this.#note(node, communityId, [])
     })
   }
 
@@ -104,7 +105,7 @@ export class Keepers {
   #isIn(node: NodeClient, communityId: string) {
     const present = this.of(communityId)
     if (present && present !== node) throw new CoreError('community exists')
-    return present !== undefined && this.#entered(communityId) !== undefined
+    return present !== undefined && this.#noted(communityId) !== undefined
   }
 
   async #enter(node: NodeClient, communityId: string, enter: () => Promise<void>) {
@@ -125,25 +126,25 @@ export class Keepers {
   /** Notes conversations that a bot has begun, so that their node stays the only one that is believed about them. */
   async noteBegun(node: NodeClient, communityIds: Iterable<string>) {
     for (const communityId of communityIds) {
-      if (!this.#entered(communityId) && this.of(communityId) === node) await this.#note(node, communityId, [])
+      if (!this.#noted(communityId) && this.of(communityId) === node) await this.#note(node, communityId, [])
     }
   }
 
   /** The community has moved: from now on all devices read it from this node only. */
   async moveTo(node: NodeClient, communityId: string) {
-    const { node: last = '', former = [] } = this.#entered(communityId) ?? {}
+    const { node: last = '', former = [] } = this.#noted(communityId) ?? {}
     const { address } = node.copy
     const others = [last, ...former].filter((one) => one !== '' && one !== address)
     await this.#note(node, communityId, [...new Set(others)].slice(0, mostFormerKeepers))
   }
 
   /**
-   * The account is out of a community, as its keeper says. If that has moved before and the keeper doesn't know it, one of them
-   * may have come back from a backup, and the community isn't over.
+   * Deletes the note about a community that a node has closed for this account. The note stays if the community had moved there
+   * and the node doesn't have it: then the node may have been restored from a backup that is older than the move.
    */
-  async forget(address: string, communityId: string, isThere: boolean) {
-    const { node, former = [] } = this.#entered(communityId) ?? {}
-    if (node === address && (isThere || former.length === 0))
+  async forget(address: string, communityId: string, nodeHasIt: boolean) {
+    const { node, former = [] } = this.#noted(communityId) ?? {}
+    if (node === address && (nodeHasIt || former.length === 0))
       await this.session.decide(communityKeeper, communityId, undefined)
   }
 
@@ -172,7 +173,7 @@ export class Keepers {
     return (joining ?? this.addressOf(communityId) ?? this.of(communityId)?.copy.address ?? address) === address
   }
 
-  /** Whether the keeper itself has closed the community for this account. */
+  /** Whether the account is out of a community at this node, and no other node is known as its keeper. */
   hasClosed(address: string, communityId: string) {
     return (this.addressOf(communityId) ?? address) === address && !this.of(communityId)
   }
@@ -201,9 +202,9 @@ export class Keepers {
     for (;;) {
       const node = this.of(communityId)
       try {
-        // The channel isn't in the copy, but the copy is still being updated: another device may have followed the community
-        // first.
-        if (!node || !(node.copy.channels.has(scope) || node.sync.isWhole)) throw new CoreError(communityMoved)
+        // another device may have followed the community to this node, whose copy then gets the channel in a moment
+        const mayGetChannel = node && !node.copy.channels.has(scope) && !node.sync.isWhole
+        if (!node || mayGetChannel) throw new CoreError(communityMoved)
         await act(this.session.channel(communityId, channelId))
         return
       } catch (error) {

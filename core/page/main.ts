@@ -48,6 +48,7 @@ class PageCore {
   #session: Session | undefined
   /** The session of an account that was just deleted: screens still call operations until they are closed. */
   #deletedSession: Session | undefined
+  /** Resolves with the addresses of nodes that didn't delete the account. */
   #deletion: Promise<string[]> | undefined
   /** Stops waiting for another device to approve this one. */
   #joining: AbortController | undefined
@@ -135,12 +136,12 @@ class PageCore {
     if (!session && this.#deletedSession) return []
     if (!session) throw new CoreError('not signed in')
     // a device that was removed only erases what it has: the account goes on without it
-    const refusing = session.account.isRemoved ? [] : await deleteEverywhere(session)
+    const notDeletedAt = session.account.isRemoved ? [] : await deleteEverywhere(session)
     this.#deletedSession = session
     this.#end()
     await this.#store.erase()
     this.#accountStored = false
-    return refusing
+    return notDeletedAt
   }
 
   async #call(operation: number, args: Uint8Array) {
@@ -165,6 +166,7 @@ class PageCore {
   }
 
   async #enter(open: (store: Store) => Promise<Account>) {
+    // a store of its own, because it ends with the session
     const store = new Store(this.#host)
     const account = await open(store)
     this.#accountStored = true

@@ -47,7 +47,7 @@ let arranged: Arrangement = { layers: [] }
  * first.
  */
 let leaving: { readonly layer: Layer; since?: number } | undefined
-let isChanged = false
+let needsDrawing = false
 let lastSent = ''
 
 const canvas = new OffscreenCanvas(2, 2)
@@ -106,8 +106,8 @@ const dropFilms = () => {
 /** How visible the new lowest layer is, from 0 to 1. When it has replaced the former one, that is dropped. */
 const fade = (now: number) => {
   if (!leaving) return 1
-  const [ground] = arranged.layers
-  if (!ground || films.get(ground.name)?.picture) leaving.since ??= now
+  const [lowest] = arranged.layers
+  if (!lowest || films.get(lowest.name)?.picture) leaving.since ??= now
   const opacity = leaving.since === undefined ? 0 : (now - leaving.since) / fadeMs
   if (opacity < 1) return opacity
   leaving = undefined
@@ -121,7 +121,7 @@ const drawAll = (context: OffscreenCanvasRenderingContext2D, now: number) => {
     const film = films.get(layer.name)
     if (film) draw(context, layer, film)
   }
-  const [ground, ...above] = arranged.layers
+  const [lowest, ...above] = arranged.layers
   const opacity = fade(now)
   context.fillStyle = 'black'
   cover()
@@ -131,12 +131,12 @@ const drawAll = (context: OffscreenCanvasRenderingContext2D, now: number) => {
     // the new layer may not fill the picture
     cover()
   }
-  if (ground) show(ground)
+  if (lowest) show(lowest)
   context.globalAlpha = 1
   for (const layer of above) show(layer)
 }
 
-const tellGround = (film: Film | undefined) => {
+const sendGround = (film: Film | undefined) => {
   const { width = 0, height = 0 } = film?.picture ?? {}
   const ground: Ground = { width, height, content: film?.edges.content ?? whole }
   const message = JSON.stringify(ground)
@@ -148,19 +148,19 @@ const tellGround = (film: Film | undefined) => {
 const compose = (sink: WritableStreamDefaultWriter<VideoFrame>) => {
   const { layers, size } = arranged
   const [lowest] = layers
-  const ground = lowest && films.get(lowest.name)
+  const lowestFilm = lowest && films.get(lowest.name)
   const now = performance.now()
-  if (lowest?.framing.fit === 'auto') ground?.lookForEdges(now)
+  if (lowest?.framing.fit === 'auto') lowestFilm?.lookForEdges(now)
   const hasPicture = leaving !== undefined || layers.some(({ name }) => films.get(name)?.picture)
-  const { width = 0, height = 0 } = size ?? ground?.picture ?? {}
-  if (!(isChanged || leaving) || !hasPicture || !context || width === 0) return
-  isChanged = false
+  const { width = 0, height = 0 } = size ?? lowestFilm?.picture ?? {}
+  if (!(needsDrawing || leaving) || !hasPicture || !context || width === 0) return
+  needsDrawing = false
   if (canvas.width !== width || canvas.height !== height) {
     canvas.width = width
     canvas.height = height
   }
   drawAll(context, now)
-  tellGround(ground)
+  sendGround(lowestFilm)
   const picture = new VideoFrame(canvas, { timestamp: Math.round(now * 1000) })
   // the track may have ended
   sink.write(picture).catch(() => picture.close())
@@ -177,7 +177,7 @@ const follow = (order: ComposingOrder) => {
       const film = new Film(order.pictures, films.get(order.name))
       films.set(order.name, film)
       return film.run(() => {
-        isChanged = true
+        needsDrawing = true
       })
     }
     case 'arrange': {
@@ -185,7 +185,7 @@ const follow = (order: ComposingOrder) => {
       const [after] = order.layers
       if (before && before.name !== after?.name && films.get(before.name)?.picture) leaving = { layer: before }
       arranged = order
-      isChanged = true
+      needsDrawing = true
       // if the lowest layer changes again while the last change is fading, the older one isn't shown any more
       dropFilms()
       return

@@ -12,13 +12,11 @@ interface PictureSender {
   readonly isBehind: boolean
 }
 
-const betweenKeysMs = 1000
-/**
- * A screen gives no pictures while nothing moves on it. Then the last one is sent again after this time: `repeats` times to make
- * it sharper, and whenever a new viewer needs it.
- */
+const leastBetweenKeysMs = 1000
+/** A screen gives no pictures while nothing moves on it. After this time the last one is sent again. */
 const stillMs = 250
-const repeats = 6
+/** So often a still picture is repeated to make it sharper; after that only for new viewers. */
+const sharpeningRepeats = 6
 const mostInEncoder = 2
 /**
  * For a picture 1080 pixels high. The node sends it to each viewer, so twenty viewers take twenty times as much of its line.
@@ -107,13 +105,14 @@ export class Filming extends Owner {
     return this.#size
   }
 
-  get encoder() {
+  get encoderChoice() {
     return this.#choice
   }
 
   /** What the person who shares should know; empty if there is no problem. */
   get problem() {
-    if (this.#problem || !this.isWatched || !this.#pace.isReduced) return this.#problem
+    if (this.#problem) return this.#problem
+    if (!this.isWatched || !this.#pace.isReduced) return ''
     const { height, fps } = this.quality
     return `Your processor can't keep up, so your video is at ${height}p and ${fps} frames a second for now.`
   }
@@ -134,7 +133,7 @@ export class Filming extends Owner {
 
   async #repeat() {
     if (!this.#last || performance.now() - this.#lastAt < stillMs) return
-    if (!this.#wantsKey && this.#repeated >= repeats) return
+    if (!this.#wantsKey && this.#repeated >= sharpeningRepeats) return
     this.#repeated++
     await this.#film(this.#last)
   }
@@ -152,7 +151,7 @@ export class Filming extends Owner {
     if (isLeftOut) return
     this.#sentAt = now
     const encoder = this.#configuredEncoder(this.#choice)
-    const keyFrame = this.#wantsKey && now - this.#keyAt >= betweenKeysMs
+    const keyFrame = this.#wantsKey && now - this.#keyAt >= leastBetweenKeysMs
     if (keyFrame) {
       this.#wantsKey = false
       this.#keyAt = now

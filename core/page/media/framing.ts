@@ -13,10 +13,11 @@ export interface Size {
   readonly height: number
 }
 
+/** The part of the picture that the person wants to show, and how it is fitted into its room. */
 export interface Framing extends Area {
   /**
-   * "fit" shows the whole picture, if necessary between bars. "fill" and "pan" fill the area and cut off the rest. "auto"
-   * leaves out black edges, and fills the area if only a little is cut off.
+   * "fit" shows the whole part, if necessary between bars. "fill" fills the room and cuts off the rest, and "pan" does the same.
+   * "auto" leaves out black edges, and fills the room if only a little is cut off.
    */
   readonly fit: 'fit' | 'fill' | 'pan' | 'auto'
 }

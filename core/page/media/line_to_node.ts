@@ -11,13 +11,19 @@ import { LineQuality } from './line_quality'
 
 /** Packets that arrive later than this are useless. */
 const channelOptions = { ordered: false, maxPacketLifeTime: 100 }
-/** Asking less often would save nothing, because the confirmation of an answer is sent with the next question. */
+/**
+ * The browser confirms an answer within 200 ms: together with the next question, or else in a packet of its own. So asking less
+ * often would save nothing.
+ */
 const askEveryMs = 190
 /** If no answer has come for this long, voice uses the socket again. After `retryMs` another channel is opened. */
 const timeoutMs = 500
 const retryMs = 5000
 /** How long the channel stays closed on a narrow line, where even the questions take room that the socket needs. */
 const restMs = 60_000
+
+/** Messages have the same format in both directions, but the node knows who sends, and ignores `from`. */
+const messageOf = (packet: Packet) => passedBytes({ ...packet, from: fromNode })
 
 export class LineToNode {
   #connection: RTCPeerConnection | undefined
@@ -35,20 +41,21 @@ export class LineToNode {
     private readonly receive: (packet: PassedPacket) => void,
   ) {}
 
-  get carries() {
+  /** Whether voice takes this line instead of the socket. */
+  get isInUse() {
     return this.#quality.isLossy && this.#quality.silentMs < timeoutMs
   }
 
   send(packet: Packet) {
-    this.#send(this.#twice.next(passedBytes({ ...packet, from: fromNode })))
+    this.#send(this.#twice.next(messageOf(packet)))
   }
 
   /** Applies the node's answer to an offer. */
-  async applyAnswer({ number, box }: Packet) {
+  async applyAnswer({ number, box: nodeEnd }: Packet) {
     const connection = this.#connection
     if (number !== this.#attempt || connection?.signalingState !== 'have-local-offer') return
     const candidates = [`a=candidate:1 1 udp 1 ${this.host} ${this.port} typ host`]
-    const sdp = describeEnd(box, 'active', candidates)
+    const sdp = describeEnd(nodeEnd, 'active', candidates)
     // if the connection was closed or refuses this, `#check` opens another one later
     if (sdp) await connection.setRemoteDescription({ type: 'answer', sdp }).catch(() => {})
   }
@@ -94,8 +101,8 @@ export class LineToNode {
   }
 
   #ask() {
-    const stream = this.carries ? Stream.lineProbeInUse : Stream.lineProbe
-    this.#send(passedBytes({ from: fromNode, stream, number: this.#quality.ask(), box: new Uint8Array() }))
+    const stream = this.isInUse ? Stream.lineProbeInUse : Stream.lineProbe
+    this.#send(messageOf({ stream, number: this.#quality.ask(), box: new Uint8Array() }))
   }
 
   #send(message: Bytes) {

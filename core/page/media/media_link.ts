@@ -14,7 +14,7 @@ const mostUnanswered = 2
 
 export class MediaLink {
   #socket: WebSocket | undefined
-  /** The data channel for sound, if the node has a port for it. Used only while `carries` is true. */
+  /** The data channel for sound, if the node has a port for it. Voice takes it only while `isInUse` is true. */
   #line: LineToNode | undefined
   #closed = false
   #pauseMs = firstPauseMs
@@ -48,7 +48,7 @@ export class MediaLink {
   }
 
   send(packet: Packet) {
-    if (this.#line?.carries) this.#line.send(packet)
+    if (this.#line?.isInUse) this.#line.send(packet)
     else this.#sendBySocket(packet)
   }
 
@@ -63,7 +63,7 @@ export class MediaLink {
     return new Promise<void>((answer) => {
       this.#echo = { number, answer }
       const packet = { stream: Stream.echo, number, box: new Uint8Array() }
-      if (this.#line?.carries) this.#line.send(packet)
+      if (this.#line?.isInUse) this.#line.send(packet)
       // always by the socket too, because the node closes one on which nothing arrives
       this.#sendBySocket(packet)
     })

@@ -8,6 +8,7 @@ import listeningUrl from './listening_processors.js?url&no-inline'
 const prepared = new WeakMap<AudioContext, Promise<ArrayBuffer>>()
 
 const loadProcessors = async ({ audioWorklet }: AudioContext) => {
+  // has to be first: it makes the filter's processors listen to messages, such as the one to end
   await audioWorklet.addModule(listeningUrl)
   await audioWorklet.addModule(workletUrl)
 }

@@ -30,6 +30,7 @@ export class ReceivedPictures extends Owner {
   #waitsForKey = true
   #failures = 0
   #timestamp = 0
+  /** How many pictures were decoded so far. */
   count = 0
   width = 0
   height = 0

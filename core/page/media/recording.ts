@@ -47,6 +47,7 @@ export class Recording {
   get status() {
     const { state } = this.#recorder
     return {
+      // a failed recording counts until the screen has seen the error and cancels it
       active: state !== 'inactive' || this.#error !== undefined,
       elapsedMs: Math.round(this.#elapsedMs),
       levels: this.#levels,
