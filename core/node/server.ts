@@ -47,7 +47,7 @@ export class NodeServer {
       stranger.resize(1)
     })
     const passShareToOrigin = (request: IncomingMessage) =>
-      this.#strangerShares.get(request.socket)?.passTo({ from: originOf(request) })
+      this.#strangerShares.get(request.socket)?.passTo({ from: clientAddress(request) })
     this.#server.on('request', passShareToOrigin)
     this.#server.on('upgrade', passShareToOrigin)
   }
@@ -96,7 +96,7 @@ export class NodeServer {
 
   #greet(node: HomeNode, socket: WebSocket, request: IncomingMessage) {
     const tcpSocket = request.socket
-    const from = originOf(request)
+    const from = clientAddress(request)
     const connection: Connection = {
       from,
       challenge: undefined,

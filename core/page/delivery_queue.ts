@@ -55,8 +55,9 @@ export class DeliveryQueue<T extends ForNode> {
     if (this.#delivering.has(address)) return
     this.#delivering.add(address)
     try {
-      for (const entry of await this.#all()) {
-        if (entry.address !== address) continue
+      // read again after each delivery, since more may have been added
+      const next = async () => (await this.#all()).find((entry) => entry.address === address)
+      for (let entry = await next(); entry; entry = await next()) {
         await this.deliver(entry)
         await this.session.store.write([remove(this.#keyOf(entry))])
       }
