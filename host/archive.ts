@@ -19,14 +19,14 @@ interface Unfinished {
 
 export class Archive {
   #unfinished: Unfinished | undefined
-  readonly #end = () => this.discard()
+  readonly #discardAtEnd = () => this.discard()
 
   /** Discards an unfinished archive and starts a new one, which is discarded if its page closes before `finish`. */
   begin(path: string, pageGone: AbortSignal) {
     this.discard()
-    pageGone.addEventListener('abort', this.#end)
-    process.on('exit', this.#end)
-    this.#write(() => {
+    pageGone.addEventListener('abort', this.#discardAtEnd)
+    process.on('exit', this.#discardAtEnd)
+    this.#orDiscard(() => {
       if (!isAbsolute(path) || !archiveName.test(basename(path))) throw new Error(`not an archive: ${path}`)
       mkdirSync(dirname(path), { recursive: true })
       const partial = `${path}.${process.pid}.part`
@@ -35,18 +35,18 @@ export class Archive {
   }
 
   append(content: Uint8Array) {
-    this.#write(() => {
+    this.#orDiscard(() => {
       const { file } = this.#current()
       for (let at = 0; at < content.length; ) at += writeSync(file, content, at)
     })
   }
 
   finish() {
-    this.#write(() => {
+    this.#orDiscard(() => {
       const { file, partial, path } = this.#current()
       fsyncSync(file)
       this.#unfinished = undefined
-      process.off('exit', this.#end)
+      process.off('exit', this.#discardAtEnd)
       closeSync(file)
       try {
         renameSync(partial, path)
@@ -60,7 +60,7 @@ export class Archive {
   discard() {
     const unfinished = this.#unfinished
     this.#unfinished = undefined
-    process.off('exit', this.#end)
+    process.off('exit', this.#discardAtEnd)
     if (!unfinished) return
     closeSync(unfinished.file)
     rmSync(unfinished.partial, { force: true })
@@ -71,7 +71,8 @@ export class Archive {
     return this.#unfinished
   }
 
-  #write(step: () => void) {
+  /** Runs a step of the writing. If it fails, the archive is discarded. */
+  #orDiscard(step: () => void) {
     try {
       step()
     } catch (error) {

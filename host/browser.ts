@@ -49,8 +49,8 @@ export const findBrowser = () => {
   return [...onPath, ...(usualPlaces[process.platform] ?? [])].find(runnable)
 }
 
-/** Nobody closes a window sooner: its browser has then failed, or handed the address to one that was already running. */
-const shortestMs = 5000
+/** A browser that ends sooner wasn't closed by the person: it failed, or handed the address to one that was already running. */
+const closedByPersonAfterMs = 5000
 
 const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
@@ -77,10 +77,10 @@ export const windowSwitches = [
 export type WindowEnd = 'no display' | 'no browser' | 'failed' | 'closed' | 'taken over'
 
 /**
- * Shows the address in a window. Resolves when the window has closed, or immediately if none can open. `pageIsGone` resolves
- * some time after the page was closed.
+ * Shows the address in a window. Resolves when the window has closed, or immediately if none can open. `untilPageIsGone`
+ * resolves some time after the page was closed.
  */
-export const showWindow = (address: string, dataDirectory: string, pageIsGone?: () => Promise<void>) =>
+export const showWindow = (address: string, dataDirectory: string, untilPageIsGone?: () => Promise<void>) =>
   new Promise<WindowEnd>((resolve) => {
     if (!hasDisplay()) return resolve('no display')
     const browser = findBrowser()
@@ -88,24 +88,24 @@ export const showWindow = (address: string, dataDirectory: string, pageIsGone?: 
     const profile = windowProfile(browser, dataDirectory)
     forgetSession(profile)
     grantPermissions(profile, address)
-    let page: string
+    let startPage: string
     try {
-      page = new Reserve(dataDirectory).runAlsoWhenFull(() => writeStartPage(profile, address))
+      startPage = new Reserve(dataDirectory).runAlsoWhenFull(() => writeStartPage(profile, address))
     } catch {
       return resolve('failed') // the browser couldn't write to its profile either
     }
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-    const window = spawn(browser, [`--app=${page}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {
+    const window = spawn(browser, [`--app=${startPage}`, `--user-data-dir=${profile}`, ...windowSwitches, ...asRoot], {
       stdio: 'ignore',
       env: { ...process.env, ...ownWindowMark },
     })
     // on macOS, browsers go on running without a window
-    if (process.platform === 'darwin') pageIsGone?.().then(() => window.kill())
+    if (process.platform === 'darwin') untilPageIsGone?.().then(() => window.kill())
     const started = Date.now()
     window.on('error', () => resolve('failed'))
     window.on('exit', (code) => {
       forgetSession(profile)
-      if (Date.now() - started > shortestMs) resolve('closed')
+      if (Date.now() - started > closedByPersonAfterMs) resolve('closed')
       else resolve(code === 0 ? 'taken over' : 'failed')
     })
   })

@@ -48,7 +48,7 @@ export class DeviceKey {
   constructor(
     dataDirectory: string,
     private readonly keychain: Keychain,
-    /** A new key couldn't open this content. */
+    /** If it has, no new key is made for it, since that couldn't open the content. */
     private readonly storeHasContent: () => boolean,
   ) {
     this.#path = join(dataDirectory, keyFile)
@@ -72,6 +72,7 @@ export class DeviceKey {
     return this.#storage
   }
 
+  /** Here and in `unlock`, `secret` is derived from the recovery words. */
   async keepLockedCopy(secret: Uint8Array) {
     const key = await this.get()
     const copy = this.#copy
@@ -133,6 +134,7 @@ export class DeviceKey {
     const moveToKeychain = async () => {
       const stored = await this.keychain({ does: 'keep', name, secret: key })
       if (!stored || nameOf(stored) !== name) return
+      // the person has erased everything while the keychain's prompt was open
       if (this.#erased) {
         await this.keychain({ does: 'forget', name })
         return

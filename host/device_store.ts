@@ -51,7 +51,7 @@ export class DeviceStore {
     this.#directory = dataDirectory
     this.#reserve = new Reserve(dataDirectory)
     this.#database = this.#openDatabase()
-    this.#key = this.#findKey()
+    this.#key = this.#newDeviceKey()
   }
 
   get hasAccount() {
@@ -111,10 +111,10 @@ export class DeviceStore {
         else remove.run(key)
       }
     })
-    const isOfAccount = changes.some(({ key }) => key === accountKey)
+    const changesAccount = changes.some(({ key }) => key === accountKey)
     // overwrites the account's former entry in the file, because it may hold the recovery words. For all other entries that
     // would take too much room.
-    this.#database.pragma(`secure_delete = ${isOfAccount ? 'ON' : 'OFF'}`)
+    this.#database.pragma(`secure_delete = ${changesAccount ? 'ON' : 'OFF'}`)
     const makesRoom = erased.length > 0 || changes.some(({ value }) => !value)
     try {
       if (makesRoom) this.#reserve.runAlsoWhenFull(change)
@@ -122,7 +122,7 @@ export class DeviceStore {
     } catch (error) {
       throw isDiskFull(error) ? new CoreError(diskFull) : error
     }
-    if (isOfAccount) this.#emptyLog()
+    if (changesAccount) this.#emptyLog()
   }
 
   /** Empties SQLite's log, which also has the account's former entry. */
@@ -155,14 +155,14 @@ export class DeviceStore {
     for (const name of databaseFiles(storeFile)) rmSync(join(this.#directory, name), { force: true })
     this.#key.erase()
     this.#database = this.#openDatabase()
-    this.#key = this.#findKey()
+    this.#key = this.#newDeviceKey()
   }
 
   close() {
     this.#database.close()
   }
 
-  #findKey() {
+  #newDeviceKey() {
     return new DeviceKey(this.#directory, this.keychain, () => this.hasAccount)
   }
 
@@ -179,8 +179,8 @@ export class DeviceStore {
     if (version > schemaVersion) {
       throw new Error(`The data in ${this.#directory} was written by a newer Velwyn. Update Velwyn to open it.`)
     }
-    // set only once, so that opening the file needs no room on a full disk. It lets the file shrink in small steps, which need
-    // little room.
+    // lets the file shrink in small steps, which need little room. Only new files get the setting, since writing it to others
+    // would fail on a full disk.
     if (version === 0) database.pragma('auto_vacuum = INCREMENTAL')
     database.pragma('journal_mode = WAL')
     database.pragma('synchronous = FULL')

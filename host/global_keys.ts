@@ -5,15 +5,15 @@ import { Mailbox } from './mailbox'
 export interface KeyPress {
   /**
    * The key's name in `KeyboardEvent.code`, or "Mouse" with the number of `MouseEvent.button`. "other" stands for any other
-   * key, and is only reported while one of the wanted keys is held.
+   * key. It is only reported while one of the wanted keys is held, because both together are another shortcut.
    */
   readonly key: string
   readonly pressed: boolean
 }
 
 const mostWaiting = 100
-/** How long the process may take to start. If the display doesn't answer, the library ends its process or hangs. */
-const timeoutMs = 10_000
+/** How long the listening process may take to start. It hangs if the display doesn't answer. */
+const startTimeoutMs = 10_000
 
 /** On Linux only X11 lets a program listen to the keys of other programs. */
 const canListen = () => {
@@ -26,7 +26,7 @@ export class GlobalKeys {
   readonly #held = new Set<string>()
   #listener: ChildProcess | undefined
 
-  constructor(private readonly program: string) {}
+  constructor(private readonly listenerProgram: string) {}
 
   /**
    * Listens to these keys instead of the former ones, until the page closes. Resolves with false if this system doesn't allow
@@ -35,12 +35,12 @@ export class GlobalKeys {
   async bind(keys: readonly string[], pageGone: AbortSignal) {
     this.#stop()
     if (keys.length === 0 || pageGone.aborted || !canListen()) return false
-    const listener = fork(this.program, keys, { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
+    const listener = fork(this.listenerProgram, keys, { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
     this.#listener = listener
     const stop = () => listener.kill()
     pageGone.addEventListener('abort', stop)
     return new Promise<boolean>((resolve) => {
-      const timeout = setTimeout(stop, timeoutMs)
+      const timeout = setTimeout(stop, startTimeoutMs)
       listener.on('message', (message: KeyPress | 'listening') => {
         clearTimeout(timeout)
         if (message === 'listening') resolve(true)

@@ -34,8 +34,11 @@ const send = (press: KeyPress) => process.send?.(press)
 
 const report = (key: string | undefined, pressed: boolean) => {
   if (!key || !wanted.has(key)) {
-    // the key's own name would show what the person types
-    if (pressed && held.size > 0) for (const pressed of [true, false]) send({ key: 'other', pressed })
+    // together with a held key this is another shortcut. Its own name isn't sent, since that would show what the person types.
+    if (pressed && held.size > 0) {
+      send({ key: 'other', pressed: true })
+      send({ key: 'other', pressed: false })
+    }
     return
   }
   // a held key is reported again and again

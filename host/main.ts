@@ -15,8 +15,8 @@ import { addressHere, findHomeNode, keepHomeNode, nodeDirectory, nodeLog } from 
 import { Reserve } from './system/reserve'
 import { runProgram, StartProblem } from './system/start_problem'
 
-const programs = import.meta.dirname
-const built = join(programs, '..')
+const programFolder = import.meta.dirname
+const buildFolder = join(programFolder, '..')
 
 const whyNoWindow: Readonly<Partial<Record<WindowEnd, string>>> = {
   'no display': 'There is no display here, so no window opens.',
@@ -47,12 +47,12 @@ const showRunning = async (directory: string) => {
 await runProgram(async () => {
   showCalls(process.env.VELWYN_LOG)
   const directory = dataDirectory()
-  const reserve = new Reserve(directory)
+  const diskReserve = new Reserve(directory)
   if (await showRunning(directory)) return
-  // race: Velwyn was started twice, and the other start was a moment earlier
-  while (!reserve.runAlsoWhenFull(() => lockDirectory(directory))) if (await showRunning(directory)) return
+  // race: another start has just locked the folder. Waits until that one serves its page, or has failed.
+  while (!diskReserve.runAlsoWhenFull(() => lockDirectory(directory))) if (await showRunning(directory)) return
 
-  const nodeProgram = join(built, 'node/main.js')
+  const nodeProgram = join(buildFolder, 'node/main.js')
   const nodeFolder = nodeDirectory()
   let homeNodeLog: string | undefined
   const homeNode = await findHomeNode(nodeProgram).catch((problem: StartProblem) => {
@@ -65,7 +65,7 @@ await runProgram(async () => {
   })
   let store: DeviceStore
   try {
-    store = new DeviceStore(directory, systemKeychain(join(programs, 'keychain.js')))
+    store = new DeviceStore(directory, systemKeychain(join(programFolder, 'keychain.js')))
   } catch (error) {
     throw new StartProblem(`The data in ${directory} can't be opened: ${messageOf(error)}`)
   }
@@ -74,11 +74,12 @@ await runProgram(async () => {
   const links = linkMailbox()
   if (link) links.put(link)
   const server = new PageServer({
-    pages: join(built, 'page'),
+    pages: join(buildFolder, 'page'),
     port: portFromEnvironment(),
-    operations: hostOperations({ dataDirectory: directory, store, nodeDirectory: nodeFolder, links, programs }),
+    operations: hostOperations({ dataDirectory: directory, store, nodeDirectory: nodeFolder, links, programFolder }),
     openLink: (opened) => links.put(opened),
     startData: (styleNonce): StartData => ({
+      // keys of web services stay out of the page
       environment: Object.fromEntries(
         Object.entries(process.env).flatMap(([name, value]) =>
           name.startsWith('VELWYN_') && !name.endsWith('_KEY') && value !== undefined ? [[name, value]] : [],
@@ -98,8 +99,8 @@ await runProgram(async () => {
     }),
   })
   await server.start()
-  reserve.runAlsoWhenFull(() => announceServing(directory, server.address, server.port))
-  reserve.watch()
+  diskReserve.runAlsoWhenFull(() => announceServing(directory, server.address, server.port))
+  diskReserve.watch()
   keepHomeNode(nodeProgram)
 
   const stop = () => {
@@ -111,9 +112,10 @@ await runProgram(async () => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
   console.log(`Velwyn is at ${server.address}`)
-  const pageIsGone = () => server.pageIsGone()
-  const end = await showWindow(server.address, directory, pageIsGone)
-  if (end === 'taken over') await pageIsGone()
+  const untilPageIsGone = () => server.untilPageIsGone()
+  const end = await showWindow(server.address, directory, untilPageIsGone)
+  // a browser that was already running shows the window, so only the page tells when it is closed
+  if (end === 'taken over') await untilPageIsGone()
   if (end === 'taken over' || end === 'closed') stop()
   console.log(`${whyNoWindow[end]} Open the address above in a browser on this machine. Ctrl+C ends Velwyn.`)
 })

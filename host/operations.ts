@@ -18,7 +18,7 @@ import { replaceFile } from './system/files'
 import { addressHere } from './system/node_process'
 import { fetchFromWeb, postToWeb } from './system/web'
 
-/** Files that the page may write, and that the host reads before the next page is there. */
+/** Settings that the page needs as soon as it starts. It writes these files, and the host gives them to the next page. */
 const startFiles = new Set(['language', 'appearance.json'])
 
 /** Opens a web address in the person's browser. */
@@ -41,8 +41,8 @@ const fetchPublic = async (address: string, mostBytes: number) => {
 }
 
 /**
- * Sends a sign-in to the one website that the environment names. The page can't choose another address, and redirects aren't
- * followed.
+ * Sends a sign-in to the one website that the environment names, which may be on this machine. The page can't choose another
+ * address, and redirects aren't followed.
  */
 const bringToLoginSite = (content: string) => {
   const site = webLoginSiteOf(process.env.VELWYN_WEB_LOGIN_SITE)
@@ -63,8 +63,8 @@ interface Parts {
   readonly nodeDirectory?: string
   /** Links that the person opened with Velwyn. */
   readonly links?: Mailbox<string>
-  /** The folder with the programs that the host starts. */
-  readonly programs?: string
+  /** The folder with the programs that the host starts. Tests start none. */
+  readonly programFolder?: string
 }
 
 export const hostOperations = ({
@@ -72,10 +72,10 @@ export const hostOperations = ({
   store,
   nodeDirectory,
   links = linkMailbox(),
-  programs = '',
+  programFolder = '',
 }: Parts) => {
   const table = new OperationTable<AbortSignal>()
-  const opened = new OpenedFiles(dataDirectory)
+  const openedFiles = new OpenedFiles(dataDirectory)
   table.serve(host.writeStartFile, ({ name, content }) => {
     if (!startFiles.has(name)) throw new Error('not a start-up file')
     replaceFile(join(dataDirectory, name), content)
@@ -84,7 +84,7 @@ export const hostOperations = ({
   table.serve(host.printLine, ({ line }) => console.log(line))
   table.serve(host.downloadsDirectory, () => downloadsDirectory())
   table.serve(host.saveNewFile, ({ directory, name, content }) => saveFile(directory, name, content))
-  table.serve(host.openHarmlessFile, ({ name, content }) => opened.open(name, content))
+  table.serve(host.openHarmlessFile, ({ name, content }) => openedFiles.open(name, content))
   table.serve(host.fetchPublic, ({ address, mostBytes }) => fetchPublic(address, mostBytes))
   table.serve(host.bringToLoginSite, ({ content }) => bringToLoginSite(content))
   table.serve(host.storeRead, ({ keys }) => store.read(keys))
@@ -96,7 +96,7 @@ export const hostOperations = ({
   table.serve(host.storeSize, () => store.size())
   table.serve(host.storeMeasure, (range) => store.measure(range))
   table.serve(host.storeErase, () => store.erase())
-  // another program could only take the node's port while the node isn't running
+  // while the home node isn't running, another program may listen at its port
   table.serve(
     host.isImpostor,
     ({ address }) =>
@@ -110,7 +110,7 @@ export const hostOperations = ({
   table.serve(host.appendToArchive, ({ content }) => archive.append(content))
   table.serve(host.finishArchive, () => archive.finish())
   table.serve(host.discardArchive, () => archive.discard())
-  const globalKeys = new GlobalKeys(join(programs, 'global_keys.js'))
+  const globalKeys = new GlobalKeys(join(programFolder, 'global_keys.js'))
   table.serve(host.bindGlobalKeys, ({ keys }, pageGone) => globalKeys.bind(keys, pageGone))
   table.serve(host.globalKeyPresses, (_nothing, pageGone) => globalKeys.presses(pageGone))
   const sounds = new ProgramSounds()

@@ -2,8 +2,9 @@
  * Serves the application's page, to this machine only. All addresses contain secrets that are made at each start, and requests
  * from another origin or for another host name are refused.
  *
- * The address that a window shows doesn't work in another browser, whose developer tools would show what the PIN protects: the
- * page also needs a cookie, which only the entrance sets.
+ * The browser first opens the entrance, which sets a cookie and redirects to the page. Without the cookie the page's address
+ * doesn't work, so nobody can copy it from the window into another browser, whose developer tools would show what the PIN
+ * protects.
  */
 import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
@@ -57,7 +58,6 @@ interface Options {
 const newSecret = () => randomBytes(16).toString('hex')
 
 export class PageServer {
-  /** The address that the browser opens first. It sets the cookie and redirects to the page. */
   readonly #entrancePath = `/${newSecret()}/`
   readonly #pagePath = `/${newSecret()}/`
   readonly #cookie = `velwyn=${newSecret()}`
@@ -105,7 +105,7 @@ export class PageServer {
   }
 
   /** Resolves when the page has been closed for 20 seconds. Reloading takes less. */
-  async pageIsGone() {
+  async untilPageIsGone() {
     for (let seconds = 0; seconds < 20; seconds++) {
       await wait(1000)
       // a slow browser may take longer until it opens the page

@@ -11,6 +11,7 @@ export const ownWindowMark = { PULSE_PROP: 'velwyn.window=yes' }
 /** The tools' output is parsed, so it has to be in English. */
 export const toolEnvironment = () => ({ ...process.env, LC_ALL: 'C' })
 
+/** PulseAudio's word for a sound that is playing. */
 interface SinkInput {
   readonly index: number
   readonly client: string

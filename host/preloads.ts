@@ -39,9 +39,10 @@ export const preloads = (pages: string, { language, accountStored }: Start) => {
     for (const style of found.css ?? []) lines.push(`<link rel="preload" as="style" crossorigin href="./${style}">`)
     for (const part of found.imports ?? []) add(part)
   }
-  const [, locale = '', region = ''] = /^([a-z]+)(?:[-_]([a-z\d]+))?/i.exec(language) ?? []
-  const texts = [`${locale}_${region}`, locale, 'en'].map((name) => `src/l10n/gen/${name}.ts`)
-  add(texts.find((name) => built[name]) ?? '')
+  const [, spoken = '', region = ''] = /^([a-z]+)(?:[-_]([a-z\d]+))?/i.exec(language) ?? []
+  const texts = [`${spoken}_${region}`, spoken, 'en'].map((locale) => `src/l10n/gen/${locale}.ts`)
+  const translated = texts.find((name) => built[name])
+  if (translated) add(translated)
   const fontFile = built[font]
   if (fontFile) lines.push(`<link rel="preload" as="font" type="font/woff2" crossorigin href="./${fontFile.file}">`)
   if (accountStored) add(homeScreen)

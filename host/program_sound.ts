@@ -12,6 +12,7 @@ const samplesInPiece = 2 * 48 * pieceMs
 const bytesInPiece = 2 * samplesInPiece
 /** How much of a sound is buffered before it is mixed in, so that a busy machine causes no gaps. */
 const bufferedFirst = 2 * bytesInPiece
+/** Older sound is dropped, so that the mix never lags behind by more. */
 const mostBuffered = 10 * bytesInPiece
 /** Half a second. If the page asks later than that, older pieces are lost. */
 const mostWaiting = 25
@@ -56,21 +57,21 @@ class ProgramSound {
   readonly #recorders = new Map<number, ProgramRecorder>()
   readonly #pieces = new Mailbox<Uint8Array>(mostWaiting)
   readonly #timer = setInterval(() => this.#mix(), pieceMs)
-  readonly #changes: ChildProcess
+  /** Prints a line whenever a sound begins or ends. */
+  readonly #watcher: ChildProcess
   #mixedUpTo = Date.now()
   #isUpdating = false
   #isOutdated = false
   #ended = false
 
-  /** Without a program's id, all programs but Velwyn are recorded. `playingSounds` leaves that out. */
+  /** Without a program's id, all programs are recorded. `playingSounds` leaves Velwyn out. */
   constructor(private readonly programId: number | undefined) {
-    // prints a line whenever a sound begins or ends
-    const changes = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env: toolEnvironment() })
-    changes.on('error', () => {})
-    changes.stdout.on('data', (lines: Buffer) => {
+    const watcher = spawn('pactl', ['subscribe'], { stdio: ['ignore', 'pipe', 'ignore'], env: toolEnvironment() })
+    watcher.on('error', () => {})
+    watcher.stdout.on('data', (lines: Buffer) => {
       if (lines.includes('sink-input')) this.#updateRecorders()
     })
-    this.#changes = changes
+    this.#watcher = watcher
     this.#updateRecorders()
   }
 
@@ -81,7 +82,7 @@ class ProgramSound {
   end() {
     this.#ended = true
     clearInterval(this.#timer)
-    this.#changes.kill()
+    this.#watcher.kill()
     for (const recorder of this.#recorders.values()) recorder.end()
   }
 

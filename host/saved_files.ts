@@ -60,7 +60,7 @@ export const openWithSystem = (target: string) => {
  */
 export class OpenedFiles {
   readonly #folder: string
-  #used = false
+  #erasesAtExit = false
 
   constructor(dataDirectory: string) {
     this.#folder = join(dataDirectory, 'opened')
@@ -69,8 +69,8 @@ export class OpenedFiles {
 
   async open(name: string, content: Uint8Array) {
     if (!isHarmlessToOpen(name)) throw new CoreError('Save this file to open it.')
-    if (!this.#used) process.on('exit', () => this.#erase())
-    this.#used = true
+    if (!this.#erasesAtExit) process.on('exit', () => this.#erase())
+    this.#erasesAtExit = true
     let path: string
     try {
       mkdirSync(this.#folder, { recursive: true, mode: 0o700 })

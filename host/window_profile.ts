@@ -9,7 +9,10 @@ interface Preferences {
   readonly profile?: { readonly content_settings?: Readonly<Record<string, unknown>> }
 }
 
-/** The folder of the profile. A browser that was installed as a snap can only write to a folder of its own. */
+/**
+ * The folder of the profile. A browser that was installed as a snap can only write to a folder of its own. There the whole path
+ * of the data folder tells the profiles of several people apart.
+ */
 export const windowProfile = (browser: string, dataDirectory: string) => {
   const [, snap] = /\/snap\/bin\/([^/]+)$/.exec(browser) ?? []
   return snap ? join(homedir(), 'snap', snap, 'common/velwyn', dataDirectory) : join(dataDirectory, 'browser')
@@ -34,6 +37,10 @@ export const forgetSession = (profileDirectory: string) => {
   }
 }
 
+/** The browser's numbers for what a website may do, and for whether there are developer tools. */
+const allowed = 1
+const [toolsAllowed, toolsForbidden] = [1, 2]
+
 /** The permissions that the application needs, under their names in the browser's profile. */
 const permissions = ['notifications', 'media_stream_mic', 'media_stream_camera', 'idle_detection']
 
@@ -50,19 +57,20 @@ export const grantPermissions = (profileDirectory: string, address: string) => {
     // the browser would replace a damaged file too
   }
   const { profile } = preferences
-  const allowed = { [`${new URL(address).origin},*`]: { setting: 1 } }
+  const onlyHere = { [`${new URL(address).origin},*`]: { setting: allowed } }
   const changed = {
     ...preferences,
     // so that the browser doesn't offer to save the PIN
     credentials_enable_service: false,
     // developer tools would show what the PIN protects. They are only allowed to people who set `VELWYN_LOG`.
-    devtools: { availability: process.env.VELWYN_LOG ? 1 : 2 },
+    devtools: { availability: process.env.VELWYN_LOG ? toolsAllowed : toolsForbidden },
     profile: {
       ...profile,
+      // earlier versions of Velwyn granted the permissions to all websites here
       default_content_setting_values: {},
       content_settings: {
         ...profile?.content_settings,
-        exceptions: Object.fromEntries(permissions.map((name) => [name, allowed])),
+        exceptions: Object.fromEntries(permissions.map((name) => [name, onlyHere])),
       },
     },
   }

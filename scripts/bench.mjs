@@ -63,6 +63,7 @@ const run = (file) =>
     })
   })
 
+// this is the process of a single measurement, which `run` has started
 if (process.argv[2] === '--only') {
   const { runnerImport } = await import('vite')
   await runnerImport(join(folder, process.argv[3]), { configFile: false, logLevel: 'error' })
@@ -80,4 +81,5 @@ for (const file of readdirSync(folder).sort()) {
   missed.push(...(await run(file)))
 }
 console.log(`\nAfter ${Math.round((Date.now() - startedAt) / 60_000)} minutes, ${missed.length} beyond their goals:`)
+// without the dots and spaces that align the figures above
 for (const line of missed) console.log(`  ${line.replace(/ ·+/, ':').replace(/ {2,}/g, ' ')}`)

@@ -30,7 +30,7 @@ export const randomId = () => idFromBytes(crypto.getRandomValues(new Uint8Array(
  * later, not even those who run its node.
  */
 const openMark = 'openchannel'
-export const openChannelId = () => openMark + randomId().slice(openMark.length)
+export const newOpenChannelId = () => openMark + randomId().slice(openMark.length)
 export const isOpenId = (id: string) => id.startsWith(openMark)
 
 export const isId = (text: string) => /^[a-z2-7]{26}$/.test(text)

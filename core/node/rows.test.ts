@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { emptyOf } from '../../src/core_bridge/wire'
-import { openChannelId, randomId } from '../model/ids'
+import { newOpenChannelId, randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
 import { channel, message, newChannel } from '../model/rows'
 import { openDatabase } from './database'
@@ -15,7 +15,7 @@ afterEach(() => rmSync(folder, { recursive: true }))
 test('a large channel can’t be found after it was erased, and its rows are deleted in parts, also after a restart', () => {
   const database = openDatabase(folder)
   const rows = new Rows(database)
-  const [communityId, channelId] = [randomId(), openChannelId()]
+  const [communityId, channelId] = [randomId(), newOpenChannelId()]
   const scope = channelScope(communityId, channelId)
   rows.put(scope, channel, channelId, newChannel)
   for (let i = 0; i < 5000; i++) rows.put(scope, message, randomId(), emptyOf(message.codec))

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
-import { openChannelId, randomId } from '../model/ids'
+import { newOpenChannelId, randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
 import { Content, Message, message, textContent } from '../model/rows'
 import { normalized } from '../model/searched'
@@ -14,7 +14,7 @@ test('words of deleted messages are removed from the file: immediately for one m
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
   const database = openDatabase(folder)
   const rows = new Rows(database)
-  const scope = channelScope(randomId(), openChannelId())
+  const scope = channelScope(randomId(), newOpenChannelId())
   const said = (text: string) => ({ ...emptyOf(Message), box: encode(Content, textContent(text)) })
   const find = (word: string) => rows.search([scope], [[[word]]], 9).length
   const isInFile = (word: string) => {
@@ -46,7 +46,7 @@ test('the index of an earlier version is replaced: there messages of two communi
   const database = openDatabase(folder)
   const before = new Rows(database)
   const said = (text: string) => ({ ...emptyOf(Message), box: encode(Content, textContent(text)) })
-  const [one, other] = [0, 0].map(() => channelScope(randomId(), openChannelId())) as [string, string]
+  const [one, other] = [0, 0].map(() => channelScope(randomId(), newOpenChannelId())) as [string, string]
   before.put(one, message, randomId(), said('the price is 4711'))
   before.put(one, message, randomId(), said('the price is lower'))
   // it has the birth of the first message, but comes last
@@ -79,7 +79,7 @@ test('the beginning of a word is found unless the node has too many such words, 
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-words-'))
   const database = openDatabase(folder)
   const rows = new Rows(database)
-  const scope = channelScope(randomId(), openChannelId())
+  const scope = channelScope(randomId(), newOpenChannelId())
   const say = (text: string) =>
     rows.put(scope, message, randomId(), { ...emptyOf(Message), box: encode(Content, textContent(text)) })
   const find = (...words: readonly string[]) => words.map((word) => rows.search([scope], [[[word]]], 9).length)

@@ -52,7 +52,7 @@ export const addressHere = (directory: string) => {
   return port && localAddress(port)
 }
 
-const timeoutMs = 15_000
+const startTimeoutMs = 15_000
 const checkEveryMs = 2_000
 
 /**
@@ -70,6 +70,7 @@ const openLog = (path: string) => {
 
 export const nodeLog = (directory: string) => join(directory, 'node.log')
 
+/** Resolves with the address of this machine's home node, which is started if it isn't running. */
 export const findHomeNode = async (program: string) => {
   const directory = nodeDirectory()
   const running = servingProcess(directory)
@@ -90,11 +91,11 @@ export const findHomeNode = async (program: string) => {
   node.on('exit', (code) => {
     if (code !== 0) failedAt = Date.now()
   })
-  for (const end = Date.now() + timeoutMs; Date.now() < end; await wait(20)) {
+  for (const end = Date.now() + startTimeoutMs; Date.now() < end; await wait(20)) {
     // race: another host may have started a node at the same moment, so that this one had to end
     const serving = servingProcess(directory)
     if (serving) return serving.address
-    // that node may need another second to start
+    // the other host's node may need another second to start
     if (failedAt !== undefined && Date.now() - failedAt > 1000) break
   }
   throw new StartProblem(`The home node didn't start. ${readFileIfThere(log)?.trim() || `Its log is ${log}.`}`)

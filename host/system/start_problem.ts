@@ -1,6 +1,6 @@
 /** Runs each of Velwyn's programs, and prints a clear sentence if it can't start. */
 import { isDiskFull } from './reserve'
-import './wake_threads.mjs'
+import './wake_threads.mjs' // without this, programs could wait for ever on some Linux systems
 
 /** An error that prevents the start. Its message is written for the person who started the program. */
 export class StartProblem extends Error {}

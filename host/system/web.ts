@@ -65,6 +65,7 @@ const ask = (
   return new Promise<IncomingMessage>((resolve, reject) => {
     // no compression: a small answer could unpack to any size
     const headers = { 'User-Agent': 'Velwyn', Accept: '*/*', 'Accept-Encoding': 'identity', ...added }
+    // no agent: it could reuse a connection to an address that wasn't checked
     request(url, { method, agent: false, headers, signal, lookup: allowsPrivate ? undefined : lookupPublic }, resolve)
       .on('error', reject)
       .end(body)
@@ -109,6 +110,7 @@ export const fetchFromWeb = async (
       if (length > mostBytes) break
     }
     const content = Buffer.concat(pieces).subarray(0, mostBytes)
+    // content that is compressed all the same isn't unpacked, and counts as incomplete
     const isWhole = length <= mostBytes && !headers['content-encoding']
     return {
       address,

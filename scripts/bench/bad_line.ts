@@ -10,6 +10,7 @@ const talk = JSON.stringify(join(import.meta.dirname, 'bad_line/talk.ts'))
 const run = `import('vite').then(({ runnerImport }) => runnerImport(${talk}, { configFile: false, logLevel: 'error' }))`
 
 const delayMs = 80
+const unlimited = 0
 
 /** Returns the share of late packets in percent. */
 const lateOn = (line: { readonly lossPercent: number; readonly kbitASecond: number }) => {
@@ -25,6 +26,6 @@ const lateOn = (line: { readonly lossPercent: number; readonly kbitASecond: numb
 }
 
 await measure('packets of speech that come too late at 3 % loss', atMost(5, '%'), () =>
-  lateOn({ lossPercent: 3, kbitASecond: 0 }),
+  lateOn({ lossPercent: 3, kbitASecond: unlimited }),
 )
 await measure('the same at 130 kbit/s', atMost(10, '%'), () => lateOn({ lossPercent: 0, kbitASecond: 130 }))

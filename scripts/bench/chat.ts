@@ -2,10 +2,12 @@
 import { serve } from './browser/serve'
 import { atMost, measure as show } from './shared/measure'
 
+// within `evaluate`, `measure` is the object that this page sets
 const { open, close } = await serve('chat_page', 'measure')
 
 // without a fixed frame rate, a frame is drawn as soon as it is ready
 const opening = await open('--disable-frame-rate-limit', '--disable-gpu-vsync')
+// a channel opens with its newest hundred messages, and loads more only when the person scrolls
 for (const [loaded, what] of [
   [100, 'switching to a channel of 100,000 messages, against its visible rows as HTML'],
   [100_000, 'the same with all of them loaded'],

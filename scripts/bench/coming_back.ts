@@ -1,7 +1,7 @@
 /** How fast the window is after a long absence, compared with a short one. */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
-import { openChannelId } from '../../core/model/ids'
+import { newOpenChannelId } from '../../core/model/ids'
 import { channelScope } from '../../core/model/kind'
 import { channel } from '../../core/model/rows'
 import * as core from '../../src/core_bridge/core'
@@ -65,7 +65,7 @@ const awayDuring = async (count: number) => {
   await node.alter((rows) => {
     const general = rows.read(channelScope(communityId, room.channelId), channel, room.channelId)
     for (let position = 1; general && position < channels; position++) {
-      const id = openChannelId()
+      const id = newOpenChannelId()
       rows.put(channelScope(communityId, id), channel, id, { ...general, name: `channel ${position}`, position })
     }
   })
@@ -74,7 +74,7 @@ const awayDuring = async (count: number) => {
   await ben.createAccount()
   await ben.join(joinAddress)
   await ben.key('message-list').or(ben.key('composer')).first().waitFor()
-  await wait(3000)
+  await wait(3000) // until the page has copied the community
   await ben.close()
   await writeMany(node, joinAddress, count)
   return ben

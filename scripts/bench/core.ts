@@ -74,6 +74,7 @@ const throughput = async () => {
       return { guest, writings: await Promise.all(Array.from({ length: each }, () => guest.seal(room, content))) }
     }),
   )
+  // their pages run in this process, and would read all the messages meanwhile
   for (const person of [anna, ben]) person.close()
   const tookMs = await timed(() =>
     Promise.all(

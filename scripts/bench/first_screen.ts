@@ -9,12 +9,12 @@ const newcomer = people.person('Newcomer')
 await newcomer.open()
 const address = newcomer.address
 
-/** The median of several loads, each in a new browser context. */
-const load = async (url: string, shown: string) => {
+/** The median time until an element is there, of several loads, each in a new browser context. */
+const load = async (url: string, selector: string) => {
   const times: number[] = []
   let bytes = 0
   for (let i = 0; i < rounds; i++) {
-    doing(`${shown} in a fresh window`)
+    doing(`${selector} in a fresh window`)
     const context = await people.browser.newContext()
     const page = await context.newPage()
     bytes = 0
@@ -23,7 +23,7 @@ const load = async (url: string, shown: string) => {
     })
     const start = performance.now()
     await page.goto(url)
-    await page.locator(shown).first().waitFor()
+    await page.locator(selector).first().waitFor()
     times.push(performance.now() - start)
     await context.close()
   }

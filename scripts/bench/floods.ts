@@ -20,21 +20,23 @@ import { atMost, doing, measure } from './shared/measure'
 const withLimits = { VELWYN_NODE_PACE: '' }
 /** Its program is used for all other nodes, so that it is built only once. */
 const first = await TestNode.start(undefined, withLimits)
-const flooder = '198.51.100.7'
+const flooderAddress = '198.51.100.7'
+/** The node refuses messages of more than 2 MiB. */
+const almostTooLarge = 1_900_000
 
 interface Highest {
   readonly pause: number
   readonly memory: number
 }
 
-/** Measures a node that has just started, while `flood` runs. */
-const during = async (flood: (node: TestNode) => Promise<() => Promise<unknown>>) => {
+/** Measures a new node during a flood. `prepare` returns the function that floods it. */
+const during = async (prepare: (node: TestNode) => Promise<() => Promise<unknown>>) => {
   const node = await first.other(withLimits)
-  const work = await flood(node)
+  const flood = await prepare(node)
   const workerData = { address: node.address, pid: servingProcess(node.folder)?.pid }
   const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), { workerData })
   await wait(1000)
-  await work()
+  await flood()
   watcher.postMessage('')
   const [highest]: Highest[] = await once(watcher, 'message')
   await watcher.terminate()
@@ -67,30 +69,30 @@ const evening = await during(async (node) => {
   }
 })
 
-const show = async (what: string, flood: Parameters<typeof during>[0]) => {
+const show = async (what: string, prepare: Parameters<typeof during>[0]) => {
   let highest = evening
   await measure(`the node's longest pause while ${what}`, atMost(10), async () => {
-    highest = await during(flood)
+    highest = await during(prepare)
     return [highest.pause / evening.pause, `${highest.pause.toFixed(0)} ms`]
   })
   await measure(`its memory while ${what}`, atMost(4), () => highest.memory / evening.memory)
 }
 
 await show('3,000 strangers connect and send nothing', async (node) => async () => {
-  const all = await openIdleConnections(node.address, 3000, upgrade(flooder))
-  for (const line of all) line.destroy()
+  const sockets = await openIdleConnections(node.address, 3000, upgrade(flooderAddress))
+  for (const socket of sockets) socket.destroy()
 })
 
 await show('1,000 strangers begin large messages', async (node) => async () => {
-  const all = await openIdleConnections(node.address, 1000, upgrade(flooder))
-  for (const line of all) line.write(largeMessage)
+  const sockets = await openIdleConnections(node.address, 1000, upgrade(flooderAddress))
+  for (const socket of sockets) socket.write(largeMessage)
   await wait(3000)
-  for (const line of all) line.destroy()
+  for (const socket of sockets) socket.destroy()
 })
 
 await show('one account asks for 400 MB and reads nothing', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooder, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
   return async () => {
     for (const page of pages) askWithoutReading(page, 1000)
     await wait(3000)
@@ -100,9 +102,9 @@ await show('one account asks for 400 MB and reads nothing', async (node) => {
 
 await show('one account begins questions without an end', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooder, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
   return async () => {
-    for (const { socket } of pages) socket.send(Buffer.alloc(1_900_000), { fin: false })
+    for (const { socket } of pages) socket.send(Buffer.alloc(almostTooLarge), { fin: false })
     await wait(3000)
     for (const { socket } of pages) socket.terminate()
   }

@@ -10,7 +10,7 @@ import {
   privateTo,
   withOverwrite,
 } from '../../model/community'
-import { openChannelId, randomId } from '../../model/ids'
+import { newOpenChannelId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { away, type Channel, category, channel, type LogEntry, newChannel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
@@ -71,7 +71,7 @@ export const serveChannels = (node: HomeNode) => {
     demand(rolesExist, 'That role no longer exists.')
     demand(community.all(channel).size < mostChannels, 'too large')
     // the id shows whether a channel is encrypted, so that nobody can change that later
-    const channelId = wanted.encrypted === false ? openChannelId() : randomId()
+    const channelId = wanted.encrypted === false ? newOpenChannelId() : randomId()
     const created: Channel = {
       ...newChannel,
       position: nextPosition(community),

@@ -28,12 +28,12 @@ spawnSync('ip', ['link', 'set', 'lo', 'up'])
 const lines = await Promise.all([1, 2, 3, 4].map(startLine))
 const { open, close } = await serve('bad_line_page', 'talk')
 
-/** `port` has to be lower than those of the pages: by that `line.py` knows the node. */
+/** `line.py` takes the side with the lower port for the node, so `port` has to be lower than those that browsers use. */
 const measure = async (port: number, people: readonly number[], voicePort?: VoicePort) => {
-  const audience = new Routes()
+  const routes = new Routes()
   const flows = people.map((from) => ({ from, stream: Stream.voice, to: people.filter((other) => other !== from) }))
-  audience.update({ room: 'train', seats: people, flows })
-  const relay = new SoundRelay(audience, () => {}, voicePort)
+  routes.update({ room: 'train', seats: people, flows })
+  const relay = new SoundRelay(routes, () => {}, voicePort)
   const server = new WebSocketServer({ port })
   server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')

@@ -3,6 +3,7 @@ import { Latency } from '../../../core/page/media/latency'
 import { MediaLink } from '../../../core/page/media/media_link'
 import { Stream } from '../../../core/protocol/media'
 
+const voicePacketBytes = 136
 /** How late a packet may come without an audible gap. */
 const bufferMs = 60
 /** The first packets don't count, since the links are still measuring the connection. */
@@ -17,13 +18,15 @@ const talkOn = async (port: number, lines: readonly number[], seconds: number) =
     const tookMs: number[] = []
     let latest = 0
     const link = new MediaLink(
+      // the node's address at the other end of this person's line, see `line.py`
       async () => `ws://10.9.${line}.2:${port}/${line}`,
       ({ number }) => {
-        if (number <= latest) return
+        if (number <= latest) return // it has come both ways, or after a later one
         latest = number
         if (number > notCounted) tookMs.push(performance.now() - (sentAt[number] ?? 0))
       },
     )
+    // its questions show the link whether the connection still works, as in a call
     return { link, latency: new Latency(() => link.echo()), tookMs }
   })
   const start = performance.now()
@@ -31,7 +34,7 @@ const talkOn = async (port: number, lines: readonly number[], seconds: number) =
   for (let number = 1; number <= notCounted + count; number++) {
     await wait(start + number * 20 - performance.now())
     sentAt[number] = performance.now()
-    for (const { link } of people) link.send({ stream: Stream.voice, number, box: new Uint8Array(136) })
+    for (const { link } of people) link.send({ stream: Stream.voice, number, box: new Uint8Array(voicePacketBytes) })
   }
   await wait(1000)
   let inTime = 0

@@ -26,8 +26,8 @@ export const serve = async (folder: string, ready: string) => {
   const server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } })
   const address = server.resolvedUrls?.local[0] ?? ''
   return {
-    async open(...args: string[]) {
-      const browser = await chromium.launch({ executablePath: findBrowser(), args })
+    async open(...browserSwitches: string[]) {
+      const browser = await chromium.launch({ executablePath: findBrowser(), args: browserSwitches })
       const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
       page.on('pageerror', (error) => console.error(error))
       await page.goto(address)

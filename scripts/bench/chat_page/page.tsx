@@ -48,10 +48,7 @@ const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 
 
 const all = lines(100_000)
 
-/**
- * Times switching to a long channel, and for comparison drawing the same visible rows as plain HTML. The chat loads the newest
- * hundred messages first, and more only when the person scrolls.
- */
+/** Times switching to a long channel, and for comparison drawing the same visible rows as plain HTML. */
 const switchChannels = async (loaded: number) => {
   const long = all.slice(-loaded)
   const short = lines(50)
@@ -126,20 +123,21 @@ const usedMemory = async () => {
 const arrive = async (count: number) => {
   const atOnce = 20
   let shown = lines(100)
+  const firstNewMinute = 400
   const { view, home, fake } = makeChat([], { linesUpdate: () => ({ token: '', lines: shown }) })
   const root = createRoot(host)
   root.render(view)
   await new Promise((resolve) => setTimeout(resolve, 500))
   const more = async (from: number, to: number) => {
     for (let i = from; i < to; i += atOnce) {
-      const arrived = Array.from({ length: atOnce }, (_, k) => line(`n${i + k}`, 400 + i + k))
+      const arrived = Array.from({ length: atOnce }, (_, k) => line(`n${i + k}`, firstNewMinute + i + k))
       shown = [...shown.slice(atOnce), ...arrived]
       await home.data.reload()
       await painted()
-      fake.calls.length = 0
+      fake.calls.length = 0 // the fake core notes all calls, which would count as used memory
     }
   }
-  await more(0, 4000)
+  await more(0, 4000) // fills the caches, which keep their size from then on
   const before = await usedMemory()
   await more(4000, 4000 + count)
   return { before, after: await usedMemory() }

@@ -8,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 
 const { address, pid } = workerData
+// an address of its own, so that the limits for the flooder's don't hold for it
 const from = { agent: false, headers: { 'X-Forwarded-For': '192.0.2.1' } }
 const isAnswered = () =>
   new Promise((resolve) => {
@@ -17,9 +18,9 @@ const isAnswered = () =>
   })
 
 let highest = { pause: 0, memory: 0 }
-let isWanted = false
+let isAsked = false
 parentPort.on('message', () => {
-  isWanted = true
+  isAsked = true
 })
 
 for (;;) {
@@ -31,10 +32,10 @@ for (;;) {
     memory: Math.max(highest.memory, Number(pages)),
   }
   // answers only after a finished request, because a pause shows only when it is over
-  if (isWanted) {
+  if (isAsked) {
     parentPort.postMessage(highest)
     highest = { pause: 0, memory: 0 }
-    isWanted = false
+    isAsked = false
   }
   await wait(5)
 }
