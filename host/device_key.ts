@@ -143,6 +143,6 @@ export class DeviceKey {
       this.#storage = 'keychain'
     }
     await within(storeTimeoutMs, moveToKeychain())
-    if (this.#storage === 'file') replaceFile(this.#path, key)
+    if (this.#storage === 'file' && !this.#erased) replaceFile(this.#path, key)
   }
 }
