@@ -117,7 +117,7 @@ export class Account {
   readonly device: Device
   #sealingWords: Promise<void> | undefined
   /** Called when the profile has changed, on this device or another one. */
-  onNewer = () => {}
+  onProfileChanged = () => {}
   /** Called when an action needs the recovery words. It waits until the person has typed them (`giveWords`). */
   onWordsNeeded = () => {}
   readonly #waitingForWords: ((entropy?: Bytes) => void)[] = []
@@ -471,7 +471,7 @@ export class Account {
     await this.#save({ profile: signed, ...(this.isRemoved && { entropy: new Uint8Array() }) })
     // another device was added with the recovery words, so the person has them
     if (!this.stored.wordsShown && this.devices.length > 1) this.markWordsShown().catch(() => {})
-    this.onNewer()
+    this.onProfileChanged()
   }
 
   async #save(changes: Partial<StoredAccount>) {

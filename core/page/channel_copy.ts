@@ -167,7 +167,7 @@ export class ChannelCopy {
   }
 
   /** The connection has changed. The node sends changes of single messages only on the one on which they were requested. */
-  forgetRequestedSingles() {
+  forgetRequestedMessages() {
     this.#requestedSingles.clear()
   }
 

@@ -124,7 +124,7 @@ export class Keepers {
   }
 
   /** Notes conversations that a bot has begun, so that their node stays the only one that is believed about them. */
-  async noteBegun(node: NodeClient, communityIds: Iterable<string>) {
+  async noteBegunByBots(node: NodeClient, communityIds: Iterable<string>) {
     for (const communityId of communityIds) {
       if (!this.#noted(communityId) && this.of(communityId) === node) await this.#note(node, communityId, [])
     }

@@ -180,7 +180,7 @@ export class NodeCopy {
   }
 
   /** Everything up to this birth is read, in the channel and in all of its threads: the lowest of their marks. */
-  allReadUpTo(channel: ChannelCopy) {
+  lowestReadMark(channel: ChannelCopy) {
     return Math.min(this.readUpTo(channel), ...this.threadMarks(channel).values())
   }
 
@@ -425,7 +425,7 @@ export class NodeCopy {
       from,
     )
     applied.stored.push(...stored, put(`${this.#folder}run/${nameOf(scope)}`, CopiedRange, copy.copiedRange))
-    if (arrived.length > 0) copy.unloadRead(this.allReadUpTo(copy))
+    if (arrived.length > 0) copy.unloadRead(this.lowestReadMark(copy))
     for (const said of arrived) {
       applied.toCount.push({ channel: copy, said })
       if (before > 0 && said.born > before) applied.arrived.push({ channel: copy, said })

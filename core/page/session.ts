@@ -70,6 +70,8 @@ export interface Changed<T> {
 
 /** How long a read waits for missing data before it answers with what there is. */
 const briefMs = 1000
+/** The event after which the application asks for everything again. */
+const anythingChanged = ''
 
 export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
@@ -162,7 +164,7 @@ export class Session extends Owner {
     // only the copies of the present keepers tell which former ones are needed
     await Promise.all(session.#neededAddresses.map((address) => session.#openNode(address)))
     session.#resolveLoaded()
-    account.onNewer = () => {
+    account.onProfileChanged = () => {
       events.emit('profile')
       session.#connectHome().catch(console.error)
     }
@@ -199,7 +201,7 @@ export class Session extends Owner {
 
   /**
    * Whether a node runs on another computer of the person, where the account began. Its address is a loopback address, which
-   * means this computer here.
+   * means this computer here. While the home node has one too, the account is used on this computer only.
    */
   #isOutOfReach(address: string) {
     const { serverAddress } = this.account.view
@@ -240,7 +242,7 @@ export class Session extends Owner {
     }
     if (this.#home === home) return
     this.#home = home
-    this.events.emit('')
+    this.events.emit(anythingChanged)
   }
 
   get communities(): readonly CommunityPlace[] {
@@ -373,7 +375,8 @@ export class Session extends Owner {
       connected: async () => {
         // a node assumes that a device isn't idle when it connects
         if (this.#isIdle) await this.#sendIdle(address)
-        if (copy.latest === 0) await keepInvisible()
+        const isFirstTime = copy.latest === 0
+        if (isFirstTime) await keepInvisible()
         await node.sendDecisions().catch(() => {})
       },
       apply: (news) => this.#applyNews(node, news),
@@ -390,11 +393,11 @@ export class Session extends Owner {
         this.#upToDate.clear()
         this.presence.lost(address)
         this.events.emit('status')
-        this.events.emit('')
+        this.events.emit(anythingChanged)
       },
       returned: () => {
-        this.events.emit('')
-        for (const channel of copy.channels.values()) channel.forgetRequestedSingles()
+        this.events.emit(anythingChanged)
+        for (const channel of copy.channels.values()) channel.forgetRequestedMessages()
         // If the node was restored from a backup, it has lost settings of this account. Applying its news has queued them
         // again.
         node.sendDecisions().catch(() => {})
@@ -405,6 +408,7 @@ export class Session extends Owner {
     await copy.load()
     if (status) await copy.decide(chosenStatus, '', status)
     this.nodes.set(address, node)
+    // the home node is opened first, and applying news needs it
     this.#home ??= node
     await this.unread.load(node)
     node.sync.run()
@@ -447,7 +451,7 @@ export class Session extends Owner {
       if (this.keepers.hasClosed(copy.address, communityId)) this.#followOrDiscard(node, communityId).catch(() => {})
     }
     this.#notifyChanged(node, changed)
-    this.keepers.noteBegun(node, communities).catch(() => {})
+    this.keepers.noteBegunByBots(node, communities).catch(() => {})
     this.movedCommunities.followMoved(node)
     for (const communityId of toLeaveAgain) this.movedCommunities.leaveAgain(node, communityId).catch(() => {})
   }
@@ -459,17 +463,17 @@ export class Session extends Owner {
   async #followOrDiscard(node: NodeClient, communityId: string) {
     // an altered node could name any community: only those that the account has entered are followed
     const entered = this.keepers.addressOf(communityId)
-    const { address, isHere } = entered ? await node.ask(findKeeper, { communityId }) : { address: '', isHere: false }
-    if (address !== '') await this.movedCommunities.follow(node, communityId)
+    const keeper = entered ? await node.ask(findKeeper, { communityId }) : { address: '', isHere: false }
+    if (keeper.address !== '') await this.movedCommunities.follow(node, communityId)
     // the person may be joining again
     await this.keepers.settled(communityId)
     if (this.nodeOf(communityId)) return
     await this.outbox.discardAll(communityId)
-    await this.keepers.forget(node.copy.address, communityId, isHere)
+    await this.keepers.forget(node.copy.address, communityId, keeper.isHere)
   }
 
   #notifyChanged(node: NodeClient, changed: readonly ChangedRow[]) {
-    if (changed.some(({ kind }) => kindOf(kind)?.concernsAll)) this.events.emit('')
+    if (changed.some(({ kind }) => kindOf(kind)?.concernsAll)) this.events.emit(anythingChanged)
     for (const row of changed) for (const listener of this.#listeners.get(row.kind) ?? []) listener(node, row)
   }
 
@@ -527,11 +531,13 @@ export class Session extends Owner {
    */
   async #replaceBrokenKey(node: NodeClient, keyId: string, key: SealedKey | undefined) {
     const { copy } = node
-    // the profile of the key's maker may come with the next news: without it no key can be checked
+    // The profile of the key's maker may come with the next news: without it no key can be checked. Many keys may have come at
+    // once, so they share the question to the node.
     await node.sync.caughtUpTogether().catch(() => {})
     const community = copy.communities.get(key?.communityId ?? '')
     if (community) await node.sync.allMembers(community).catch(() => {})
     if (!community || !(await copy.sealing.isBroken(community, keyId))) return
+    // channels with the same readers have the same key, so it is replaced for all of them with the first that uses it
     for (const channelId of community.all(channel).keys()) {
       const key = await copy.sealing.replaceBroken(community, channelId, keyId).catch(() => undefined)
       if (!key) continue

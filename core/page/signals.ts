@@ -14,12 +14,12 @@ import type { NodeClient } from './node_client'
 import { Throttle } from './throttle'
 
 /**
- * Added to a signal's number, and then sealed in the place of a row's kind. Kinds are lower numbers, so no node can pass a
- * sealed row off as a signal, or the reverse.
+ * Signals are sealed like rows. Their kind is then the signal's number plus this: higher than the kind of any row, so that no
+ * node can pass a sealed row off as a signal, or the reverse.
  */
 export const firstSignalKind = 1000
 
-/** Signed with the moment at which it was sent, in the place of a row's id and edition. */
+/** `page` and `at` are the `Moment` at which it was sent. They are signed as its id and edition. */
 export const SealedSignal = growing({
   keys: field(1, list(text)),
   box: field(2, bytes),
@@ -31,8 +31,8 @@ export const SealedSignal = growing({
 /** How often a device is asked whether it is there, and how often such a question is answered. */
 const pauseMs = 1000
 /**
- * Pages that get a signal from this one ask whether it is there. It answers only for this long after the signal: by then even a
- * slow line has delivered it.
+ * Pages that get a sealed signal ask its sender whether it is there, because the signal could be an old one (`moments.ts`). This
+ * page answers only for this long after it has sent one: by then even a slow line has delivered it.
  */
 const answeredForMs = 30_000
 
@@ -58,8 +58,8 @@ export class Signals extends Owner {
   readonly #throttle = new Throttle(this, pauseMs)
   readonly #listeners = new Map<number, Set<(received: Received<unknown>) => void>>()
   readonly #waiting = new Map<NodeClient, Waiting[]>()
-  /** The last request to each node: signals are sent in order, however long each takes to seal. */
-  readonly #last = new WeakMap<NodeClient, Promise<unknown>>()
+  /** The latest batch for each node. The next one waits until it is sealed, so that signals are sent in order. */
+  readonly #latestBatch = new WeakMap<NodeClient, Promise<unknown>>()
   /** When this page last sent a sealed signal, by the device, account or scope that got it. */
   readonly #sentAt = new Map<string, number>()
   /** The channels in which others see that this page is there, whatever the person's status. */
@@ -101,8 +101,8 @@ export class Signals extends Owner {
       waiting.push({ kind, scope, to, content, answer })
       if (waiting.length > 1) return
       this.#waiting.set(node, waiting)
-      const before = this.#last.get(node) ?? Promise.resolve()
-      this.#last.set(
+      const before = this.#latestBatch.get(node) ?? Promise.resolve()
+      this.#latestBatch.set(
         node,
         before.then(() => this.#flush(node)),
       )
@@ -132,7 +132,8 @@ export class Signals extends Owner {
           act()
           continue
         }
-        const question = this.#moments.hear(device, { scope, moment, act }, !this.isHiddenIn(scope))
+        const mayAsk = !this.isHiddenIn(scope)
+        const question = this.#moments.hear(device, { scope, moment, act }, mayAsk)
         if (question) {
           this.#throttle.run(`question ${device}`, () => this.send(node, areYouThere, scope, { question }, device))
         }
@@ -153,6 +154,7 @@ export class Signals extends Owner {
       return content ? { ...one, content } : []
     })
     if (ready.length === 0) return
+    // answers don't count: otherwise each would allow the next question
     for (const { kind, scope, to } of ready)
       if (kind.sealed && kind !== hereIAm) this.#sentAt.set(to || scope, performance.now())
     const signals = ready.map(({ kind, scope, to, content }) => ({ number: kind.number, scope, to, content }))

@@ -6,7 +6,7 @@ import { encode } from '../../src/core_bridge/wire'
 import type { SignatureQuestion } from '../model/keys'
 import { Questions } from './signature_questions'
 
-const workerCount = 2
+/** So few that both workers have something to do when a hundred signatures come at once. */
 const mostTogether = 75
 
 interface Asked extends SignatureQuestion {
@@ -26,7 +26,7 @@ class Checker {
     }
   }
 
-  get waiting() {
+  get openRequests() {
     return this.#asked.size
   }
 
@@ -41,15 +41,14 @@ class Checker {
 
 /** Signatures that are to be checked at the same moment are sent to the workers together. */
 export const signatureChecker = () => {
-  const checkers = Array.from({ length: workerCount }, () => new Checker())
+  const [first, second] = [new Checker(), new Checker()]
   let waiting: Asked[] = []
   const send = () => {
     const all = waiting
     waiting = []
     for (let i = 0; i < all.length; i += mostTogether) {
-      const [first, second = first] = checkers
-      const idlest = first && second && second.waiting < first.waiting ? second : first
-      idlest?.ask(all.slice(i, i + mostTogether))
+      const lessBusy = second.openRequests < first.openRequests ? second : first
+      lessBusy.ask(all.slice(i, i + mostTogether))
     }
   }
   return (question: SignatureQuestion) =>

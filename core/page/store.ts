@@ -57,10 +57,12 @@ export class Store {
     await this.host(storeWrite, { changes, erased })
   }
 
+  /** Keeps a copy of the store's key that only `secret` can decrypt. */
   async keepLockedCopy(secret: Bytes) {
     await this.host(storeLockCopy, { secret })
   }
 
+  /** Restores a lost or damaged key of the store from that copy. */
   async unlock(secret: Bytes) {
     await this.host(storeUnlock, { secret })
   }

@@ -36,14 +36,14 @@ interface Waiting {
 export class Sync {
   /** How many answers of this connection the copy has applied. */
   #applied = 0
-  /** How many connections have ended. The node counts its answers from the start on each. */
-  #lost = 0
+  #endedConnections = 0
   #complete = false
   #isApplying = false
   #waiting: Waiting[] = []
   #pause = firstRetryMs
   /** Disconnected by `rest`, until somebody needs the node again. */
   #isResting = false
+  /** The call of `caughtUp` that is about to be made for all who have called `caughtUpTogether`. */
   #together: Promise<void> | undefined
   /** Ends the pause before the next attempt. */
   #wake = () => {}
@@ -65,7 +65,7 @@ export class Sync {
           if (this.#complete && !this.connections.ended && !this.#isResting) this.listener.lost()
           this.#complete = false
           this.#applied = 0
-          this.#lost++
+          this.#endedConnections++
           for (const { fail } of this.#waiting.splice(0)) fail(error)
           this.listener.failed?.(error)
         })
@@ -150,9 +150,13 @@ export class Sync {
    * result, which resolves when the copy has applied that answer, and by default also all news that the node still has.
    */
   expectAnswer(until: 'applied' | 'complete' = 'complete') {
-    const lost = this.#lost
-    return (answer: number) =>
-      this.#until(() => (this.#applied >= answer || this.#lost > lost) && (this.#complete || until === 'applied'))
+    const endedBefore = this.#endedConnections
+    return (answerNumber: number) =>
+      this.#until(() => {
+        // answers are counted on each connection: on a later one the number means nothing
+        const isApplied = this.#applied >= answerNumber || this.#endedConnections > endedBefore
+        return isApplied && (this.#complete || until === 'applied')
+      })
   }
 
   /** Resolves when the copy has all members of a community. */

@@ -9,7 +9,8 @@ import { joined } from '../model/keys'
 import { type Piece, pieceLength, storePiece } from '../protocol/file_operations'
 import type { NodeClient } from './node_client'
 
-const mostBytes = 16 * 1024 ** 2
+/** More than any file or GIF has: an altered node could send pieces until the memory is full. */
+const mostDownloadBytes = 16 * 1024 ** 2
 const mostSetbacks = 5
 
 const shortestPiece = 4 * 1024
@@ -85,14 +86,14 @@ export const download = async (read: (from: number, most: number) => Promise<Val
   const pieces: Uint8Array[] = []
   const pace = new PieceSize()
   let length = 0
-  for (let whole = 1; length < whole; ) {
+  for (let isWhole = false; !isWhole; ) {
     const from = length
     const { size, piece } = await pace.measure((most) => read(from, most))
-    if (size > mostBytes) throw new CoreError('answer too large')
+    if (size > mostDownloadBytes) throw new CoreError('answer too large')
     if (piece.length === 0) throw new CoreError('cut off')
     pieces.push(piece)
     length += piece.length
-    whole = size
+    isWhole = length >= size
   }
   return joined(...pieces)
 }

@@ -63,7 +63,7 @@ export const isUnread = (session: Session, node: NodeClient, channel: ChannelCop
 
 /** The unread messages that memory holds, newest first. */
 export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>
-  [...channel.after(node.copy.allReadUpTo(channel))].filter((said) => isUnread(session, node, channel, said))
+  [...channel.after(node.copy.lowestReadMark(channel))].filter((said) => isUnread(session, node, channel, said))
 
 const scopeOf = ({ community, channelId }: ChannelCopy) => channelScope(community.id, channelId)
 
@@ -86,13 +86,13 @@ export class Unread {
       this.#tallies.set(key, value)
     }
     const uncounted = [...node.copy.channels.values()].filter(
-      (channel) => channel.copiedRange.newest > node.copy.allReadUpTo(channel) && !this.#counted(node, channel),
+      (channel) => channel.copiedRange.newest > node.copy.lowestReadMark(channel) && !this.#counted(node, channel),
     )
-    await Promise.all(uncounted.map((channel) => channel.loadSince(node.copy.allReadUpTo(channel))))
+    await Promise.all(uncounted.map((channel) => channel.loadSince(node.copy.lowestReadMark(channel))))
   }
 
   of(node: NodeClient, channel: ChannelCopy): Omit<Tally, 'readUpTo' | 'upTo'> {
-    const from = node.copy.allReadUpTo(channel)
+    const from = node.copy.lowestReadMark(channel)
     if (channel.copiedRange.newest <= from) return { unread: 0, calls: 0, callingThread: '' }
     const counted = this.#counted(node, channel)
     if (counted && counted.unread > mostShown) return counted
@@ -132,8 +132,9 @@ export class Unread {
     const before = this.#tallies.get(this.#folder(node) + scopeOf(channel))
     const isValid = before?.readUpTo === readUpTo && before.upTo < first
     // what memory holds is counted anew, because messages may have been deleted since
-    const mustAdd = isValid && (before.unread > mostShown || !channel.holdsAllAfter(readUpTo))
-    if (!mustAdd || node.copy.threadMarks(channel).size > 0) return { readUpTo, upTo, ...this.of(node, channel) }
+    const keepsFormerCount = isValid && (before.unread > mostShown || !channel.holdsAllAfter(readUpTo))
+    if (!keepsFormerCount || node.copy.threadMarks(channel).size > 0)
+      return { readUpTo, upTo, ...this.of(node, channel) }
     const unread = said.filter((one) => isUnread(this.session, node, channel, one))
     const calls = unread.filter((one) => mentionsMe(this.session, channel, one))
     return {

@@ -1,7 +1,7 @@
 /**
- * Verdicts: what the person has decided about others, such as bans. A node that was restored from an older backup has lost the
- * latest ones. This page then repeats them, with the rights that the person has there by now. Nothing is repeated that gives
- * somebody a right.
+ * Verdicts: what the person has taken from others, for example by a ban. A node that was restored from an older backup has lost
+ * the latest ones. This page then repeats them, with the rights that the person has there by now. What gives somebody a right is
+ * never repeated.
  */
 import { isRefusal } from '../../src/core_bridge/native_core'
 import type { Operation } from '../../src/core_bridge/operations'
@@ -19,6 +19,7 @@ import { put, remove, under } from './store'
 
 /** How long verdicts are stored: nobody restores a node from an older backup. */
 const keptMs = 60 * dayMs
+/** The refusal of a node to which this account has just sent too many changes. */
 const tooOften = 'too many changes; wait a moment'
 
 const Verdict = growing({
@@ -112,7 +113,8 @@ export class Verdicts {
     const { latest, communities } = node.copy
     const changes = (await this.#all(node)).flatMap((known) => {
       const { communityId, operation, by, isDue } = known
-      if (isDue || by <= latest) return []
+      const isInBackup = by <= latest
+      if (isDue || isInBackup) return []
       const community = communities.get(communityId)
       const now = this.session.now(communityId)
       const question = community && repeated.get(operation)?.renew(known.question, community, now)

@@ -36,8 +36,8 @@ export const noFile = 'That file is no longer there.'
 export const Piece = growing({ size: field(1, u32), piece: field(2, bytes) })
 
 /**
- * Loads a piece of a community's file, or of an account's own picture, which is stored under the account's id. If a message is
- * named, the file must have been stored for that message: the node can't see which files a sealed message contains.
+ * Loads a piece of a community's file. For an account's own picture, `communityId` is the account's id. With a `messageId`, the
+ * node gives out the file only if it was stored for that message.
  */
 export const readPiece = nodeOperation(
   1041,

@@ -1,5 +1,5 @@
 /**
- * How page and node set up a data channel (WebRTC). Each sends three words about its own end: user name, password, and
+ * How page and node set up a line: a data channel (WebRTC) for voice. Each sends three words about its own end: user name, password, and
  * fingerprint of the certificate. The descriptions that the libraries need are built here, so that no text of the other side
  * gets into them.
  */

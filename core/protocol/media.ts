@@ -22,7 +22,7 @@ export const Stream = {
 } as const
 export type Stream = (typeof Stream)[keyof typeof Stream]
 
-interface StreamBounds {
+export interface StreamBounds {
   readonly mostBytes: number
   /** More than a page makes in a second, because packets that the network held up arrive together. */
   readonly mostASecond: number
@@ -31,8 +31,8 @@ interface StreamBounds {
 
 const probe: StreamBounds = { mostBytes: 0, mostASecond: 10, mostBytesASecond: 0 }
 /**
- * A voice has 50 packets a second. Among fifty people they have 180 bytes on average, with a tag for each hearer. Single packets
- * may need twice as much.
+ * A voice has 50 packets a second. Among fifty people they have 180 bytes on average, since each has a tag for every hearer,
+ * which proves who speaks. Single packets may need twice as much.
  */
 const sound: StreamBounds = { mostBytes: 500, mostASecond: 150, mostBytesASecond: 150 * 180 }
 /** Far more than the sharpest screen needs. There is a limit because each byte is sent to everybody who watches. */
@@ -70,6 +70,8 @@ export interface PassedPacket extends Packet {
 }
 
 const keyPictureBit = 0x80
+/** The stream and number before a packet's content. */
+const headerBytes = 5
 
 const markedStream = ({ stream, isKey }: Packet) => (isKey ? stream | keyPictureBit : stream)
 
@@ -77,16 +79,18 @@ const readMarked = (byte: number) => ({ stream: byte & ~keyPictureBit, isKey: (b
 
 export const packetBytes = (packet: Packet) => {
   const { number, box } = packet
-  const out = new Writer(box.length + 5)
+  const out = new Writer(box.length + headerBytes)
   out.byte(markedStream(packet))
   out.u32(number)
   out.raw(box)
   return out.finish()
 }
 
-export const readPacket = (message: Uint8Array): Packet => {
-  const from = new Reader(message)
-  return { ...readMarked(from.byte()), number: from.u32(), box: from.rest() }
+/** Undefined if the message is too short for a packet. */
+export const readPacket = (message: Uint8Array): Packet | undefined => {
+  if (message.length < headerBytes) return undefined
+  const reader = new Reader(message)
+  return { ...readMarked(reader.byte()), number: reader.u32(), box: reader.rest() }
 }
 
 /** A message to a listener consists of one or more of these. */
@@ -101,10 +105,11 @@ export const passedBytes = (packet: PassedPacket) => {
 }
 
 export const readPassed = (message: Uint8Array, most = Number.POSITIVE_INFINITY) => {
-  const from = new Reader(message)
+  const reader = new Reader(message)
   const packets: PassedPacket[] = []
-  while (from.position < message.length && packets.length < most) {
-    packets.push({ from: from.u32(), ...readMarked(from.byte()), number: from.u32(), box: from.slice(from.u32()) })
+  while (reader.position < message.length && packets.length < most) {
+    const from = reader.u32()
+    packets.push({ from, ...readMarked(reader.byte()), number: reader.u32(), box: reader.slice(reader.u32()) })
   }
   return packets
 }

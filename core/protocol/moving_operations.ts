@@ -31,7 +31,9 @@ export type CarriedRow = Value<typeof CarriedRow>
 const CarriedFile = growing({
   id: field(1, text),
   channelId: field(2, text),
+  /** Who uploaded it. */
   accountId: field(3, text),
+  /** The message or emoji that uses it. */
   belongsTo: field(4, text),
   size: field(5, u32),
   /** When the file was first stored: the time for which files are kept doesn't begin again with a move. */
@@ -68,7 +70,7 @@ export const expectCommunity = nodeOperation(
   {
     about: field(1, About),
     profiles: field(2, list(SignedProfile)),
-    /** How long old files are kept, as the owner has chosen. */
+    /** The owner's choice: whether old files make room for new ones, and for how long files are kept (0 is for ever). */
     storage: field(3, optional(growing({ oldestFirst: field(1, bool), keepDays: field(2, u32) }))),
   },
   nothing,
@@ -175,8 +177,8 @@ export const comeAfter = nodeOperation(
 export const mostCompared = 10_000
 
 /**
- * Compares rows of a channel's history with what the node has. Returns the ids of those that it lacks, and of those that it has
- * in an older edition.
+ * Finds out what people wrote at a former node after the community had moved (`page/rewriting.ts`). Returns the ids of the rows
+ * that this node lacks, and of those that it has in an older edition.
  */
 export const compareWritten = nodeOperation(
   1103,

@@ -1,4 +1,4 @@
-/** What pages ask a node beyond the application's own operations, which `passOn` passes on. */
+/** What the core's page half asks a node, beside the application's own operations. */
 import { CommunityKind } from '../../src/core_bridge/core'
 import {
   bool,
@@ -90,7 +90,7 @@ const CachedRows: typeof NewRows = {
 
 const ScopeNews = growing({
   scope: field(1, text),
-  /** These rows are the beginning of the whole scope, and replace what the page had of it. */
+  /** The scope is sent anew: the page forgets what it had of it. More of its rows may follow in later answers. */
   isFull: field(2, bool),
   /** The page has the scope's history since this birth. */
   from: field(3, u64),
@@ -150,7 +150,7 @@ const News = growing({
   statuses: field(7, list(growing({ userId: field(1, text), status: field(2, ShownStatus) }))),
   /** Keys of large channels with which rows in this answer are sealed. They contain only boxes that the device can open. */
   keys: field(8, list(NamedKey)),
-  /** The first answer on a connection names the node's latest starts. */
+  /** The node's latest starts, in the first answer on a connection. Pages keep them for `Copied.past`. */
   starts: field(9, Starts),
   /**
    * The page's copy and the node differ since this number, because the node was restored from a backup. The page has to resync,
@@ -166,6 +166,7 @@ const Copied = growing({
   /** The page has every change up to this one. */
   after: field(1, u64),
   copies: field(2, list(CopyStart)),
+  /** By this the node finds out whether it was restored from a backup since (`model/past.ts`). */
   past: field(3, optional(Past)),
   /** The node has to send every scope in full. */
   needsAll: field(4, bool),
@@ -202,8 +203,8 @@ export type Wanted = Value<typeof Wanted>
 export const flush = nodeOperation(1005, 'flush', { wanted: field(1, list(Wanted)) }, NewsNumber)
 
 /**
- * Passes on one of the application's own operations as it is. A change is made only once, however often it is sent with the
- * same id.
+ * Has the node run an operation of a feature, and returns its result as `reply`. A change is made only once, however often it
+ * is sent with the same id.
  */
 export const passOn = nodeOperation(
   1006,
@@ -220,6 +221,7 @@ const NewKey = growing({
   /** The former key, if this one's maker can't open it; empty if there was none. */
   replaces: field(3, text),
   signature: field(4, Signature),
+  /** The public half of the key pair with which the maker sealed the boxes. */
   sealedWith: field(5, PublicKey),
   boxes: field(6, list(KeyBox)),
   /** The public half, if it is a group's key. */
@@ -245,12 +247,14 @@ export const write = nodeOperation(
     edits: field(5, bool),
     /** The thread of a reply, the message of a reaction. */
     belongsTo: field(6, text),
+    /** The ids of the keys with which `box` is sealed. */
     keys: field(7, list(text)),
     box: field(8, bytes),
     signature: field(9, Signature),
     newKey: field(10, optional(NewKey)),
     /** The ids of the files that were stored for a new message. */
     files: field(11, list(text)),
+    /** Of two versions of a row the one with the higher edition counts. */
     edition: field(12, u32),
   },
   growing({ taken: field(1, bool), answer: field(2, NewsNumber) }),

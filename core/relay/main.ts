@@ -50,7 +50,8 @@ process.on('message', (message: ToRelay, socket: Socket | undefined) => {
     relays.pictures.watch(message.watcher, message)
   } else if (message.does === 'open') {
     open(message.socket)
-  } else {
+  } else if (message.does === 'take') {
+    // the socket is missing if it was closed on the way
     if (socket) {
       socket.on('error', () => socket.destroy())
       const request = Object.assign(new IncomingMessage(socket), message.request)

@@ -38,7 +38,7 @@ export type ToRelay =
     }
   | { readonly does: 'open'; readonly socket: number }
 
-/** A `lost` socket may come back; after `closed`, the page itself was closed, it won't. */
+/** After `lost` the page may open another socket. `closed` means that the page itself was closed. */
 export type SocketState = 'open' | 'lost' | 'closed'
 
 export type FromRelay =

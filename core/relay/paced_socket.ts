@@ -70,7 +70,7 @@ export class PacedSocket {
     this.#quickestMs = Math.min(this.#quickestMs, tookMs)
     const longestMs = this.#quickestMs + lateMs
     if (tookMs > longestMs) this.#limit = Math.max(leastUnderWay, Math.round((piece.underWay * longestMs) / tookMs))
-    // only while it is used up: otherwise nothing shows that the line can take more
+    // only while the limit is used up: otherwise nothing shows that the line can take more
     else if (this.#isFull) this.#limit = Math.min(mostUnderWay, this.#limit + end - this.#arrived)
     this.#pieces = this.#pieces.filter((one) => one.end > end)
     this.#arrived = end

@@ -3,7 +3,7 @@
  * pictures until the next key picture. Other viewers aren't affected.
  */
 import type { RawData, WebSocket } from 'ws'
-import { fromNode, type Packet, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
+import { fromNode, type PassedPacket, passedBytes, readPacket, Stream } from '../protocol/media'
 import type { SocketState } from './messages'
 import { PacedSocket } from './paced_socket'
 import { flowId, type Routes, type Watched } from './routes'
@@ -12,7 +12,7 @@ import { StreamLimits } from './stream_limits'
 /** A packet that has waited for longer than this is left out. */
 const longestWaitMs = 500
 const askAgainMs = 1000
-const pulseMs = 10_000
+const pingEveryMs = 10_000
 
 const hasPictures = (stream: number) => stream === Stream.screen || stream === Stream.camera
 
@@ -22,7 +22,8 @@ interface Waiting {
   readonly since: number
 }
 
-class Viewer {
+/** Somebody's socket for pictures: it brings what they share, and takes what they watch. */
+class Participant {
   readonly limits = new StreamLimits()
   readonly #line: PacedSocket
   readonly #queue: Waiting[] = []
@@ -59,12 +60,13 @@ class Viewer {
       const isLate = now - next.since > longestWaitMs
       if (!isLate && !this.#line.isFree) return
       this.#queue.shift()
-      if (hasPictures(next.packet.stream) ? this.#canShow(next.packet, isLate) : !isLate) this.#line.send(next.bytes)
+      if (hasPictures(next.packet.stream) ? this.#takePicture(next.packet, isLate) : !isLate)
+        this.#line.send(next.bytes)
     }
   }
 
-  /** Whether a picture is in time, and the viewer has those that it builds on. */
-  #canShow(packet: PassedPacket, isLate: boolean) {
+  /** Whether to send a picture: it is in time, and so were those that it builds on. Asks for a key picture if one is missing. */
+  #takePicture(packet: PassedPacket, isLate: boolean) {
     const name = flowId(packet)
     const askedAt = this.#keyless.get(name)
     // 0, so that the next picture that is in time asks for a key picture
@@ -77,7 +79,7 @@ class Viewer {
 
 export class PictureRelay {
   /** By seat. */
-  readonly #viewers = new Map<number, Viewer>()
+  readonly #participants = new Map<number, Participant>()
 
   constructor(
     private readonly routes: Routes,
@@ -86,56 +88,57 @@ export class PictureRelay {
 
   /** Adds the socket of a seat, and closes its former one. */
   connect(socket: WebSocket, seat: number) {
-    const viewer = new Viewer(seat, socket, (watched) => this.tellWatcherCount(watched))
-    this.#viewers.get(seat)?.socket.terminate()
-    this.#viewers.set(seat, viewer)
+    // a page answers the count with a key picture
+    const askForKey = (watched: Watched) => this.tellWatcherCount(watched)
+    const participant = new Participant(seat, socket, askForKey)
+    this.#participants.get(seat)?.socket.terminate()
+    this.#participants.set(seat, participant)
     let answered = true
     // pages that only watch send nothing by themselves, so a dead connection is noticed only with pings
     const pulse = setInterval(() => {
       if (!answered) return socket.terminate()
       answered = false
       socket.ping()
-    }, pulseMs)
+    }, pingEveryMs)
     socket.on('error', () => socket.terminate())
     socket.on('pong', () => {
       answered = true
     })
-    socket.on('message', (message) => this.#receive(viewer, message))
+    socket.on('message', (message) => this.#receive(participant, message))
     socket.on('close', () => {
       clearInterval(pulse)
-      if (this.#viewers.get(seat) !== viewer) return
-      this.#viewers.delete(seat)
+      if (this.#participants.get(seat) !== participant) return
+      this.#participants.delete(seat)
       this.reportState(seat, 'lost')
     })
     this.reportState(seat, 'open')
     for (const stream of [Stream.camera, Stream.screen]) this.tellWatcherCount({ from: seat, stream })
-    for (const watched of this.routes.receivedBy(seat)) if (hasPictures(watched.stream)) viewer.begin(watched)
+    for (const watched of this.routes.receivedBy(seat)) if (hasPictures(watched.stream)) participant.begin(watched)
   }
 
   /** Somebody begins to watch a stream, or can't decode it any more. */
   watch(watcher: number, watched: Watched) {
-    this.#viewers.get(watcher)?.begin(watched)
+    this.#participants.get(watcher)?.begin(watched)
   }
 
   /** Tells a page how many people watch its stream. The page then sends a key picture, or stops if nobody watches. */
   tellWatcherCount(watched: Watched) {
     const number = this.routes.receiversOf(watched).length
     const notice = { from: fromNode, stream: watched.stream, number, box: new Uint8Array() }
-    this.#viewers.get(watched.from)?.sendNotice(passedBytes(notice))
+    this.#participants.get(watched.from)?.sendNotice(passedBytes(notice))
   }
 
   leave(seat: number) {
-    this.#viewers.get(seat)?.socket.terminate()
+    this.#participants.get(seat)?.socket.terminate()
   }
 
-  #receive({ seat, limits }: Viewer, message: RawData) {
-    if (!(message instanceof Buffer) || message.length < 5) return
-    const packet: Packet = readPacket(message)
-    if (!limits.takes(packet)) return
+  #receive({ seat, limits }: Participant, message: RawData) {
+    const packet = message instanceof Buffer && readPacket(message)
+    if (!packet || !limits.takes(packet)) return
     const passed = { ...packet, from: seat }
     const watchers = this.routes.receiversOf(passed)
     if (watchers.length === 0) return
     const bytes = passedBytes(passed)
-    for (const watcher of watchers) this.#viewers.get(watcher)?.pass(passed, bytes)
+    for (const watcher of watchers) this.#participants.get(watcher)?.pass(passed, bytes)
   }
 }

@@ -32,7 +32,7 @@ export class Routes {
   }
 
   /** The seats that receive a stream. */
-  receiversOf(sent: Pick<Flow, 'from' | 'stream'>) {
+  receiversOf(sent: Watched) {
     return this.#flows.get(flowId(sent))?.to ?? nobody
   }
 

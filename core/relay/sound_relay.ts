@@ -14,8 +14,8 @@ import type { LineToPage, VoicePort } from './voice_port'
 /** The code with which a browser closes the socket when its page is closed. */
 const goingAway = 1001
 /**
- * After the relay has sent messages, the next packets wait this long for each of those. Sending one takes some 0.02 ms, so the
- * relay always has time for other work.
+ * The more messages the relay has just sent, the longer the next packets wait: this long for each message. Sending one takes
+ * some 0.02 ms, so the relay always has time for other work.
  */
 const waitPerMessageMs = 0.1
 const longestWaitMs = 5
@@ -94,8 +94,8 @@ export class SoundRelay {
   }
 
   #receive(listener: Listener, message: RawData) {
-    if (!(message instanceof Buffer) || message.length < 5) return
-    const packet = readPacket(message)
+    const packet = message instanceof Buffer && readPacket(message)
+    if (!packet) return
     if (packet.stream === Stream.line) this.#openLine(listener, packet)
     else this.#relay(listener, packet)
   }

@@ -1,5 +1,5 @@
 /** Limits what one socket may send in one stream: packets that are too many, too large, too old or duplicates are dropped. */
-import { boundsOf, DuplicateFilter, type Packet } from '../protocol/media'
+import { boundsOf, DuplicateFilter, type Packet, type StreamBounds } from '../protocol/media'
 
 class StreamLimit {
   readonly #once = new DuplicateFilter()
@@ -7,9 +7,11 @@ class StreamLimit {
   #count = 0
   #bytes = 0
 
-  takes({ stream, number, box }: Packet) {
-    const bounds = boundsOf(stream)
-    if (!bounds || box.length > bounds.mostBytes) return false
+  constructor(private readonly bounds: StreamBounds) {}
+
+  takes({ number, box }: Packet) {
+    const { bounds } = this
+    if (box.length > bounds.mostBytes) return false
     const second = Math.floor(performance.now() / 1000)
     if (second !== this.#second) {
       this.#second = second
@@ -28,8 +30,9 @@ export class StreamLimits {
   readonly #byStream = new Map<number, StreamLimit>()
 
   takes(packet: Packet) {
-    if (!boundsOf(packet.stream)) return false
-    const limit = this.#byStream.get(packet.stream) ?? new StreamLimit()
+    const bounds = boundsOf(packet.stream)
+    if (!bounds) return false
+    const limit = this.#byStream.get(packet.stream) ?? new StreamLimit(bounds)
     this.#byStream.set(packet.stream, limit)
     return limit.takes(packet)
   }

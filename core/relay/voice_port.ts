@@ -35,7 +35,7 @@ const silenceLog = (library: Library) => {
 export class LineToPage {
   #channel: DataChannel | undefined
   #carriesUntil = 0
-  readonly #questions = new StreamLimits()
+  readonly #probeLimits = new StreamLimits()
   readonly #twice = new SentTwice()
 
   constructor(
@@ -79,10 +79,10 @@ export class LineToPage {
     }
   }
 
-  #answer(question: Packet) {
-    if (!this.#questions.takes(question)) return
-    this.#carriesUntil = question.stream === Stream.lineProbeInUse ? performance.now() + timeoutMs : 0
-    this.#send(passedBytes({ ...question, from: fromNode }))
+  #answer(probe: Packet) {
+    if (!this.#probeLimits.takes(probe)) return
+    this.#carriesUntil = probe.stream === Stream.lineProbeInUse ? performance.now() + timeoutMs : 0
+    this.#send(passedBytes({ ...probe, from: fromNode }))
   }
 
   #send(message: Bytes) {
