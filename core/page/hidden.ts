@@ -6,7 +6,7 @@ import type { Said } from '../model/said'
 import type { ChannelCopy } from './channel_copy'
 import type { Session } from './session'
 
-export const isHidden = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
+export const isHiddenByFilter = ({ me }: Session, { community, channelId }: ChannelCopy, said: Said) => {
   const { authorId, content, sentAt, editedAt, withdrawn, isCopied } = said
   // copied announcements aren't filtered: the community follows the channel that they come from
   if (authorId === me || withdrawn || isCopied) return false

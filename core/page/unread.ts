@@ -11,7 +11,7 @@ import { mentionedIn } from '../model/mentions'
 import { mentionsTooMany } from '../model/protection'
 import type { Said } from '../model/said'
 import type { ChannelCopy } from './channel_copy'
-import { isHidden } from './hidden'
+import { isHiddenByFilter } from './hidden'
 import type { NodeClient } from './node_client'
 import type { Arrived } from './node_copy'
 import type { Session } from './session'
@@ -59,7 +59,7 @@ export const isUnread = (session: Session, node: NodeClient, channel: ChannelCop
   said.authorId !== session.me &&
   !said.withdrawn &&
   !session.isBlocked(said.authorId) &&
-  !isHidden(session, channel, said)
+  !isHiddenByFilter(session, channel, said)
 
 /** The unread messages that memory holds, newest first. */
 export const unreadIn = (session: Session, node: NodeClient, channel: ChannelCopy) =>

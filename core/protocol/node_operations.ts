@@ -273,6 +273,7 @@ export const takeBack = nodeOperation(
 export const offerKey = nodeOperation(
   1011,
   'offerKey',
+  // pages always send a key, although it is optional
   { communityId: field(1, text), channelId: field(2, text), key: field(3, optional(NewKey)) },
   nothing,
 )
@@ -361,6 +362,7 @@ export const leaveInvitation = nodeOperation(
     accountId: field(1, text),
     communityId: field(2, text),
     kind: field(3, CommunityKind),
+    /** The address of the node that keeps the community. */
     node: field(4, text),
     /** Names of some of its members. */
     present: field(5, text),

@@ -13,7 +13,7 @@ import { member, mostNewcomers, textContent } from '../../model/rows'
 import type { Reacted, Said } from '../../model/said'
 import type { ChannelCopy } from '../../page/channel_copy'
 import { fingerprint } from '../../page/fingerprint'
-import { isHidden } from '../../page/hidden'
+import { isHiddenByFilter } from '../../page/hidden'
 import { attachedViews, quotedKind } from '../../page/records/attached'
 import { colorIn, withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
@@ -89,8 +89,8 @@ class Lines {
       mayCallEverybody,
       community.get(member, authorId)?.botKind,
       this.#isGone(community, said),
-      isHidden(this.session, channel, said),
-      replied && isHidden(this.session, channel, replied),
+      isHiddenByFilter(this.session, channel, said),
+      replied && isHiddenByFilter(this.session, channel, replied),
       replied && this.session.isBlocked(replied.authorId),
       ...involved.flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
     ]
@@ -98,7 +98,7 @@ class Lines {
 
   view(channel: ChannelCopy, written: Said): LineView {
     const { session } = this
-    const hidden = isHidden(session, channel, written)
+    const hidden = isHiddenByFilter(session, channel, written)
     const said = hidden ? { ...written, content: textContent('') } : written
     const reactions = channel.reactions(said)
     const replied = channel.get(said.content.replyTo)
@@ -181,7 +181,7 @@ class Lines {
 
   #reply(channel: ChannelCopy, { content }: Said, found: Said | undefined): ReplyView {
     const { community } = channel
-    const isSeen = found && !isHidden(this.session, channel, found) && !this.session.isBlocked(found.authorId)
+    const isSeen = found && !isHiddenByFilter(this.session, channel, found) && !this.session.isBlocked(found.authorId)
     const replied = isSeen ? found : undefined
     // `replyAuthorId` comes from the page that wrote the reply, and may name the wrong person
     const authorId = replied?.authorId ?? content.replyAuthorId

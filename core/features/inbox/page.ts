@@ -8,7 +8,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import { mentionedIn } from '../../model/mentions'
 import { nameIn } from '../../model/names'
 import { threadWith } from '../../model/threads'
-import { isHidden } from '../../page/hidden'
+import { isHiddenByFilter } from '../../page/hidden'
 import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { Session } from '../../page/session'
@@ -27,7 +27,7 @@ export const serveInbox = (table: OperationTable<Session>) => {
             !said.withdrawn &&
             mentionsMe(session, channel, said) &&
             !session.isBlocked(said.authorId) &&
-            !isHidden(session, channel, said),
+            !isHiddenByFilter(session, channel, said),
           limit,
         )
         return mentions.map((said) => ({ channel, said }))

@@ -11,7 +11,7 @@ import type { Said } from '../../model/said'
 import { normalized, searchedText } from '../../model/searched'
 import { threadWith } from '../../model/threads'
 import type { ChannelCopy } from '../../page/channel_copy'
-import { isHidden } from '../../page/hidden'
+import { isHiddenByFilter } from '../../page/hidden'
 import { contentAsText } from '../../page/records/attached'
 import { withNames } from '../../page/records/people'
 import type { CommunityPlace, Session } from '../../page/session'
@@ -59,7 +59,7 @@ export const serveSearch = (table: OperationTable<Session>) => {
     const found = await Promise.all([open.length > 0 ? searchOpenOnes() : [], searchCopy(sealed, words)])
     return found
       .flat()
-      .filter(({ channel, said }) => !isHidden(session, channel, said) && !session.isBlocked(said.authorId))
+      .filter(({ channel, said }) => !isHiddenByFilter(session, channel, said) && !session.isBlocked(said.authorId))
       .sort((a, b) => b.said.sentAt - a.said.sentAt)
       .slice(0, mostHits)
       .map(({ channel, said }) => ({
