@@ -77,7 +77,7 @@ test('bytes that mean nothing are answered and change nothing', async () => {
   const { links } = await stranger()
   const link = await links.to(node.address)
   for (const operation of [0, 50, write.number, news.number, passOn.number, signIn.number]) {
-    const reply = await link.forward(operation, randomBytes(40))
+    const reply = await link.sendEncoded(operation, randomBytes(40))
     expect(reply[0]).not.toBe(Reply.data)
   }
   expect(await links.call(node.address, flush, { wanted: [] })).toBe(0)

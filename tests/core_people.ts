@@ -346,7 +346,7 @@ export class Person {
     this.#core = openCore({
       host: async (operation, args) => {
         const reply = await table.answer(operation.number, encode(operation.args, args), pageStaysOpen)
-        return decodeReply({ result: operation.result, fails: true }, reply)
+        return decodeReply({ result: operation.result, canFail: true }, reply)
       },
       version: '0',
       accountStored: this.#store.hasAccount,
@@ -376,6 +376,6 @@ export class Person {
   readonly ask = async <A, R>(operation: Operation<A, R>, ...args: Args<A>): Promise<R> => {
     const bytes = encode(operation.args, (args[0] ?? {}) as A)
     const reply = await this.#core.call(operation.number, bytes)
-    return decodeReply({ result: operation.result, fails: true }, reply)
+    return decodeReply({ result: operation.result, canFail: true }, reply)
   }
 }

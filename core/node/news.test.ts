@@ -35,7 +35,7 @@ const begin = async (accountId: string) => {
   node.signedIn.add(page)
   const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] }
   const reply = await node.table.answer(news.number, encode(news.args, { start }), page)
-  return decodeReply({ result: news.result, fails: true }, reply)
+  return decodeReply({ result: news.result, canFail: true }, reply)
 }
 
 test('when many pages connect together each gets everything, and other requests are handled in between', async () => {

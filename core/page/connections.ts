@@ -33,7 +33,7 @@ export const questionOf = <A, R>(operation: Asked<A, R>, args: A) => encode(betw
 
 export const readAnswer = <A, R>(operation: Asked<A, R>, reply: Uint8Array): R => {
   try {
-    return decodeReply({ result: betweenVersions(operation).result, fails: true }, reply)
+    return decodeReply({ result: betweenVersions(operation).result, canFail: true }, reply)
   } catch (error) {
     // nodes say this only when a page signs in: as the answer to an operation it is false
     if (saysGone(error)) throw connectionLost()

@@ -4,6 +4,7 @@
  */
 import { eventStream } from './api/feeds'
 
+/** "words": an action waits for the user's recovery words. */
 const kinds = ['bots', 'call', 'events', 'profile', 'status', 'studio', 'typing', 'voice', 'words'] as const
 export type EventKind = (typeof kinds)[number]
 

@@ -1,13 +1,13 @@
 /**
- * Calls operations over a WebSocket; they are declared like those of the core. The page has one link to its host and one to
- * each node. A request is its id, the operation's number and the arguments. Replies may come in any order.
+ * Calls operations of the host or a node over a WebSocket. The page has one link to its host and one to each node. A request is
+ * its id, the operation's number and the arguments. Replies may come in any order.
  */
 import { CoreError, messageOf, type Refusal } from './native_core'
 import { decodeReply, type Operation, Reply } from './operations'
 import { timed } from './trace'
 import { type Codec, encode, type Fields, type FieldValues, fields, Reader, text, Writer, written } from './wire'
 
-export type RemoteOperation<A, R> = Omit<Operation<A, R>, 'fails'> & { readonly name: string }
+export type RemoteOperation<A, R> = Omit<Operation<A, R>, 'canFail'>
 
 export const remoteOperation = <F extends Fields, R>(
   number: number,
@@ -59,8 +59,8 @@ export class Link {
     return new Promise<Link>((resolve, reject) => {
       const fail = (message: Refusal) => {
         clearTimeout(timer)
-        socket.onopen = socket.onclose = socket.onerror = null
-        // closing a socket that is still connecting reports an error once more
+        socket.onopen = socket.onclose = null
+        // closing a socket that is still connecting causes one more error, and `ws` throws errors that nobody listens to
         socket.onerror = () => {}
         socket.close()
         reject(new ConnectionLost(message))
@@ -79,7 +79,7 @@ export class Link {
   }
 
   /** Sends arguments that are encoded already. Resolves with the undecoded reply, whose first byte is its kind (`Reply`). */
-  forward(operation: number, args: Uint8Array): Promise<Uint8Array> {
+  sendEncoded(operation: number, args: Uint8Array): Promise<Uint8Array> {
     if (this.#closed) return Promise.reject(lost())
     const id = this.#nextId++
     const message = new Writer(args.length + 8)
@@ -95,8 +95,8 @@ export class Link {
   async call<A, R>(operation: RemoteOperation<A, R>, args: A): Promise<R> {
     const bytes = encode(operation.args, args)
     const traced = timed(operation.name, bytes)
-    const reply = traced(await this.forward(operation.number, bytes))
-    return decodeReply({ result: operation.result, fails: true }, reply)
+    const reply = traced(await this.sendEncoded(operation.number, bytes))
+    return decodeReply({ result: operation.result, canFail: true }, reply)
   }
 
   close() {

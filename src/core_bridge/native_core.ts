@@ -11,6 +11,7 @@ type Signalled =
 export type Refusal = KnownError | Signalled
 
 export interface CoreLibrary {
+  /** The hash of all operations as the core declares them. The application's own has to be the same. */
   readonly contentHash: number
   call(operation: number, args: Uint8Array): Promise<Uint8Array>
   callSync(operation: number, args: Uint8Array): Uint8Array

@@ -15,7 +15,7 @@ export interface Operation<A, R> {
   readonly args: Codec<A>
   readonly result: Codec<R>
   /** Whether the core may refuse it with a message. */
-  readonly fails: boolean
+  readonly canFail: boolean
 }
 
 type Arguments<A> = keyof A extends never ? [] : [args: A]
@@ -57,7 +57,7 @@ export const nameOperations = (exported: Readonly<Record<string, object>>) => {
 export const operationName = (number: number) => names.get(number) ?? `operation ${number}`
 
 export const decodeReply = <R>(
-  { result, fails }: Pick<Operation<unknown, R>, 'result' | 'fails'>,
+  { result, canFail }: Pick<Operation<unknown, R>, 'result' | 'canFail'>,
   reply: Uint8Array,
 ): R => {
   const payload = reply.subarray(1)
@@ -65,7 +65,7 @@ export const decodeReply = <R>(
     case Reply.data:
       return decode(result, payload)
     case Reply.error:
-      if (!fails) throw new Error(`an error reply for an operation that has none: ${reply.join(' ')}`)
+      if (!canFail) throw new Error(`an error reply for an operation that has none: ${reply.join(' ')}`)
       throw CoreError.withMessage(decode(text, payload))
     case Reply.end:
       throw new Error('the stream has ended')
@@ -80,9 +80,9 @@ export const asyncOperation = <F extends Fields, R>(
   number: number,
   args: F,
   result: Codec<R>,
-  { fails = true } = {},
+  { canFail = true } = {},
 ): AsyncOperation<FieldValues<F>, R> => {
-  const operation = declare({ number, args: fields(args), result, fails })
+  const operation = declare({ number, args: fields(args), result, canFail })
   const call = async (values = {} as FieldValues<F>) =>
     decodeReply(operation, await NativeCore.api.call(number, encode(operation.args, values)))
   return Object.assign(call, operation) as AsyncOperation<FieldValues<F>, R>
@@ -92,19 +92,19 @@ export const syncOperation = <F extends Fields, R>(
   number: number,
   args: F,
   result: Codec<R>,
-  { fails = false } = {},
+  { canFail = false } = {},
 ): SyncOperation<FieldValues<F>, R> => {
-  const operation = declare({ number, args: fields(args), result, fails })
+  const operation = declare({ number, args: fields(args), result, canFail })
   const call = (values = {} as FieldValues<F>) =>
     decodeReply(operation, NativeCore.api.callSync(number, encode(operation.args, values)))
   return Object.assign(call, operation) as SyncOperation<FieldValues<F>, R>
 }
 
 export const streamOperation = (number: number): StreamOperation => {
-  const operation = declare({ number, args: fields({}), result: text, fails: true })
+  const operation = declare({ number, args: fields({}), result: text, canFail: true })
   const listen = ({ onEvent, onError, onEnd }: Listener) => {
     let open = true
-    let stop = () => {}
+    let stop = () => {} // replaced below, but the stream may end before that
     const end = () => {
       open = false
       stop()
@@ -131,7 +131,7 @@ export const streamOperation = (number: number): StreamOperation => {
   return Object.assign(listen, operation)
 }
 
-/** An FNV hash of all declarations: two sides have the same one if all numbers, arguments and results are the same. */
+/** A hash (FNV) of all declarations: application and core have the same one if they declare the same operations. */
 export const contentHash = () => {
   let hash = 0x811c9dc5
   const add = (part: string) => {
@@ -139,7 +139,7 @@ export const contentHash = () => {
   }
   for (const number of [...declared.keys()].sort((a, b) => a - b)) {
     const operation = declared.get(number)
-    if (operation) add(`${number}(${operation.args.type})${operation.result.type}${operation.fails}`)
+    if (operation) add(`${number}(${operation.args.type})${operation.result.type}${operation.canFail}`)
   }
   return hash | 0
 }

@@ -4,10 +4,11 @@
  */
 import { dataReply, errorReply } from './link'
 import { CoreError } from './native_core'
-import { type Operation, operationName } from './operations'
+import type { Operation } from './operations'
 import { timed, traceFault } from './trace'
 import { type Codec, decode, Reader, Writer } from './wire'
 
+/** Every declared operation has a name, but the types of some callers leave it out. */
 type Declared<A, R> = Pick<Operation<A, R>, 'number' | 'args' | 'result'> & { readonly name?: string }
 
 interface Served<C> {
@@ -23,7 +24,7 @@ export class OperationTable<C = void> {
   serve<A, R>(operation: Declared<A, R>, handler: (args: A, context: C) => R | Promise<R>) {
     if (this.#served.has(operation.number)) throw new Error(`operation ${operation.number} is served twice`)
     this.#served.set(operation.number, {
-      name: operation.name ?? operationName(operation.number),
+      name: operation.name ?? `operation ${operation.number}`,
       result: operation.result,
       run: (args, context) => handler(decode(operation.args, args), context),
     })

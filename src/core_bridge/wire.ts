@@ -426,8 +426,8 @@ export const settled = <F extends Fields>(declared: F) => inForm(fields(declared
 const mostRemembered = 1024 * 1024
 
 /**
- * Finds records that were read recently by their bytes. When the young map is full it replaces the old one, whose records are
- * forgotten.
+ * The records that were read recently, each under the bytes it was read from. When the young map is full it replaces the old
+ * one, whose records are forgotten.
  */
 class RecentRecords {
   #young = new Map<string, object>()

@@ -32,7 +32,7 @@ export const confirmRecoveryWords = asyncOperation(55, {}, nothing)
 export const deleteAccount = asyncOperation(65, { dataDirectory: text }, list(text))
 export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)
-export const parseWords = syncOperation(193, { scannedText: text }, list(text), { fails: true })
+export const parseWords = syncOperation(193, { scannedText: text }, list(text), { canFail: true })
 export const recoveryWords = asyncOperation(222, {}, list(text))
 /** Returns the address of the home server of the account with these words; empty if that is `serverAddress` itself. */
 export const findHome = asyncOperation(430, { serverAddress: text, recoveryWords: text }, text)

@@ -127,7 +127,7 @@ export const createApiBot = asyncOperation(56, { communityId: text, name: text }
 export const createNodeBot = asyncOperation(61, { communityId: text, rules: text }, text)
 export const createWebhook = asyncOperation(63, { communityId: text, channelId: text, name: text }, WebhookView)
 export const flowCheck = syncOperation(97, { rules: text }, FlowCheck)
-export const flowText = syncOperation(98, { blocks: text }, FlowText, { fails: true })
+export const flowText = syncOperation(98, { blocks: text }, FlowText, { canFail: true })
 export const pressButton = asyncOperation(
   211,
   { communityId: text, channelId: text, messageId: text, buttonId: text },

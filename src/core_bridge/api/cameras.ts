@@ -23,4 +23,4 @@ export type CallCameraView = Value<typeof CallCameraView>
 
 export const cameraOff = syncOperation(29, {}, nothing)
 export const cameraOn = asyncOperation(30, { facing: text }, nothing)
-export const cameraState = asyncOperation(33, {}, CallCameraView, { fails: false })
+export const cameraState = asyncOperation(33, {}, CallCameraView, { canFail: false })

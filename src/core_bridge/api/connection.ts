@@ -17,7 +17,7 @@ export const NodeLatencyView = record('NodeLatencyView', {
 })
 export type NodeLatencyView = Value<typeof NodeLatencyView>
 
-export const checkNode = syncOperation(40, { serverAddress: text }, text, { fails: true })
+export const checkNode = syncOperation(40, { serverAddress: text }, text, { canFail: true })
 /** Checks all connections, and returns how many new messages wait to be fetched with `newMessages`. */
 export const keepAlive = asyncOperation(145, { waitSeconds: u32 }, u32)
 export const latency = asyncOperation(146, { communityId: optional(text) }, LatencyView)

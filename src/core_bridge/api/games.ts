@@ -14,7 +14,7 @@ export const GameDocFile = record('GameDocFile', {
 })
 export type GameDocFile = Value<typeof GameDocFile>
 
-export const gameAsset = asyncOperation(107, { assetId: text }, optional(bytes), { fails: false })
+export const gameAsset = asyncOperation(107, { assetId: text }, optional(bytes), { canFail: false })
 export const gameCatalog = syncOperation(108, {}, text)
 export const gameHints = streamOperation(109)
 export const gamePack = asyncOperation(110, { doc: text, assets: list(GameAssetBytes) }, bytes)
@@ -34,7 +34,7 @@ export const gameDocSave = asyncOperation(122, { doc: text, assets: list(GameAss
 export const gameDocRemove = asyncOperation(440, { docId: text }, nothing)
 export const gameSave = asyncOperation(123, { communityId: text, channelId: text, tableId: u32 }, bytes)
 export const gameAct = syncOperation(124, { communityId: text, channelId: text, tableId: u32, intent: text }, nothing, {
-  fails: true,
+  canFail: true,
 })
 export const gameSetup = syncOperation(125, { dataDirectory: text }, nothing)
 export const gameStart = asyncOperation(126, { communityId: text, channelId: text, gameId: text, options: text }, u32)

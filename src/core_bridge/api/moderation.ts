@@ -29,8 +29,8 @@ export const LoggedAction = oneOf(
   'pin',
   'unpin',
   'topic',
-  'layout',
-  'moved',
+  'layout', // the order and categories of the channel list
+  'moved', // the community to another node
   'owner',
   'nick',
   'overwrite',
@@ -55,7 +55,11 @@ export const ModLogEntryView = record('ModLogEntryView', {
   member: text, // name of the member concerned
   channel: text, // name of the channel concerned
   role: text, // name of the role concerned; for "channel_kind" the new kind
-  number: u32, // seconds or on/off (1/0), depending on the action
+  /**
+   * Seconds for "timeout", "slow_mode" and "afk". "bot_access": 1 if it was given, 0 if taken. "protection": 1 if raid mode was
+   * turned on, 2 if turned off, 0 if something else changed.
+   */
+  number: u32,
   at: u64, // time of the action, milliseconds since 1970
   reason: text, // the moderator's reason for a timeout; may be empty
 })
@@ -79,5 +83,6 @@ export const endTimeout = asyncOperation(87, { communityId: text, userId: text }
 export const memberTimeout = asyncOperation(169, { communityId: text, userId: text }, optional(TimeoutInfo))
 export const moderationLog = asyncOperation(176, { communityId: text, offset: u32, pageSize: u32 }, ModLogPage)
 export const setTimeout = asyncOperation(290, { communityId: text, userId: text, seconds: u32, reason: text }, nothing)
+/** Lengths of a timeout to choose from, in seconds. */
 export const timeoutChoices = syncOperation(360, {}, list(u32))
 export const unban = asyncOperation(367, { communityId: text, userId: text }, nothing)

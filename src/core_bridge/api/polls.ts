@@ -24,6 +24,6 @@ export const sendPoll = asyncOperation(
 )
 export const vote = asyncOperation(
   406,
-  { communityId: text, channelId: text, messageId: text, chosenIndexes: bytes },
+  { communityId: text, channelId: text, messageId: text, chosenIndexes: bytes }, // an index is one byte
   nothing,
 )

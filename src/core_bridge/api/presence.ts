@@ -15,5 +15,7 @@ export type StatusView = Value<typeof StatusView>
 export const setIdle = asyncOperation(273, { idle: bool }, nothing)
 export const setStatus = asyncOperation(289, { status: Status }, nothing)
 export const statusOwn = asyncOperation(304, {}, Status)
+/** People who aren't in this list look offline. */
 export const statuses = asyncOperation(305, {}, list(StatusView))
+/** How long nobody has touched keyboard or mouse, in any program; absent: the system doesn't tell. */
 export const systemIdleMs = syncOperation(357, {}, optional(u32))

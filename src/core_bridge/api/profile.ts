@@ -11,6 +11,7 @@ export const RoleChipView = record('RoleChipView', {
 })
 export type RoleChipView = Value<typeof RoleChipView>
 
+/** A person's profile card. It may be opened in a community: then it also shows their name and roles there. */
 export const ProfileView = record('ProfileView', {
   id: text, // the person's id
   name: text, // display name
@@ -18,7 +19,7 @@ export const ProfileView = record('ProfileView', {
   about: text, // the about text; may be empty
   color: optional(u32), // banner colour 0xRRGGBB; absent: derived from the id
   hasBanner: bool, // the person has a banner picture
-  status: Status, // the user's own presence, shown on the user's own card
+  status: Status, // the user's own, whoever the card is about: only the user's own card shows it
   accountCreatedAt: u64, // time the account was created, milliseconds since 1970; 0: unknown
   joinedAt: u64, // time of joining the community, milliseconds since 1970; 0: unknown
   isOwner: bool, // the person owns the card's community
@@ -37,7 +38,7 @@ export const avatar = asyncOperation(13, { userId: text }, optional(bytes))
 export const bannerPicture = asyncOperation(14, { userId: text }, optional(bytes))
 export const profile = asyncOperation(213, { userId: text, communityId: optional(text) }, ProfileView)
 
-// the next four return an empty list
+// the next four have no result: their list is always empty
 export const removeAvatar = asyncOperation(223, {}, list(text))
 export const setAvatar = asyncOperation(260, { picture: bytes }, list(text))
 export const setDisplayName = asyncOperation(269, { name: text }, list(text))

@@ -19,7 +19,7 @@ export const ProtectionView = record('ProtectionView', {
   joinWait: u32, // minutes that new members wait before posting; 0: none
   accountDays: u32, // least age of an account in days; 0: any
   paused: bool, // invites are paused
-  raid: bool, // raid mode is on
+  raid: bool, // raid mode is on: nobody can join, and new members can rarely write
   alertJoins: u32, // joins within the window that raise an alert; 0: none
   alertMinutes: u32, // length of that window in minutes
   unused10: unused(bool),

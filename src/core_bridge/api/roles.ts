@@ -28,7 +28,7 @@ export const RoleView = record('RoleView', {
   color: optional(u32), // colour 0xRRGGBB; absent: none
   editable: bool, // the user may edit the role
   canGive: bool, // the user may give the role to the member asked about, and take it back
-  reliedOn: PermsView, // permissions that the user has through this role alone: they can't remove them from it
+  reliedOn: PermsView, // permissions that the user has only through this role, and therefore can't take from it
 })
 export type RoleView = Value<typeof RoleView>
 
@@ -65,7 +65,7 @@ export const ChannelOverwritesView = record('ChannelOverwritesView', {
   overwrites: list(OverwriteView), // the channel's saved overwrites
   otherRoles: list(OverwriteView), // roles without an overwrite, offered for a new one
   otherMembers: list(OverwriteView), // members without an overwrite, offered for a new one
-  waitsForUpdates: bool, // changes to who sees the channel wait until all members updated
+  waitsForUpdates: bool, // changes to who sees the channel wait until all members have a newer version of the application
   editableMask: u32, // permission bits that the user may change
   shareEnabled: bool, // the permission to share is offered
   soundboardEnabled: bool, // the permission to use the soundboard is offered
@@ -73,7 +73,7 @@ export const ChannelOverwritesView = record('ChannelOverwritesView', {
 export type ChannelOverwritesView = Value<typeof ChannelOverwritesView>
 
 export const EffectivePermsView = record('EffectivePermsView', {
-  ownerName: text, // the member's name for the "owns the community" line
+  ownerName: text, // the member's name, shown if `isOwner`
   bits: u32, // mask of granted permissions
   isOwner: bool, // the member owns the community and can do everything
 })
@@ -86,7 +86,9 @@ export const effectivePerms = asyncOperation(
   { communityId: text, channelId: text, userId: text },
   EffectivePermsView,
 )
+/** `userId` is the member whom `canGive` is about. */
 export const moderation = asyncOperation(175, { communityId: text, userId: optional(text) }, ModerationView)
+/** Without `roleId` it creates a role. Returns the role's id. */
 export const saveRole = asyncOperation(
   244,
   { communityId: text, roleId: optional(u32), name: text, perms: PermsView, color: optional(u32) },

@@ -16,6 +16,7 @@ export const VerifyView = record('VerifyView', {
 })
 export type VerifyView = Value<typeof VerifyView>
 
+/** Fails if the PIN or passphrase is wrong. */
 export const checkPin = asyncOperation(41, { secret: text }, nothing)
 export const hasPin = asyncOperation(134, {}, bool)
 export const usesPassphrase = asyncOperation(204, {}, bool)

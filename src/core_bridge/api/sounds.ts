@@ -1,4 +1,4 @@
-/** Sounds of the application itself, such as for a new message, and the soundboard of a call. */
+/** The application's own short sounds ("cues"), such as for a new message, and the soundboard of a call. */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, list, nothing, oneOf, record, text, u32, type Value } from '../wire'
 import { EmojiItemView } from './emoji'
@@ -19,8 +19,10 @@ export type SoundboardSettingsView = Value<typeof SoundboardSettingsView>
 
 export const playCue = syncOperation(207, { cue: text }, nothing)
 export const previewSound = syncOperation(212, { cue: text, volume: f64 }, nothing)
+/** Chooses the cues that `playCue` may play. It ignores all others. */
 export const setSoundCues = syncOperation(286, { cues: list(text), volume: f64 }, nothing)
 export const setSoundboardSettings = asyncOperation(287, { volume: f64, muted: bool }, nothing)
+/** How loud the user hears the soundboard sounds that one person plays. */
 export const setSoundboardVolume = asyncOperation(288, { userId: text, volume: f64 }, nothing)
 export const soundboard = asyncOperation(295, {}, SoundboardView)
 export const soundboardPlay = asyncOperation(296, { soundId: text }, nothing)

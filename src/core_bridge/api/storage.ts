@@ -1,4 +1,4 @@
-/** How much storage messages and files take, on this device and on a community's server. */
+/** How much storage messages and files take, on this device and on a community's node. */
 import { asyncOperation } from '../operations'
 import { bool, nothing, optional, record, text, u32, u64, type Value } from '../wire'
 
@@ -13,8 +13,8 @@ export type CommunityStorageView = Value<typeof CommunityStorageView>
 
 export const StorageView = record('StorageView', {
   messageBytes: u64, // size of the messages
-  pictureBytes: u64, // size of the pictures in messages, limited
-  gifBytes: u64, // size of the GIFs, limited
+  pictureBytes: u64, // size of the pictures in messages, at most `pictureLimitMib`
+  gifBytes: u64, // size of the GIFs, at most `gifLimitMib`
   avatarBytes: u64, // size of the profile and community pictures
   fileBytes: u64, // size of the files in messages
   pictureLimitMib: u32, // limit for pictures in messages, in MiB
@@ -22,7 +22,9 @@ export const StorageView = record('StorageView', {
 })
 export type StorageView = Value<typeof StorageView>
 
+/** Deletes this device's copies of pictures, GIFs and files. Messages stay. */
 export const clearStorage = asyncOperation(45, {}, nothing)
+/** Absent for conversations. */
 export const communityStorage = asyncOperation(54, { communityId: text }, optional(CommunityStorageView))
 export const setCacheLimits = asyncOperation(263, { pictureLimitMib: u32, gifLimitMib: u32 }, nothing)
 export const setCommunityStorage = asyncOperation(268, { communityId: text, oldestFirst: bool, keepDays: u32 }, nothing)

@@ -1,4 +1,7 @@
-/** The studio, in which the user prepares a stream: setups, camera, framing, hotkeys. */
+/**
+ * The studio, in which the user prepares a stream: setups, camera, framing, hotkeys. `engineHandle` is the texture that shows the
+ * preview (`src/platform/textures.ts`).
+ */
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, f64, i64, list, nothing, oneOf, record, text, u32, u64, unused, type Value } from '../wire'
 
@@ -85,22 +88,24 @@ export const StudioStatusView = record('StudioStatusView', {
   unused12: unused(u64),
   unused13: unused(u64),
   bitrateKbit: u64, // bit rate of the live stream in kbit/s
-  framing: FramingView, // the framing that is used now
-  cropX: f64, // left edge of the current crop, fraction of the source
-  cropY: f64, // top edge of the current crop, fraction of the source
-  cropWidth: f64, // width of the current crop, fraction of the source
-  cropHeight: f64, // height of the current crop, fraction of the source
-  previewCropX: f64, // crop's left edge on the preview, fraction of its width
-  previewCropY: f64, // crop's top edge on the preview, fraction of its height
-  previewCropWidth: f64, // crop's width on the preview, fraction of its width
-  previewCropHeight: f64, // crop's height on the preview, fraction of its height
+  framing: FramingView, // as the user chose it
+  // the part of the source that viewers see with this framing
+  cropX: f64, // left edge, fraction of the source's width
+  cropY: f64,
+  cropWidth: f64,
+  cropHeight: f64,
+  // where that part is on the preview
+  previewCropX: f64, // left edge, fraction of the preview's width
+  previewCropY: f64,
+  previewCropWidth: f64,
+  previewCropHeight: f64,
   sourceWidth: u32, // width of the source; above 0: the crop handles are drawn
   unused25: unused(u32),
 })
 export type StudioStatusView = Value<typeof StudioStatusView>
 
 export const studioApplySetup = asyncOperation(337, { setupId: text }, nothing)
-export const studioCameras = asyncOperation(338, {}, list(CameraView), { fails: false })
+export const studioCameras = asyncOperation(338, {}, list(CameraView), { canFail: false })
 export const studioClosePreview = syncOperation(339, { engineHandle: i64 }, nothing)
 export const studioDeleteSetup = asyncOperation(340, { setupId: text }, nothing)
 export const studioDesktopShortcuts = asyncOperation(341, {}, nothing)
@@ -111,8 +116,10 @@ export const studioOpen = asyncOperation(
   { unused1: unused(text), unused2: unused(u32), unused3: unused(u32), unused4: unused(text) },
   nothing,
 )
-export const studioPreview = asyncOperation(345, { engineHandle: i64 }, i64, { fails: false })
+export const studioPreview = asyncOperation(345, { engineHandle: i64 }, i64, { canFail: false })
+/** Returns false if another setup has that name. */
 export const studioRenameSetup = asyncOperation(346, { setupId: text, name: text }, bool)
+/** Saves what the studio shows now as a new setup, and returns its id. */
 export const studioSaveSetup = asyncOperation(347, { name: text }, text)
 export const studioSetCamera = asyncOperation(348, { cameraId: text, width: u32, height: u32 }, nothing)
 export const studioSetFraming = asyncOperation(349, { framing: FramingView }, FramingView)

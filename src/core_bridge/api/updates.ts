@@ -17,4 +17,5 @@ export const InstallStep = record('InstallStep', {
 export type InstallStep = Value<typeof InstallStep>
 
 export const checkUpdate = asyncOperation(42, {}, optional(UpdateView))
+/** Only for cores that can install updates: this one says where to get them. */
 export const installUpdate = asyncOperation(139, { dataDirectory: text }, InstallStep)

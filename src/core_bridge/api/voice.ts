@@ -56,7 +56,8 @@ export type VoiceLevelView = Value<typeof VoiceLevelView>
 
 export const setUserVolume = asyncOperation(292, { userId: text, volume: f64 }, nothing)
 export const voiceDisconnectMember = asyncOperation(374, { communityId: text, userId: text }, nothing)
-export const voiceFeatureFlag = asyncOperation(375, {}, bool, { fails: false })
+/** Whether the application may capture keys itself, for push-to-talk and the like. */
+export const voiceFeatureFlag = asyncOperation(375, {}, bool, { canFail: false })
 export const voiceJoin = asyncOperation(376, { communityId: text, channelId: text }, nothing)
 export const voiceLeave = syncOperation(377, {}, nothing)
 export const voiceLevels = syncOperation(378, {}, list(VoiceLevelView))

@@ -23,7 +23,7 @@ export const VoiceSettingsView = record('VoiceSettingsView', {
   muteKeyLabel: text, // shown name of the mute key
   deafenKey: text, // key that toggles deafen; "portal:toggle-deafen": held by the desktop
   deafenKeyLabel: text, // shown name of the deafen key
-  waylandKeys: oneOf('desktop', 'own'), // where global keys come from
+  waylandKeys: oneOf('desktop', 'own'), // who notices global keys: the desktop, or the application itself
   warnNoInput: bool, // warn when the microphone gives no sound
   confirmSwitch: bool, // ask before switching voice channels
   unused24: unused(bool),
@@ -57,8 +57,8 @@ export type VoiceKeyView = Value<typeof VoiceKeyView>
 export const VoiceSystemKeyView = record('VoiceSystemKeyView', {
   heldByDesktop: bool, // the desktop holds the global shortcuts
   triggerLabel: text, // the desktop's key for push-to-talk as text; empty: none bound
-  onlyInFront: bool, // note: the key only works while the application is in front
-  mayForget: bool, // note: the desktop may forget the key after a restart
+  onlyInFront: bool, // the key only works while the application is in front
+  mayForget: bool, // the desktop may forget the key after a restart
   canChooseMode: bool, // the user may choose between desktop shortcuts and own key capture
 })
 export type VoiceSystemKeyView = Value<typeof VoiceSystemKeyView>
@@ -75,7 +75,8 @@ export const voiceCaptureKey = asyncOperation(372, {}, optional(VoiceKeyView))
 export const voiceDevices = asyncOperation(373, {}, VoiceDevicesView)
 export const voiceMeter = syncOperation(379, {}, VoiceMeterView)
 export const voiceSettings = asyncOperation(399, {}, VoiceSettingsView)
-export const voiceSystemKey = asyncOperation(401, {}, VoiceSystemKeyView, { fails: false })
+export const voiceSystemKey = asyncOperation(401, {}, VoiceSystemKeyView, { canFail: false })
+/** Asks the desktop to hold the keys for mute and deafen. Not in this core, which notices keys itself. */
 export const voiceSystemToggles = asyncOperation(402, {}, nothing)
 export const voiceTestSpeakers = asyncOperation(403, {}, nothing)
 export const voiceTestStart = asyncOperation(404, {}, nothing)

@@ -218,7 +218,8 @@ export class LiveGames extends Owner implements GameController {
 
   #readTable(key: TableKey) {
     const text = core.gameTable(tableArgs(key))
-    const view = text === undefined ? undefined : decodeTableView(key.room, text, '')
+    const roomTitle = '' // screens know the channel's name
+    const view = text === undefined ? undefined : decodeTableView(key.room, text, roomTitle)
     this.#tables.set(tableText(key), { key, view })
     if (!view) return
     this.#fetchPictures(view)

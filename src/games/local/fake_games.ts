@@ -50,13 +50,14 @@ const seatsFor = (kind: GameKind, doc: BuilderDoc | undefined, alone: boolean): 
 const bytesOf = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0))
 
 export class FakeGames implements GameController {
+  /** Any fixed number: cards and dice are then the same in every run. */
   readonly #random = seededRandom(7)
   readonly #tables = new Map<string, LocalTable>()
   readonly #docs = new Map<string, BuilderDoc>()
   readonly #tableAudience = new Subscribers()
   readonly #roomAudience = new Subscribers()
   #myGames = sampleGames
-  #nextTable = 4096
+  #nextTableId = 4096 // any number will do
 
   catalogue() {
     return builtInGames
@@ -135,7 +136,7 @@ export class FakeGames implements GameController {
     return this.#openGame(this.#newKey(room), game)
   }
 
-  /** Saved files of local tables are empty, so this opens a deck of cards. */
+  /** The files that `saveTable` makes have no content, so this opens a deck of cards. */
   async loadSave(room: RoomKey, _bytes: Uint8Array) {
     return this.openTable(this.#newKey(room), 'freeCards')
   }
@@ -208,7 +209,8 @@ export class FakeGames implements GameController {
 
   #openGame(key: TableKey, { id, kind, name }: Pick<GameInfo, 'id' | 'kind' | 'name'>) {
     const doc = kind === 'custom' ? (this.#docs.get(id) ?? castleSiege) : undefined
-    return this.#open(key, kind, kind === 'dnd' ? name.replaceAll(' campaign', '') : name, { doc })
+    const tableName = kind === 'dnd' ? name.replace(' campaign', '') : name // "Ember Vale campaign" is played at "Ember Vale"
+    return this.#open(key, kind, tableName, { doc })
   }
 
   #open(key: TableKey, kind: GameKind, name: string, { doc, alone = false }: { doc?: BuilderDoc; alone?: boolean }) {
@@ -219,7 +221,7 @@ export class FakeGames implements GameController {
   }
 
   #newKey(room: RoomKey): TableKey {
-    return { id: this.#nextTable++, room }
+    return { id: this.#nextTableId++, room }
   }
 
   #find(key: TableKey) {

@@ -8,6 +8,7 @@ import type { GameTable, TableSetting } from '../rules/table'
 import { makeTable } from '../rules/tables'
 import { strategies } from './simulated_players'
 
+/** The person at this device. Simulated players have the slots from 2 on. */
 export const me: Player = { slot: 1, account: 'me', name: 'Robin' }
 
 /** How long a simulated player thinks. */
@@ -26,8 +27,8 @@ export class LocalTable {
       ...setting,
       random,
       host: me.slot,
-      encrypted: true,
-      practice: true,
+      encrypted: true, // nothing leaves this page
+      practice: true, // moves can be taken back, and no clock ends the game
       changed: () => this.#changed(),
     })
     this.#table.open()

@@ -74,6 +74,9 @@ const tokens = (firstId: number, firstX: number, y: number, image: string) =>
     }),
   )
 
+/** The id of the deck whose cards are discarded into the zone. */
+const eventDeckId = 2
+
 export const castleSiege: BuilderDoc = {
   ...emptyDoc,
   id: 'castle-siege',
@@ -87,6 +90,7 @@ export const castleSiege: BuilderDoc = {
     piece('d6', 'die', 'D6', 2, 0xff3a3f48, 'die'),
     piece('gold', 'chips', 'Gold coins', 1, 0xff6b5a2a, 'coins'),
   ],
+  // the numbers are each object's id, x, y and z
   objects: [
     objectAt(1, 320, 320, 0, {
       t: 'board',
@@ -95,8 +99,14 @@ export const castleSiege: BuilderDoc = {
       h: 560,
       grid: { hex: false, cell: 80, cols: 7, rows: 7 },
     }),
-    objectAt(2, 680, 100, 2, { t: 'deck', cards: [], back: 'piece:events', up: false }),
-    objectAt(3, 760, 272, 1, { t: 'zone', w: 200, h: 145, rule: { t: 'pile', deck: 2 }, label: 'Discard zone' }),
+    objectAt(eventDeckId, 680, 100, 2, { t: 'deck', cards: [], back: 'piece:events', up: false }),
+    objectAt(3, 760, 272, 1, {
+      t: 'zone',
+      w: 200,
+      h: 145,
+      rule: { t: 'pile', deck: eventDeckId },
+      label: 'Discard zone',
+    }),
     ...tokens(10, 330, 70, 'piece:raider'),
     ...tokens(20, 66, 530, 'piece:knight'),
   ],

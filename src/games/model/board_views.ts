@@ -11,10 +11,10 @@ export const ChessView = shape({
   lastFrom: optional(text()),
   lastTo: optional(text()),
   legal: byName(list(text())), // square to the squares that its piece may go to
-  san: list(text(), 10_000),
+  san: list(text(), 10_000), // all moves so far, such as "Nf3"
   whiteMs: whole(), // both clocks as they stood when the running one started
   blackMs: whole(),
-  runningSince: optional(whole()),
+  runningSince: optional(whole()), // milliseconds since 1970; undefined while no clock runs
   white: whole(0), // seats
   black: whole(1),
   result,
@@ -22,8 +22,8 @@ export const ChessView = shape({
   drawOffered: flag(),
   drawOfferedBy: whole(), // the seat that offered it, if `drawOffered`
   takesBack: flag(), // whether this table allows taking moves back
-  minutes: whole(),
-  increment: whole(),
+  minutes: whole(), // for each player
+  increment: whole(), // seconds that a player gets for each move
 })
 export type ChessView = Value<typeof ChessView>
 
@@ -38,8 +38,10 @@ export const CheckersView = shape({
 })
 export type CheckersView = Value<typeof CheckersView>
 
+/** Moves go from one of the points 0 to 23 to another, or from the bar, or off the board. */
 export const backgammonBar = 24
 export const backgammonOff = -1
+/** The doubling cube goes no further. */
 export const highestCube = 64
 
 const fromTo = list(whole(), 2)

@@ -17,9 +17,11 @@ interface DiceResult {
   readonly total: number
 }
 
-/** After the dice may stand which of them count: "kh3" or "k3" keeps the highest three, "dl1" drops the lowest one. */
+/** Dice can have a suffix: with "kh3" or "k3" only the highest three count, and "dl1" drops the lowest one. */
 const termPattern = /([+-]?)(?:(\d*)d(\d+)(?:(kh|kl|dh|dl|k)(\d+))?|(\d+))/y
 const mostDice = 200
+const mostDiceInTerm = 100
+const mostSides = 1000
 
 /** Undefined if the text isn't a formula. */
 export const parseDiceFormula = (formula: string): readonly DiceTerm[] | undefined => {
@@ -42,11 +44,13 @@ export const parseDiceFormula = (formula: string): readonly DiceTerm[] | undefin
     const count = countText ? Number(countText) : 1
     const sides = Number(sidesText)
     dice += count
-    if (count < 1 || count > 100 || sides < 2 || sides > 1000 || dice > mostDice) return undefined
+    if (count < 1 || count > mostDiceInTerm || dice > mostDice) return undefined
+    if (sides < 2 || sides > mostSides) return undefined
     const drops = suffix?.startsWith('d')
     const keep = suffix === undefined ? undefined : drops ? count - Number(keepText) : Number(keepText)
     if (keep !== undefined && (keep < 0 || keep > count)) return undefined
-    terms.push({ sign, count, sides, keep, keepHigh: suffix !== 'kl' && suffix !== 'dh', constant: 0 })
+    const keepsLowest = suffix === 'kl' || suffix === 'dh' // dropping the highest keeps the lowest
+    terms.push({ sign, count, sides, keep, keepHigh: !keepsLowest, constant: 0 })
   }
   return terms
 }

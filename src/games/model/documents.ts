@@ -23,7 +23,7 @@ const BuilderPiece = shape({
   kind: word(['board', 'cards', 'card', 'token', 'die', 'chips'], 'token'), // "cards" are cut from a sheet
   name: text(),
   asset: filledText,
-  count: whole(1, 1, mostCopies),
+  count: whole(1, 1, mostCopies), // default, least and most
   cols: whole(1, 1, mostCuts),
   rows: whole(1, 1, mostCuts),
   back: filledText, // the picture on the back of its cards
