@@ -18,6 +18,8 @@ const longestLine = 600
 const deepestGroup = 3
 /** The variable part of a known error is a name, an address or a few words. */
 const longestPart = 120
+/** Of a text that isn't in the catalogue. */
+const longestQuote = 240
 
 /**
  * Makes a pattern of a catalogue text: "{name}" matches any text. A counted text is written in the plural, and matches the
@@ -40,6 +42,7 @@ const errorCatalog = () => {
   return entries
 }
 
+/** A code that a node may put before its error, such as "NotFound: ". This version's nodes send none. */
 const nodeCode =
   /^(Unauthorized|NotAllowed|NotFound|Conflict|Moved|RateLimited|Invalid|Unsupported|Internal)(?: \{[^}]*\})?: ([\s\S]*)$/
 /** Such as "DEVICE_REMOVED: ". */
@@ -51,7 +54,7 @@ const size = /^([\d.]+) MB$/
  * Marks a text that isn't in the catalogue as another server's words. Otherwise a server could have people believe that Velwyn
  * says "You were signed out. Confirm your words at …".
  */
-const asOthersWords = (text: string) => tr.errOthersWords(text.slice(0, longestPart * 2))
+const asOthersWords = (text: string) => tr.errOthersWords(text.slice(0, longestQuote))
 /** Whether a part is so long, or has several sentences, that people could take it for Velwyn's own words. */
 const isSpeech = (part: string) => part.length > longestPart || /[.!?…]\s+\S|[。！？]./.test(part)
 
@@ -119,7 +122,7 @@ const nodeCodeText = (code: string) => {
 const translateErrorLine = (line: string, isFromPage: boolean) => {
   const [, code, message = line] = nodeCode.exec(line) ?? []
   const text = message
-    .replace(/^invalid: /, '')
+    .replace(/^invalid: /, '') // may stand before a code
     .replace(/^Invalid: /, '')
     .replace(leadingCode, '')
   const translated = lookupErrorCatalog(text)
@@ -146,8 +149,9 @@ export const errorText = (error: unknown): string => {
         : `${indent}${number}: ${translateErrorLine(cause, isFromPage)}`
     })
   const text = lines.join('\n')
-  if (/^https?:/.test(text)) return text
+  if (/^https?:/.test(text)) return text // begins with an address, which has no capital
   const [first = ''] = text
-  const capital = first === 'i' && tr.localeName.startsWith('tr') ? 'İ' : first.toUpperCase()
+  const isTurkish = tr.localeName.startsWith('tr')
+  const capital = first === 'i' && isTurkish ? 'İ' : first.toUpperCase()
   return capital + text.slice(first.length)
 }

@@ -49,11 +49,11 @@ export const GameInfo = shape({
   name: text(),
   kind: kindForm,
   category: word(['cards', 'board', 'rpg'], 'board'), // its tab in the start dialog; games of "rpg" aren't offered there
-  minPlayers: whole(1, 1, mostSeats),
+  minPlayers: whole(1, 1, mostSeats), // default, least and most
   maxPlayers: whole(2, 1, mostSeats),
   bytes: whole(), // size of its package; 0 when unknown
-  sharedBy: filledText,
-  mine: flag(),
+  sharedBy: filledText, // the name of its maker, if it was imported
+  mine: flag(), // made on this device
   icon: text(), // "castle", "puzzle" or "dragon"; if empty, the kind decides
 })
 export type GameInfo = Value<typeof GameInfo>
@@ -112,6 +112,7 @@ const RoomList = shape({
   ),
 })
 
+/** Lists can also come as an empty text, which means an empty list. */
 export const decodeRoomView = (room: RoomKey, json: string): RoomView => ({
   tables:
     json === '' ? [] : fromJson(RoomList, json).tables.map(({ id, ...summary }) => ({ key: { id, room }, ...summary })),

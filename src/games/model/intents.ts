@@ -31,7 +31,7 @@ const id = whole()
 const at = { x: coordinate, y: coordinate }
 
 const intents = {
-  // cards, dice and pieces of free tables; `n` and `up` have no effect: always one card is given, and put down face up
+  // cards, dice and pieces of free tables; `n` and `up` are ignored: it's always one card, and it lands face up
   move: shape({ id, ...at, done: flag() }), // false while the object is still being dragged
   flip: shape({ id }),
   rotate: shape({ id, rot: whole() }), // the new rotation
@@ -60,7 +60,7 @@ const intents = {
   // role-play
   ping: shape({ cell: whole() }),
   hp: shape({ index: whole(), hp: whole() }), // `index` is a row of the initiative
-  next: shape({}),
+  next: shape({}), // ends the turn
   fog: shape({ cells: cellSet, reveal: flag() }),
   layer: shape({ id, layer: Layer }),
   formula: shape({ formula: text(), label: text(), secret: flag() }), // if `secret`, only the game master sees the roll

@@ -17,6 +17,7 @@ export const longestText = 1000
 /** More than any number of chips or milliseconds, and still exact. */
 const largestNumber = 1e15
 
+/** Values of the wrong type or size are reported as missing too. */
 const wrong = (what: string): never => {
   throw new CoreError(`missing ${what}`)
 }
@@ -37,6 +38,7 @@ export const whole = (otherwise = 0, least = -largestNumber, most = largestNumbe
 
 /** A coordinate on a table. It has bounds because a single piece far away would make the table endless. */
 export const coordinate = whole(0, -5000, 5000)
+/** A width, height or other size on a table. */
 export const extent = (otherwise = 1) => whole(otherwise, 1, 5000)
 
 export const text = (otherwise = ''): Form<string> => ({

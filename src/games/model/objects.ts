@@ -69,11 +69,11 @@ const kinds = {
     size: extent(40),
     label: text(), // drawn on the token if it has no picture
     color: whole(tokenColor, 0, 0xffffffff),
-    disc: notSent(true), // round; otherwise a rounded square
+    disc: notSent(true), // round; only monsters are squares, and role-play tables are never sent
   }),
   board: shape({ image: text(), w: extent(), h: extent(), grid: ifObject(Grid) }),
   die: shape({ sides: whole(6, 2, 1000), value: whole(1) }),
-  chips: shape({ amount: whole(), owner: optional(whole()) }),
+  chips: shape({ amount: whole(), owner: optional(whole()) }), // `owner` is a seat
   counter: shape({ value: whole(), label: text() }),
   zone: shape({
     w: extent(),
@@ -146,7 +146,7 @@ export const isKind = <Tag extends Kind['t']>(object: Obj | undefined, tag: Tag)
 const zInLevel = 2 ** 29
 
 /** The object's `z-index`. Boards come lowest, then zones, so that everything on them can be reached. */
-export const heightOf = ({ z, kind }: Obj) => {
+export const zIndexOf = ({ z, kind }: Obj) => {
   const level = kind.t === 'board' ? 0 : kind.t === 'zone' ? 1 : 2
   return level * zInLevel + Math.min(Math.max(z, 0), zInLevel - 1)
 }

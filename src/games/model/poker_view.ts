@@ -3,6 +3,7 @@ import { pokerMoves } from './intents'
 import { byNumber, filledText, flag, ifObject, list, optional, shape, text, type Value, whole, word } from './json'
 import { cardList } from './objects'
 
+/** "waiting" is for the next hand; players who are "out" have no chips left. */
 export const PokerStatus = word(['waiting', 'active', 'folded', 'allIn', 'out'], 'waiting')
 export type PokerStatus = Value<typeof PokerStatus>
 
@@ -24,8 +25,8 @@ export const handCategories = [
 
 export const HandRank = shape({
   category: word(handCategories, 'highCard'),
-  rank: text(), // the character of the rank that names the hand
-  kicker: filledText, // only for pairs
+  rank: text(), // "K" for a pair of kings
+  kicker: filledText, // the rank that decides between equal pairs; other hands have none
 })
 export type HandRank = Value<typeof HandRank>
 
@@ -64,7 +65,7 @@ export type PokerLog = Value<typeof PokerLog>
 
 export const PokerView = shape({
   omaha: flag(),
-  hand: whole(),
+  hand: whole(), // its number, counted from the start of the game
   small: whole(),
   big: whole(),
   blindsRiseAt: optional(whole()), // times are milliseconds since 1970

@@ -1,4 +1,4 @@
-/** Random numbers: real ones for live tables, repeatable ones for local tables and tests. */
+/** Random numbers: real ones for games between people, repeatable ones for simulated games and tests. */
 export interface Random {
   /** A whole number from 0 to `limit` - 1. */
   below(limit: number): number

@@ -6,7 +6,7 @@ export const InitiativeEntry = shape({
   init: whole(), // whoever has more acts earlier in a round
   hp: whole(),
   maxHp: whole(),
-  account: optional(text()),
+  account: optional(text()), // the player's; monsters have none
   token: optional(whole()), // the id of its object
   monster: flag(),
   conditions: list(text()),

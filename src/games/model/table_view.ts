@@ -21,8 +21,8 @@ const sent = {
   objects: objectMap,
   seq: whole(), // grows with every change
   playedAt: whole(), // `seq` of the last move in the game itself
-  encrypted: flag(true),
-  hostAway: flag(),
+  encrypted: flag(true), // as the table's channel is
+  hostAway: flag(), // set by the viewer's device when it can't reach the host's
   over: flag(), // the game has ended, and its players can start another one
 
   // only the member for the table's own game is set

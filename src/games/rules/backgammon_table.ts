@@ -33,7 +33,7 @@ type Move = readonly [from: number, to: number]
 const whiteSeat = 0
 const blackSeat = 1
 const checkersEach = 15
-/** How long a roll is shown that allows no move. In practice, the simulated player goes on as fast as always. */
+/** How long a roll is shown that allows no move. Simulated players take no longer for it than for any other move. */
 const passMs = 2500
 const practicePassMs = 900
 
@@ -122,7 +122,7 @@ export class BackgammonTable extends BoardGame<BackgammonState> {
   protected readonly newGame = newGame
   protected state = newGame
 
-  protected override isComplete({ points }: BackgammonState) {
+  protected override isValidState({ points }: BackgammonState) {
     return points.length === backgammonStart.points.length
   }
 

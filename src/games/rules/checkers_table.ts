@@ -11,7 +11,7 @@ import { BoardGame } from './board_game'
 const CheckersState = shape({
   pieces: byNumber(text()),
   blackToMove: flag(true),
-  last: list(whole()),
+  last: list(whole()), // the path of the last move
   result: optional(text()),
 })
 type CheckersState = Value<typeof CheckersState>
@@ -27,13 +27,14 @@ const isKing = (piece: string) => piece === piece.toUpperCase()
 const lastRow = (piece: string) => (isBlack(piece) ? 0 : 7)
 const rowOf = (square: number) => square >> 3
 
-const directionsOf = (piece: string) =>
-  [
-    [-1, -1],
-    [-1, 1],
-    [1, -1],
-    [1, 1],
-  ].filter(([down = 0]) => isKing(piece) || down < 0 === isBlack(piece))
+const directionsOf = (piece: string) => {
+  const forward = isBlack(piece) ? -1 : 1
+  const rowSteps = isKing(piece) ? [-1, 1] : [forward]
+  return rowSteps.flatMap((down) => [
+    [down, -1],
+    [down, 1],
+  ])
+}
 
 /** The square that many steps away; undefined beyond the edge. */
 const step = (square: number, [down = 0, right = 0]: readonly number[], steps: number) => {

@@ -56,11 +56,11 @@ export class ChessTable extends BoardGame<ChessState> {
   protected readonly newGame = newGame
   protected state = newGame
 
-  protected override isComplete({ positions, san }: ChessState) {
+  protected override isValidState({ positions, san }: ChessState) {
     return positions.length === san.length + 1
   }
 
-  /** Only moves change the situation. If the opponent offers a draw just before a move, the move still counts. */
+  /** Only the moves: if the opponent offers a draw while a player is moving, the move still counts. */
   protected override get situation() {
     return this.state.positions
   }
@@ -151,6 +151,7 @@ export class ChessTable extends BoardGame<ChessState> {
         if (!this.setting.practice) throw new CoreError("Taking back moves isn't part of this chess game.")
         if (this.state.san.length > 0) return this.#set({ undoAsked: { by: seat, grantedAt: this.now + undoDelayMs } })
     }
+    // `acceptUndo` and `declineUndo` too: only simulated players are asked, and they always agree
     throw new CoreError(moveNotAllowed)
   }
 
@@ -209,7 +210,7 @@ export class ChessTable extends BoardGame<ChessState> {
       black: blackSeat,
       check: position.isCheck(),
       drawOffered: drawOfferedBy !== undefined,
-      drawOfferedBy: drawOfferedBy ?? whiteSeat,
+      drawOfferedBy: drawOfferedBy ?? whiteSeat, // means nothing unless `drawOffered`
       takesBack: this.setting.practice,
       minutes,
       increment,

@@ -1,4 +1,7 @@
-/** A table that is set up from a document of the builder. Decks get the cards of their pieces. */
+/**
+ * A table that is set up from a document of the game builder. Its "pieces" describe what the objects are made from; that of a
+ * deck says which cards are in it, and how many are dealt.
+ */
 import { CoreError } from '../../core_bridge/native_core'
 import { emptyDoc, pieceOf, startingKind } from '../model/documents'
 import { isKind, type Kind, type Obj } from '../model/objects'

@@ -13,8 +13,9 @@ import { GameTable } from './table'
 const FreeState = shape({
   objects: objectMap,
   nextId: whole(1),
-  /** How many cards each player is dealt at the start, by deck, and the slots of the players who have got theirs. */
+  /** How many cards each player is dealt at the start, by deck. */
   startingHands: list(shape({ deck: whole(), cards: whole() })),
+  /** Slots of the players who have been dealt these cards. */
   served: list(whole()),
   /** Decks whose cards still lie in the order that the game's maker chose. */
   ordered: list(whole()),
@@ -25,9 +26,15 @@ type FreeState = Value<typeof FreeState>
 
 type Card = string | undefined
 
+/** Hands have the ids from 100, in the order of the seats. No game on these tables has more than ten. */
 const firstHandId = 100
 const lastHandId = 109
 export const isHandId = (id: number) => id >= firstHandId && id <= lastHandId
+
+/** The deck of a new table. */
+const deckId = 1
+const deckX = 460
+const deckY = 240
 
 /** An object as it lies on a new table. */
 export const objectAt = (id: number, x: number, y: number, z: number, kind: Kind): Obj => ({
@@ -94,7 +101,7 @@ export class FreeTable extends GameTable<FreeState> {
     awaited: [],
   }
 
-  protected override isComplete(state: FreeState) {
+  protected override isValidState(state: FreeState) {
     return hasRoom(state) && this.seats.every((_, seat) => isKind(state.objects.get(firstHandId + seat), 'hand'))
   }
 
@@ -168,11 +175,11 @@ export class FreeTable extends GameTable<FreeState> {
     if (this.setting.kind === 'freeDice') return this.#layDice()
     const cards = standardDeck()
     shuffleList(cards, this.setting.random)
-    const deck = objectAt(1, 460, 240, 1, { t: 'deck', cards, back: 'card:back', up: false })
+    const deck = objectAt(deckId, deckX, deckY, 1, { t: 'deck', cards, back: 'card:back', up: false })
     this.lay([deck])
     if (this.setting.kind === 'crazyEights') {
-      this.dealStartingHands(1, 5)
-      const face = this.#takeTop(1)
+      this.dealStartingHands(deckId, 5)
+      const face = this.#takeTop(deckId)
       this.lay([objectAt(2, 580, 240, 2, { t: 'card', face, back: 'card:back', up: true })])
     }
   }
@@ -363,7 +370,7 @@ export class FreeTable extends GameTable<FreeState> {
     this.put([{ ...object, ...this.#snapped(x, y) }])
   }
 
-  /** The deck that gets a card which is dropped here: a deck at this point, or that of a zone which collects cards. */
+  /** The deck that gets a card which is dropped here: one that lies about here, or that of a zone which collects cards. */
   #deckAt(x: number, y: number) {
     for (const object of this.state.objects.values())
       if (isKind(object, 'deck') && Math.abs(object.x - x) < 30 && Math.abs(object.y - y) < 40) return object
@@ -404,7 +411,7 @@ export class FreeTable extends GameTable<FreeState> {
         (object): object is ObjOf<'deck'> => isKind(object, 'deck') && object.kind.back === back,
       )
       if (deck) this.#setDeck(deck, { cards: [card, ...deck.kind.cards] })
-      else this.#putCard({ face: card, back, up: false }, 460, 240)
+      else this.#putCard({ face: card, back, up: false }, deckX, deckY)
     }
     if (cards.length > 0) this.state = { ...this.state, objects: this.#shuffledDecks() }
   }

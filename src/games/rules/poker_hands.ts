@@ -10,6 +10,10 @@ export type Score = readonly number[]
 // a card is a text such as "card:QD"
 const rankOf = (card: string) => ranks.indexOf(card.charAt(5))
 const suitOf = (card: string) => card.charAt(6)
+const scoreOf = (category: (typeof handCategories)[number], values: readonly number[]): Score => [
+  handCategories.indexOf(category),
+  ...values,
+]
 const highestFirst = (one: number, other: number) => other - one
 
 export function* combinations<T>(items: readonly T[], count: number, start = 0): Generator<T[]> {
@@ -35,13 +39,13 @@ export const handScore = (cards: readonly string[]): Score => {
   const isStraight = groups.length === 5 && (highest - lowest === 4 || isWheel)
   const top = isWheel ? next : highest
 
-  if (isStraight) return [isFlush ? 8 : 4, top]
-  if (most === 4) return [7, ...decisive]
-  if (most === 3 && second === 2) return [6, ...decisive]
-  if (isFlush) return [5, ...values]
-  if (most === 3) return [3, ...decisive]
-  if (most === 2) return [second === 2 ? 2 : 1, ...decisive]
-  return [0, ...values]
+  if (isStraight) return scoreOf(isFlush ? 'straightFlush' : 'straight', [top])
+  if (most === 4) return scoreOf('quads', decisive)
+  if (most === 3 && second === 2) return scoreOf('fullHouse', decisive)
+  if (isFlush) return scoreOf('flush', values)
+  if (most === 3) return scoreOf('trips', decisive)
+  if (most === 2) return scoreOf(second === 2 ? 'twoPair' : 'pair', decisive)
+  return scoreOf('highCard', values)
 }
 
 export const compareScores = (one: Score, other: Score) => {
@@ -68,7 +72,7 @@ export const bestScore = (hole: readonly string[], board: readonly string[], oma
   // before the flop there are fewer than five cards
   const values = [...hole, ...board].map(rankOf).sort(highestFirst)
   const [highest = 0, next] = values
-  return highest === next ? [1, highest] : [0, ...values]
+  return highest === next ? scoreOf('pair', [highest]) : scoreOf('highCard', values)
 }
 
 /** The rank that decides between pairs of the same rank: the first one that differs. */

@@ -35,7 +35,7 @@ const PokerState = shape({
   seats: list(PokerSeat),
   purses: byName(whole()), // chips of players who have left, by account
   // "waiting": no hand is played until more players are there; "runOut": nobody can bet any more, and the rest of the board is
-  // dealt
+  // dealt; "over": the hand has ended, and the next one follows
   phase: word(['waiting', 'betting', 'runOut', 'over'], 'waiting'),
   phaseEndsAt: whole(),
   toAct: whole(),
@@ -51,10 +51,10 @@ const PokerState = shape({
 type PokerState = Value<typeof PokerState>
 
 const firstStack = 2000
-const small = 10
-const big = 20
+const smallBlind = 10
+const bigBlind = 20
 const turnSeconds = 30
-const streetMs = 900
+const runOutStreetMs = 900
 const handPauseMs = 4000
 
 const emptySeat: PokerSeat = {
@@ -84,7 +84,7 @@ export class PokerTable extends GameTable<PokerState> {
     board: [],
     street: 'preflop',
     currentBet: 0,
-    lastRaise: big,
+    lastRaise: bigBlind,
     log: [],
   }
 
@@ -143,7 +143,7 @@ export class PokerTable extends GameTable<PokerState> {
     this.#set({ log: [...this.state.log, line] })
   }
 
-  protected override isComplete({ seats, toAct }: PokerState) {
+  protected override isValidState({ seats, toAct }: PokerState) {
     return seats.length === this.seats.length && seats[toAct] !== undefined
   }
 
@@ -188,9 +188,9 @@ export class PokerTable extends GameTable<PokerState> {
 
     const smallSeat = playing.length === 2 ? button : this.#nextSeat(button, this.#canAct)
     const bigSeat = this.#nextSeat(smallSeat, this.#canAct)
-    this.#post(smallSeat, small)
-    this.#post(bigSeat, big)
-    this.#set({ currentBet: big, lastRaise: big })
+    this.#post(smallSeat, smallBlind)
+    this.#post(bigSeat, bigBlind)
+    this.#set({ currentBet: bigBlind, lastRaise: bigBlind })
     this.#continueHand(bigSeat)
   }
 
@@ -215,7 +215,7 @@ export class PokerTable extends GameTable<PokerState> {
     const { stack, bet } = this.#seat(seat)
     const { currentBet, lastRaise } = this.state
     const most = this.#omaha ? Math.min(stack + bet, this.#potTotal + 2 * currentBet - bet) : stack + bet
-    return { least: Math.min(most, currentBet + Math.max(lastRaise, big)), most }
+    return { least: Math.min(most, currentBet + Math.max(lastRaise, bigBlind)), most }
   }
 
   protected play(seat: number, intent: GameIntent, seenSeq: number) {
@@ -229,10 +229,13 @@ export class PokerTable extends GameTable<PokerState> {
   #endTurn(seat: number) {
     const isFree = this.#seat(seat).bet >= this.state.currentBet
     this.#act(seat, isFree ? 'check' : 'fold', 0)
-    this.#setSeat(seat, { idle: !this.setting.practice })
+    this.#setSeat(seat, { idle: !this.setting.practice }) // simulated players can wait
   }
 
-  /** Players whose time ran out count as gone, so that the next hand doesn't wait for them. They can come back at any time. */
+  /**
+   * Players whose time ran out count as gone, so that the next hand doesn't wait for them. They can come back at any time.
+   * The last player stays, because a table without players is closed.
+   */
   #markIdleGone() {
     for (const [at, { idle }] of this.state.seats.entries()) {
       const player = this.seats[at]
@@ -311,7 +314,7 @@ export class PokerTable extends GameTable<PokerState> {
 
   #endStreet() {
     this.#setSeats(({ status, last }) => ({ bet: 0, acted: false, last: status === 'active' ? undefined : last }))
-    this.#set({ currentBet: 0, lastRaise: big })
+    this.#set({ currentBet: 0, lastRaise: bigBlind })
     const { street } = this.state
     if (street === 'preflop') this.#deal('flop', 3)
     else if (street === 'flop') this.#deal('turn', 1)
@@ -321,7 +324,7 @@ export class PokerTable extends GameTable<PokerState> {
       return this.#award(this.#pots())
     }
     if (this.#seatsWith(this.#canAct).length > 1) this.#turnTo(this.#nextSeat(this.state.button, this.#canAct))
-    else this.#set({ phase: 'runOut', phaseEndsAt: this.now + streetMs })
+    else this.#set({ phase: 'runOut', phaseEndsAt: this.now + runOutStreetMs })
   }
 
   #deal(street: 'flop' | 'turn' | 'river', count: number) {
@@ -338,6 +341,7 @@ export class PokerTable extends GameTable<PokerState> {
     for (;;) {
       const eligible = this.#seatsWith((seat) => (paid[seat] ?? 0) > 0 && this.#inHand(seat))
       const allIn = eligible.filter((seat) => !this.#canAct(seat))
+      // a pot gets from everybody at most as much as the player who is all in with the least has paid
       const level = Math.min(Number.MAX_SAFE_INTEGER, ...allIn.map((seat) => paid[seat] ?? 0))
       const amount = sum(paid.map((chips) => Math.min(chips, level)))
       if (amount === 0) return pots
@@ -446,8 +450,8 @@ export class PokerTable extends GameTable<PokerState> {
     const poker: PokerView = {
       omaha: this.#omaha,
       hand,
-      small,
-      big,
+      small: smallBlind,
+      big: bigBlind,
       button,
       toAct: isBetting ? toAct : undefined,
       turnEndsAt: isBetting ? this.dateOf(phaseEndsAt) : undefined,

@@ -189,7 +189,7 @@ export class RolePlayTable extends GameTable<DndState> {
       ...result,
       dice: rolls,
       who: gm ? 'GM' : (this.seats[seat]?.name ?? ''),
-      label: '',
+      label: '', // only the example's rolls have one
       formula: formula.replaceAll(' ', ''),
       secret: gm && secret,
       gm,
@@ -207,7 +207,7 @@ export class RolePlayTable extends GameTable<DndState> {
     this.#set({ objects: new Map(this.state.objects).set(object.id, object) })
   }
 
-  /** Whether an object is hidden from players: it is on the game master's layer, or it is a monster in the fog. */
+  /** Whether an object is hidden from players: it is on the game master's layer, or a monster (a square token) in the fog. */
   #isHidden({ layer, kind, x, y }: Obj) {
     if (layer === 'gm') return true
     const fog = this.state.objects.get(fogId)

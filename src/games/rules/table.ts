@@ -74,8 +74,8 @@ export abstract class GameTable<State = unknown> {
   protected abstract state: State
   protected abstract readonly stateForm: Form<State>
 
-  /** Whether a state from a file is complete, for example has all seats. Screens couldn't show it otherwise. */
-  protected isComplete(_state: State) {
+  /** Whether a state from a file fits together, for example has all seats. Screens couldn't show it otherwise. */
+  protected isValidState(_state: State) {
     return true
   }
 
@@ -154,7 +154,7 @@ export abstract class GameTable<State = unknown> {
     return this.#encoded(this.state)
   }
 
-  /** When the file is loaded, nobody is there yet. So all players are saved as gone, and the game waits for them. */
+  /** All players are saved as gone, so that a loaded game doesn't go on before somebody is back. */
   saveForFile() {
     return this.#encoded(this.stateForFile, this.#sitting)
   }
@@ -177,7 +177,7 @@ export abstract class GameTable<State = unknown> {
   reopen(saved: unknown) {
     const { seats, gone, seq, time, game } = Saved.read(saved)
     const state = this.stateForm.read(game)
-    if (seats.length !== this.#seats.length || !this.isComplete(state)) throw new CoreError('bad file reference')
+    if (seats.length !== this.#seats.length || !this.isValidState(state)) throw new CoreError('bad file reference')
     this.state = state
     this.#seats = seats
     this.#gone = gone
@@ -294,7 +294,7 @@ export abstract class GameTable<State = unknown> {
       seq: this.#seq,
       playedAt: this.#lastMoveSeq,
       encrypted,
-      hostAway: false,
+      hostAway: false, // this and `roomTitle` are filled in at the viewer's device
       over: this.#canBeginAgain,
       roomTitle: '',
       ...this.gameView(this.seatOf(slot)),

@@ -1,5 +1,4 @@
 /** The class with the rules for each kind of table. A new game needs a line here. */
-import { CoreError } from '../../core_bridge/native_core'
 import type { GameKind } from '../model/games'
 import { BackgammonTable } from './backgammon_table'
 import { CheckersTable } from './checkers_table'
@@ -10,7 +9,7 @@ import { PokerTable } from './poker_table'
 import { RolePlayTable } from './role_play_table'
 import type { GameTable, TableSetting } from './table'
 
-const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>> = {
+const tableClasses: Record<GameKind, new (setting: TableSetting) => GameTable> = {
   holdem: PokerTable,
   omaha: PokerTable,
   chess: ChessTable,
@@ -24,8 +23,4 @@ const rules: Partial<Record<GameKind, new (setting: TableSetting) => GameTable>>
 }
 
 /** Creates a table. To set it up, call `open` for a new game or `reopen` for a saved one. */
-export const makeTable = (setting: TableSetting): GameTable => {
-  const Table = rules[setting.kind]
-  if (!Table) throw new CoreError("that game isn't on this device")
-  return new Table(setting)
-}
+export const makeTable = (setting: TableSetting): GameTable => new tableClasses[setting.kind](setting)

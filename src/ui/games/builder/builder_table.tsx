@@ -8,7 +8,7 @@ import {
   pieceOf,
   startingKind,
 } from '../../../games/model/documents'
-import { heightOf, type Kind, type Obj } from '../../../games/model/objects'
+import { type Kind, type Obj, zIndexOf } from '../../../games/model/objects'
 import type { L } from '../../../l10n/gen/l'
 import { useL } from '../../../l10n/use_l'
 import { cssColor } from '../css_color'
@@ -115,7 +115,7 @@ const BuilderObject = observer(({ state, doc, object }: BuilderObjectProps) => {
         margin: `${-height / 2}px ${-width / 2}px`,
         translate: `${x}px ${y}px`,
         rotate: `${rot}deg`,
-        zIndex: heightOf(object),
+        zIndex: zIndexOf(object),
       }}
       onFocus={select}
       onKeyDown={(event) => {

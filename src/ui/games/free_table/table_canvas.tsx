@@ -3,7 +3,7 @@ import DiceIcon from '@mui/icons-material/CasinoOutlined'
 import LockIcon from '@mui/icons-material/Lock'
 import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react'
 import type { GameIntent } from '../../../games/model/intents'
-import { type GamePicture, heightOf, imageOf, type Kind, type Obj } from '../../../games/model/objects'
+import { type GamePicture, imageOf, type Kind, type Obj, zIndexOf } from '../../../games/model/objects'
 import { myHand } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { showMenu } from '../../../toolkit/menu'
@@ -151,7 +151,7 @@ const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: Ta
         height,
         margin: `${-height / 2}px ${-width / 2}px`,
         rotate: `${rot}deg`,
-        zIndex: heightOf(object),
+        zIndex: zIndexOf(object),
       }}
       onKeyDown={pressKey}
       {...drag}
