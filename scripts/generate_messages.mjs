@@ -2,8 +2,9 @@
  * Generates code from the texts in src/l10n: the class `L` with a member for every message, and one class for each locale. If a
  * locale lacks a text, it uses that of its language, or else the English one.
  *
- * The catalogue's texts are in `messages`, one file for each locale. The other messages are in `page_messages`, one file for
- * each subject, with all their texts. Texts for the web pages of a home node are also written to the node's folder.
+ * `messages.json` lists the messages of the catalogue; their texts are in `messages`, one file for each locale. The other
+ * messages are in `page_messages`, one file for each subject, with all their texts. Texts for the web pages of a home node are
+ * also written to the node's folder.
  */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -120,6 +121,7 @@ write('l.ts', [
   'export abstract class L extends MessageSet {',
   ...messages.map(({ name, args, note }) => {
     const comment = [english[name], note].filter(Boolean).join(' — ').replaceAll('*/', '')
+    // only a function with a body can take its argument apart
     const declaration = args
       ? `abstract ${name}(${parameters(args).replace(/^\{[^:]*\}:/, 'args:')}): string`
       : `abstract ${name}: string`

@@ -12,7 +12,7 @@ const env = {
   ...process.env,
   // hides Vite's warning that its configuration is TypeScript
   VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true',
-  // without this, one of the hundreds of processes in a test run would hang
+  // works around a fault in the C library: one of the hundreds of processes in a test run would hang
   NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${pathToFileURL(join(root, 'host/system/wake_threads.mjs'))}`,
 }
 const run = (program, args) => spawnSync(program, args, { cwd: root, stdio: 'inherit', env }).status === 0
@@ -23,7 +23,7 @@ const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrom
 const hasBrowser = process.env.CHROME_PATH || process.platform !== 'linux' || browsers.some(isThere)
 
 /** Programs that some tests need, with their Debian packages. If a program is missing, its tests are skipped. */
-const desktop = {
+const packageOf = {
   'dbus-run-session': 'dbus-daemon',
   'gnome-keyring-daemon': 'gnome-keyring',
   Xvfb: 'xvfb',
@@ -39,7 +39,7 @@ const ensurePrograms = () => {
     console.error('The tests need Chromium, Chrome or Edge. Install one, or name it with CHROME_PATH.')
     process.exit(1)
   }
-  const missing = Object.entries(desktop).flatMap(([program, name]) => (isThere(program) ? [] : [name]))
+  const missing = Object.entries(packageOf).flatMap(([program, name]) => (isThere(program) ? [] : [name]))
   if (!hasBrowser) missing.push('chromium')
   if (!mayInstall || missing.length === 0) return
   console.log(`Installing for the tests: ${missing.join(', ')}…`)

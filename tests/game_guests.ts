@@ -40,8 +40,8 @@ export class Guest {
     return this.person.ask(core.gameStart, { ...this.place, gameId, options: JSON.stringify(options) })
   }
 
-  /** Starts a game with this number of pieces on its table. */
-  async lay(pieces: number) {
+  /** Returns the id of the new table. */
+  async startWithPieces(pieces: number) {
     const token = { t: 'token', image: '', size: 40, label: '', color: 0xff00aa00, disc: true } as const
     const objects = Array.from({ length: pieces }, (_, at) => {
       const position = { x: at, y: at, rot: 0, z: at, locked: false, layer: 'all' } as const

@@ -9,6 +9,7 @@ import { Person, TestNode } from '../../tests/core_people'
 import { Guest } from '../../tests/game_guests'
 import { atLeast, atMost, doing, measure, median } from './shared/measure'
 
+/** What the starter's page has sent to the others about its table. */
 const sent = { messages: 0, bytes: 0 }
 const { send } = Signals.prototype
 Signals.prototype.send = function (node, kind, scope, value, to) {
@@ -32,7 +33,7 @@ const play = async (count: number) => {
   )
   if (!starter) throw new Error('nobody came')
   const guests = await Guest.gather(starter, ...others)
-  const table = (await guests[0]?.lay(300)) ?? 0
+  const table = (await guests[0]?.startWithPieces(300)) ?? 0
   // the eleventh and the twelfth only watch
   for (const [at, guest] of guests.entries()) if (at > 0) await guest.sit(table, { watching: at >= 10 })
   const viewOf = ({ person, place }: Guest) => person.ask(core.gameTable, { ...place, tableId: table })
@@ -51,6 +52,7 @@ const play = async (count: number) => {
   })
   const delays: number[] = []
   Object.assign(sent, { messages: 0, bytes: 0 })
+  // no other piece gets as far as 4001, so these positions are found only in a view that has the mover's piece there
   for (let x = 4001; x <= 4100; x++) {
     // people don't move in step with the table's updates
     await wait(Math.random() * sendEveryMs)

@@ -8,8 +8,8 @@ const {
   module: { atMost, measure },
 } = await runnerImport(join(root, 'scripts/bench/shared/measure.ts'))
 
-/** For how many microseconds of processor time each text is parsed again and again. */
-const measuredFor = 200_000
+/** Each text is parsed again and again until that has taken this much processor time. */
+const measuredMicroseconds = 200_000
 
 const fill = (part, length) => part.repeat(Math.ceil(length / part.length)).slice(0, length)
 
@@ -37,7 +37,7 @@ const timeOf = (text) => {
     module.parseBlocks(text)
     count++
     const { user, system } = process.cpuUsage(start)
-    if (user + system > measuredFor) return (user + system) / count
+    if (user + system > measuredMicroseconds) return (user + system) / count
   }
 }
 

@@ -39,7 +39,8 @@ const longestPauseIn = async (work: () => Promise<unknown>) => {
 /** Starts a node in this process. `people` members of a community are online and follow it. */
 const gather = async (people: number, channels: number) => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-pauses-'))
-  const node = new HomeNode(openDatabase(folder), 'http://127.0.0.1:1')
+  const unusedAddress = 'http://127.0.0.1:1'
+  const node = new HomeNode(openDatabase(folder), unusedAddress)
   serveFeatures(node)
   const communityId = randomId()
   const ids = Array.from({ length: people }, randomId)
@@ -74,22 +75,24 @@ const gather = async (people: number, channels: number) => {
     node.signedIn.add(connection)
     void follow(connection)
   }
-  await wait(3000)
-  const ask = async <A, R>(operation: Operation<A, R>, args: A) => {
+  await wait(3000) // until all of them have the community
+  const changeAsOwner = async <A, R>(operation: Operation<A, R>, args: A) => {
     const inner = encode(betweenVersions(operation).args, args)
     const message = encode(passOn.args, { id: randomId(), operation: operation.number, args: inner })
     const [owner] = connections
     if (owner) await node.table.answer(passOn.number, message, owner)
   }
-  return { communityId, places, ask, end: () => rmSync(folder, { recursive: true, force: true }) }
+  return { communityId, places, changeAsOwner, end: () => rmSync(folder, { recursive: true, force: true }) }
 }
 
 const pausesAmong = async (people: number, channels: number) => {
-  const { communityId, places, ask, end } = await gather(people, channels)
+  const { communityId, places, changeAsOwner, end } = await gather(people, channels)
   const [first = ''] = places
   const channelId = places.at(-1) ?? ''
-  const move = await longestPauseIn(() => ask(core.moveChannel, { communityId, channelId, position: 0 }))
-  const topic = await longestPauseIn(() => ask(core.setChannelTopic, { communityId, channelId: first, topic: 'new' }))
+  const move = await longestPauseIn(() => changeAsOwner(core.moveChannel, { communityId, channelId, position: 0 }))
+  const topic = await longestPauseIn(() =>
+    changeAsOwner(core.setChannelTopic, { communityId, channelId: first, topic: 'new' }),
+  )
   end()
   return { move, topic }
 }

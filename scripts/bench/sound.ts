@@ -63,7 +63,8 @@ const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), {
   workerData: { address: node.address, pid },
 })
 
-const ask = async (worker: Worker) => {
+/** Asks a thread for the longest gap or pause that it has noticed since it was last asked. */
+const longestNoticedBy = async (worker: Worker) => {
   worker.postMessage('')
   const [answer] = await once(worker, 'message')
   return answer
@@ -71,12 +72,12 @@ const ask = async (worker: Worker) => {
 
 const longestIn = async (work: () => Promise<unknown>) => {
   await wait(500)
-  await ask(listener)
-  await ask(watcher)
+  await longestNoticedBy(listener)
+  await longestNoticedBy(watcher)
   await work()
   await wait(500)
-  const gap: number = await ask(listener)
-  const { pause }: { pause: number } = await ask(watcher)
+  const gap: number = await longestNoticedBy(listener)
+  const { pause }: { pause: number } = await longestNoticedBy(watcher)
   return { gap, pause }
 }
 
@@ -107,7 +108,7 @@ for (const { links } of online) {
   }
   follow().catch(() => {})
 }
-await wait(3000)
+await wait(3000) // until all of them have the community
 
 const writers = await Promise.all(Array.from({ length: 20 }, newGuest))
 await during(`twenty people connect and write to ${members}`, async () => {
@@ -128,8 +129,9 @@ await during(`a new device copies ${messages.toLocaleString('en')} messages`, as
   await device.join(await anna.ask(core.createInvite, { ...longRoom, validDays: 1 }))
   const scope = channelScope(longRoom.communityId, longRoom.channelId)
   await device.resync()
-  for (let i = 0; i < messages / 2000; i++) {
-    await device.links.call(node.address, flush, { wanted: [{ scope, older: 2000, births: [] }] })
+  const copiedAtOnce = 2000
+  for (let copied = 0; copied < messages; copied += copiedAtOnce) {
+    await device.links.call(node.address, flush, { wanted: [{ scope, older: copiedAtOnce, births: [] }] })
     await device.links.call(node.address, news, { start: undefined })
   }
 })
@@ -142,6 +144,7 @@ following = false
 await measure('how long the relay keeps a voice that comes right after another one', atMost(1, 'ms'), async () => {
   let sentAt = 0
   const [voiceTimes, questionTimes]: [number[], number[]] = [[], []]
+  // the first person hears the second, who always speaks right after them
   const receive = [() => voiceTimes.push(performance.now() - sentAt), () => {}]
   const links = receive.map((act, i) => {
     const person = online[i]

@@ -16,7 +16,7 @@ const { open, close } = await serve('streams_page', 'film')
 
 const costOfFilming = async (watchers: number) => {
   const { page, close } = await open(...windowSwitches)
-  const cost = await processTimeOf(page, () => page.evaluate((count) => film(count, 8000), watchers))
+  const cost = await processTimeOf(page, () => page.evaluate((count) => film(count), watchers))
   await close()
   return cost
 }

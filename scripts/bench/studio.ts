@@ -5,7 +5,8 @@ import { atLeast, atMost, measure } from './shared/measure'
 
 const { open, close } = await serve('studio_page', 'composeFor')
 const { page, close: closeWindow } = await open(...windowSwitches)
-const compose = (withStudio: boolean) => page.evaluate((on) => composeFor(on, 5000), withStudio)
+const compose = (withStudio: boolean) => page.evaluate((on) => composeFor(on), withStudio)
+// the first run is slower than all others
 await compose(true)
 const [without, withCamera] = [await compose(false), await compose(true)]
 await closeWindow()

@@ -9,8 +9,8 @@ const frames = 240
 const drag = async (pieces: number) => {
   const { page, close } = await open()
   await page.evaluate((count) => lay(count), pieces)
-  const piece = page.locator('[data-key="obj-1000"]')
-  const { x = 0, y = 0 } = (await piece.boundingBox()) ?? {}
+  const firstPiece = page.locator('[data-key="obj-1000"]')
+  const { x = 0, y = 0 } = (await firstPiece.boundingBox()) ?? {}
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
   const workedSeconds = async () => {

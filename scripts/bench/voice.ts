@@ -6,9 +6,9 @@ import { atMost, measure } from './shared/measure'
 
 const { open, close } = await serve('voice_page', 'hear')
 
-const costOf = async (count: number) => {
+const costOf = async (people: number) => {
   const { page, close } = await open(...windowSwitches)
-  const cost = await processTimeOf(page, () => page.evaluate((count) => hear(count, 8000), count))
+  const cost = await processTimeOf(page, () => page.evaluate((count) => hear(count), people))
   await close()
   return cost
 }

@@ -7,14 +7,14 @@ import { recall, remember } from '../core_bridge/memory'
 import { quietly } from '../core_bridge/quietly'
 
 const setting = 'keepalive_s'
-const shortest = 60
-const longest = 540
-/** How long the core may wait for an answer. */
+const shortestSeconds = 60
+const longestSeconds = 540
+/** How long the core waits for the answers of the nodes. */
 const waitSeconds = 10
 
 class ConnectionClock {
   #lastAlive = performance.now()
-  #seconds = 240
+  #intervalSeconds = 240
   #loaded = false
 
   /** Restarts the interval, because the connection has just worked. */
@@ -27,15 +27,17 @@ class ConnectionClock {
     if (!this.#loaded) {
       this.#loaded = true
       const stored = Number.parseInt(await recall(setting), 10)
-      if (!Number.isNaN(stored)) this.#seconds = Math.min(longest, Math.max(shortest, stored))
+      if (!Number.isNaN(stored)) this.#intervalSeconds = Math.min(longestSeconds, Math.max(shortestSeconds, stored))
     }
-    if (performance.now() - this.#lastAlive < this.#seconds * 1000) return
+    if (performance.now() - this.#lastAlive < this.#intervalSeconds * 1000) return
     this.markAlive()
     const waiting = await quietly(core.keepAlive({ waitSeconds }))
     if (waiting === undefined) return
-    this.#seconds =
-      waiting > 0 ? Math.max(shortest, Math.floor(this.#seconds / 2)) : Math.min(longest, this.#seconds + 60)
-    await remember(setting, String(this.#seconds))
+    this.#intervalSeconds =
+      waiting > 0
+        ? Math.max(shortestSeconds, Math.floor(this.#intervalSeconds / 2))
+        : Math.min(longestSeconds, this.#intervalSeconds + 60)
+    await remember(setting, String(this.#intervalSeconds))
     if (waiting > 0) await fetchNews()
   }
 }

@@ -29,7 +29,8 @@ export const deliveryDecision = (mode: DeliveryMode | 'auto', pushStatus: string
       return { push: false, stay: true }
     case 'both':
       return { push: true, stay: true }
-    default:
+    case 'push':
+    case 'auto':
       return { push: true, stay: pushStatus !== 'on' }
   }
 }

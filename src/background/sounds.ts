@@ -116,5 +116,8 @@ export const newMessageCue = (unseen: readonly core.NewMessageView[], { inVoice 
   return undefined
 }
 
-/** The sound for friend requests and answers to them; undefined if they make none. */
+/**
+ * The sound for friend requests and answers to them; undefined if they make none at the moment. If it is turned off in the
+ * settings, the core doesn't play it.
+ */
 export const friendCue = ({ inVoice }: CallState): Cue | undefined => (newsSoundsOn(inVoice) ? 'friend' : undefined)

@@ -346,7 +346,7 @@ test('twelve people who all drag something see the same, and slow pages aren’t
   const guests = await Guest.gather(...(await Person.gather(node, 'Ada', ...names)))
   const [ada, ...others] = guests
   if (!ada) throw new Error('nobody came')
-  const table = await ada.lay(300)
+  const table = await ada.startWithPieces(300)
   // ten have a seat, the others watch
   await Promise.all(others.map((guest, at) => guest.sit(table, { watching: at >= 9 })))
   const seen = async (guest: Guest) => JSON.stringify([...((await guest.view(table))?.objects.values() ?? [])])

@@ -40,7 +40,8 @@ export const writeMany = async (
   await node.alter((rows) => {
     for (const { communityId, channelId, id, keys, ...sealed } of writings) {
       const row = { ...emptyOf(message.codec), ...sealed, keys, authorId, device, sentAt: Date.now() }
-      rows.put(channelScope(communityId, channelId), message, id, row, { sealedWith: keys.join(' ') || undefined })
+      const sealedWith = keys.join(' ') || undefined // messages of open channels have no keys
+      rows.put(channelScope(communityId, channelId), message, id, row, { sealedWith })
     }
   })
 }

@@ -5,6 +5,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { WebSocket } from 'ws'
 
+// as in `Stream` of core/protocol/media.ts
 const voice = 1
 const echo = 0
 const betweenPacketsMs = 20
@@ -27,7 +28,8 @@ setInterval(() => {
 let heardAt
 let longest = 0
 hearer.on('message', (message) => {
-  if (message[4] !== voice) return
+  const stream = message[4] // behind the sender's seat, which has four bytes
+  if (stream !== voice) return
   const now = performance.now()
   if (heardAt === undefined) parentPort.postMessage('heard')
   else longest = Math.max(longest, now - heardAt)

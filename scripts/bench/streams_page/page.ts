@@ -3,7 +3,9 @@ import { Filming } from '../../../core/page/media/filming'
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-const filmFor = async (watchers: number, ms: number) => {
+const filmedMs = 8000
+
+const filmFor = async (watchers: number) => {
   const canvas = document.createElement('canvas')
   canvas.width = 1280
   canvas.height = 720
@@ -20,13 +22,13 @@ const filmFor = async (watchers: number, ms: number) => {
     filming.watchers = count
     await wait(1000 / watchers)
   }
-  await wait(ms)
+  await wait(filmedMs)
   filming.dispose()
   track.stop()
   clearInterval(drawing)
 }
 
 declare global {
-  var film: (watchers: number, ms: number) => Promise<void>
+  var film: typeof filmFor
 }
 globalThis.film = filmFor

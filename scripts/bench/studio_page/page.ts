@@ -5,6 +5,8 @@
 import { Composer, layer } from '../../../core/page/media/composer'
 import { whole } from '../../../core/page/media/framing'
 
+const measuredMs = 5000
+
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const play = (width: number, height: number, fps: number) => {
@@ -44,8 +46,8 @@ const count = (track: MediaStreamVideoTrack) => {
 }
 
 /** The longest time for which the page is blocked. */
-const longestPause = async (ms: number) => {
-  const until = performance.now() + ms
+const longestPause = async () => {
+  const until = performance.now() + measuredMs
   let longest = 0
   for (let last = performance.now(); last < until; ) {
     await wait(0)
@@ -57,7 +59,7 @@ const longestPause = async (ms: number) => {
 }
 
 /** Returns the longest pause, and which share of the screen's pictures came out; 0 without the studio. */
-const compose = async (withStudio: boolean, ms: number) => {
+const compose = async (withStudio: boolean) => {
   const screen = play(1920, 1080, 60)
   const camera = play(1280, 720, 30)
   const composer = withStudio ? new Composer(60) : undefined
@@ -68,7 +70,7 @@ const compose = async (withStudio: boolean, ms: number) => {
   const out = composer && count(composer.track)
   await wait(1000)
   const before = { in: screen.count, out: out?.count ?? 0 }
-  const pause = await longestPause(ms)
+  const pause = await longestPause()
   const keptShare = ((out?.count ?? 0) - before.out) / (screen.count - before.in)
   composer?.dispose()
   screen.end()
@@ -77,6 +79,6 @@ const compose = async (withStudio: boolean, ms: number) => {
 }
 
 declare global {
-  var composeFor: (withStudio: boolean, ms: number) => Promise<{ readonly keptShare: number; readonly pause: number }>
+  var composeFor: typeof compose
 }
 globalThis.composeFor = compose

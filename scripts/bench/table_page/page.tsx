@@ -12,9 +12,10 @@ import '../../../src/ui/base.css'
 const layTable = async (count: number) => {
   const controller = new FakeGames()
   const token = { t: 'token', image: '', size: 40, label: '', color: tokenColor, disc: true } as const
-  const objects = Array.from({ length: count }, (_, at) =>
-    objectAt(at + 1000, 60 + 44 * (at % 20), 60 + 36 * Math.floor(at / 20), 1, token),
-  )
+  const objects = Array.from({ length: count }, (_, at) => {
+    const [x, y, z] = [60 + 44 * (at % 20), 60 + 36 * Math.floor(at / 20), 1]
+    return objectAt(1000 + at, x, y, z, token)
+  })
   const table = await controller.tryDoc({ community: '', channel: '' }, { ...emptyDoc, name: 'Bench', objects })
   const container = document.createElement('div')
   container.id = 'root'

@@ -6,12 +6,17 @@ import { Voice } from '../../../core/page/media/voice'
 import { VoiceGate } from '../../../core/page/media/voice_gate'
 import { Tone } from '../../../tests/tones'
 
+const heardMs = 8000
+/** How much sound a packet contains. */
+const packetMs = 20
+
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** Records about a second of sound as encoded packets. */
 const record = async () => {
   const tone = new Tone(300)
   const packets: Bytes[] = []
+  // lets every sound pass
   const gate = new VoiceGate({ thresholdDb: -100, pushToTalk: false, releaseMs: 0 })
   const speaking = new SoundSender(tone.track, gate, (packet) => packets.push(packet), console.error)
   while (packets.length < 50) await wait(20)
@@ -20,13 +25,13 @@ const record = async () => {
   return packets
 }
 
-const hearPeople = async (count: number, ms: number) => {
+const hearPeople = async (count: number) => {
   const packets = await record()
   const speakers = new Speakers()
   const voices = Array.from({ length: count }, () => new Voice(speakers))
   const start = performance.now()
-  for (let sent = 0; performance.now() - start < ms; await wait(10)) {
-    for (; sent * 20 < performance.now() - start; sent++) {
+  for (let sent = 0; performance.now() - start < heardMs; await wait(10)) {
+    for (; sent * packetMs < performance.now() - start; sent++) {
       const packet = packets[sent % packets.length]
       if (packet) for (const voice of voices) voice.play(packet)
     }
@@ -36,6 +41,6 @@ const hearPeople = async (count: number, ms: number) => {
 }
 
 declare global {
-  var hear: (count: number, ms: number) => Promise<void>
+  var hear: typeof hearPeople
 }
 globalThis.hear = hearPeople

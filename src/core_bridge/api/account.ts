@@ -32,6 +32,7 @@ export const confirmRecoveryWords = asyncOperation(55, {}, nothing)
 export const deleteAccount = asyncOperation(65, { dataDirectory: text }, list(text))
 export const deleteAccountBlockers = asyncOperation(66, {}, list(BlockerView))
 export const hasAccount = syncOperation(133, { dataDirectory: text }, bool)
+/** Returns the home server's address and the pairing code that a scanned QR code contains. */
 export const parseWords = syncOperation(193, { scannedText: text }, list(text), { canFail: true })
 export const recoveryWords = asyncOperation(222, {}, list(text))
 /** Returns the address of the home server of the account with these words; empty if that is `serverAddress` itself. */
@@ -50,6 +51,7 @@ export const restoreAccount = asyncOperation(
   RestoreView,
 )
 export const startAccount = asyncOperation(300, { dataDirectory: text, serverAddress: text, name: text }, AccountView)
+/** Opens the account that is stored on this device, after the device has lost its key. */
 export const unlockAccount = asyncOperation(
   369,
   { dataDirectory: text, serverAddress: text, recoveryWords: text },

@@ -2,6 +2,7 @@
 import { asyncOperation, syncOperation } from '../operations'
 import { bool, list, nothing, oneOf, optional, record, text, u32, u64, unused, type Value } from '../wire'
 
+/** "node" is a bot from blocks, "external" a program with the bot library, "api" a program that uses the server over http. */
 export const BotKind = oneOf('node', 'webhook', 'external', 'api')
 export type BotKind = Value<typeof BotKind>
 
@@ -116,11 +117,12 @@ export const botTest = asyncOperation(
     eventKind: text,
     text: text,
     unused5: unused(bool),
-    line: u32,
+    line: u32, // selected line of the rule text, which decides whose timer fires
     unused7: unused(text),
   },
   TestRunView,
 )
+/** Forgets the values that test runs have stored. */
 export const botTestReset = syncOperation(23, {}, nothing)
 export const bots = asyncOperation(24, { communityId: text }, list(BotView))
 export const createApiBot = asyncOperation(56, { communityId: text, name: text }, ApiBotSecretsView)

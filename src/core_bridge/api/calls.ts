@@ -2,6 +2,7 @@
 import { asyncOperation, syncOperation } from '../operations'
 import { nothing, text, u32 } from '../wire'
 
+/** `answer` is "accept", "decline" or "busy", or "cancel" from the caller. */
 export const callAnswer = asyncOperation(
   25,
   { conversationId: text, channelId: text, callId: text, answer: text },
@@ -17,4 +18,5 @@ export const postText = asyncOperation(209, { communityId: text, channelId: text
 export const ringDurationMs = syncOperation(238, {}, u32)
 export const ringStart = syncOperation(239, {}, nothing)
 export const ringStop = syncOperation(240, {}, nothing)
+/** Returns the call's id. */
 export const startCall = asyncOperation(301, { conversationId: text, channelId: text }, text)

@@ -23,5 +23,6 @@ export type ConversationView = Value<typeof ConversationView>
 export const closeConversation = asyncOperation(48, { conversationId: text }, nothing)
 export const dismissDeclined = asyncOperation(75, { conversationId: text }, nothing)
 export const messageMember = asyncOperation(173, { communityId: text, userId: text }, ConversationView)
+/** For anybody whom the account knows. `userId` may also be the address of somebody else. */
 export const messagePeer = asyncOperation(174, { userId: text }, ConversationView)
 export const startConversation = asyncOperation(302, { addresses: list(text), name: text }, ConversationView)

@@ -43,9 +43,12 @@ export const dismissHistoryBanner = syncOperation(76, {}, nothing)
 export const historyOffer = asyncOperation(136, {}, HistoryOfferView)
 export const historyProgress = syncOperation(137, {}, HistoryProgressView)
 export const linkAccount = asyncOperation(152, { dataDirectory: text, serverAddress: text, code: text }, RestoreView)
-/** Brings a removed device back into the account. Returns warnings. */
+/** Brings this device back into the account that has removed it. Returns warnings. */
 export const readdDevice = asyncOperation(220, { recoveryWords: text }, list(text))
+/** Returns warnings. */
 export const removeDevice = asyncOperation(226, { deviceId: text }, list(text))
 export const startLink = asyncOperation(303, {}, LinkView)
+/** Waits for a new device to use the pairing code, but only for a while. Returns whether one has. */
 export const waitLink = asyncOperation(407, {}, bool)
+/** `basePath` is the path of the site's pages that the user signs in to. */
 export const webLoginApprove = asyncOperation(408, { siteAddress: text, basePath: text, signInCode: text }, nothing)

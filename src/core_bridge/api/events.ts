@@ -47,5 +47,6 @@ export const saveEvent = asyncOperation(
   },
   text,
 )
+/** With `fresh`, a stored list isn't enough. The core in this repository always has the newest one. */
 export const scheduledEvents = asyncOperation(245, { communityId: text, fresh: bool }, list(EventItemView))
 export const setEventInterest = asyncOperation(270, { communityId: text, eventId: text, meInterested: bool }, nothing)

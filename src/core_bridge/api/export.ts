@@ -9,5 +9,6 @@ export const ExportProgress = record('ExportProgress', {
 })
 export type ExportProgress = Value<typeof ExportProgress>
 
+/** Returns the number of exported messages. */
 export const exportData = asyncOperation(91, { filePath: text }, u32)
 export const exportProgress = syncOperation(92, {}, ExportProgress)

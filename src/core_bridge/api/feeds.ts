@@ -54,6 +54,8 @@ export type NewMessageView = Value<typeof NewMessageView>
 export const Earlier = oneOf('nothing', 'before_person', 'before_device')
 export type Earlier = Value<typeof Earlier>
 
+// `cleanUp`, `dataChanged`, `ensureCommunity` and `lazyLines` are for cores that answer with a part first, and complete it
+// later. Answers of the one in this repository are always complete.
 export const cleanUp = asyncOperation(44, {}, u32)
 export const communitiesUpdate = asyncOperation(50, { token: text }, CommunitiesUpdate)
 export const dataChanged = asyncOperation(64, {}, bool)
@@ -71,6 +73,7 @@ export const markThreadRead = asyncOperation(409, { communityId: text, channelId
 export const membersUpdate = asyncOperation(171, { communityId: text, token: text }, MembersUpdate)
 export const moderationUpdate = asyncOperation(177, { communityId: text, token: text }, ModerationUpdate)
 export const newMessages = asyncOperation(184, {}, list(NewMessageView))
+/** Fetches this many messages of each channel that has older ones. Returns the number of these channels. */
 export const prefetchRecent = asyncOperation(210, { amount: u32 }, u32)
 export const sync = asyncOperation(355, {}, nothing)
 export const syncCommunity = asyncOperation(356, { communityId: text }, nothing)

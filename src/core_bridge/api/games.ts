@@ -1,4 +1,7 @@
-/** Games: tables in a channel, documents of the game builder, and saved games. */
+/**
+ * Games: tables in a channel, documents of the game builder, and saved games. All results that are texts contain JSON, which
+ * `src/games/model` reads.
+ */
 import { asyncOperation, streamOperation, syncOperation } from '../operations'
 import { bool, bytes, list, nothing, optional, record, text, u32, type Value } from '../wire'
 
@@ -16,6 +19,7 @@ export type GameDocFile = Value<typeof GameDocFile>
 
 export const gameAsset = asyncOperation(107, { assetId: text }, optional(bytes), { canFail: false })
 export const gameCatalog = syncOperation(108, {}, text)
+/** Tells which room or table has changed. */
 export const gameHints = streamOperation(109)
 export const gamePack = asyncOperation(110, { doc: text, assets: list(GameAssetBytes) }, bytes)
 export const gameRoomOpen = asyncOperation(112, { communityId: text, channelId: text }, nothing)
@@ -40,4 +44,5 @@ export const gameSetup = syncOperation(125, { dataDirectory: text }, nothing)
 export const gameStart = asyncOperation(126, { communityId: text, channelId: text, gameId: text, options: text }, u32)
 export const gameTable = syncOperation(127, { communityId: text, channelId: text, tableId: u32 }, optional(text))
 export const gameRoomClose = asyncOperation(128, { communityId: text, channelId: text }, nothing)
+/** Whether there can be games in the community. */
 export const gameCheck = asyncOperation(129, { communityId: text }, bool)

@@ -16,8 +16,11 @@ export const InviteView = record('InviteView', {
 export type InviteView = Value<typeof InviteView>
 
 export const checkInvites = asyncOperation(39, {}, list(InviteView))
+/** Returns the invite link. */
 export const createInvite = asyncOperation(60, { communityId: text, validDays: u32 }, text)
 export const invitePerson = asyncOperation(140, { communityId: text, userId: text, serverAddress: text }, nothing)
+/** Like `joinLink`, returns the community's id. */
 export const joinInvite = asyncOperation(142, { inviteId: u32 }, text)
 export const joinLink = asyncOperation(143, { joinAddress: text }, text)
+/** Gives the community a short link that ends with `vanity`, and returns it. Without `vanity` the directory shows none. */
 export const setShortLink = asyncOperation(284, { communityId: text, vanity: optional(text) }, optional(text))

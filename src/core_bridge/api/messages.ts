@@ -112,6 +112,7 @@ export const editMessage = asyncOperation(
 )
 /** Sends all queued messages, and returns how many were delivered. */
 export const flushOutbox = asyncOperation(99, {}, u32)
+/** `key` is that of the setting in which the screen stores the draft's text. */
 export const keepDraft = asyncOperation(420, { key: text, draft: DraftView }, nothing)
 export const keptDraft = asyncOperation(421, { key: text }, DraftView)
 export const maxMessageLength = syncOperation(162, {}, u32)
