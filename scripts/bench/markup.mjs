@@ -15,7 +15,7 @@ const fill = (part, length) => part.repeat(Math.ceil(length / part.length)).slic
 
 const messages = {
   'plain text': (length) => fill('lorem ipsum dolor sit amet ', length),
-  'ten thousand markers': (length) => fill('*a ', length),
+  'markers without end': (length) => fill('*a ', length),
   'markers of every kind': (length) => fill('*a _b **c __d ~~e ||f ', length),
   'deep nesting': (length) => fill('~~a ||b ', length / 2) + fill('||~~', length / 2),
   'marks in marks': (length) => fill('***a *b** __c _d__ e* _', length),

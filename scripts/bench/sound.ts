@@ -139,6 +139,8 @@ await during(`a community with ${messages.toLocaleString('en')} messages ends`, 
   anna.ask(core.deleteCommunity, { communityId: longRoom.communityId }),
 )
 following = false
+// otherwise the next person would hear its speaker too
+await listener.terminate()
 
 /** The relay returns questions immediately, so the difference is how long it keeps a voice. */
 await measure('how long the relay keeps a voice that comes right after another one', atMost(1, 'ms'), async () => {
@@ -203,6 +205,5 @@ await measure(
     return [outage / start, `${outage.toFixed(0)} ms`]
   },
 )
-await listener.terminate()
 await watcher.terminate()
 await node.end()
