@@ -16,10 +16,11 @@ import { appearance } from './ui/settings/appearance_prefs'
 import { VelwynApp } from './ui/velwyn_app'
 import './ui/base.css'
 
+/** The query that a window's address gets in `leave`. */
 const elsewhere = '?elsewhere'
 
 let root: Root | undefined
-let library: ReturnType<typeof openCore> | undefined
+let runningCore: ReturnType<typeof openCore> | undefined
 
 /**
  * Called when another window has taken over, or when the program has ended. Closes this window. If the browser doesn't allow
@@ -35,7 +36,7 @@ const leave = async () => {
     () => false,
   )
   flushSync(() => root?.render(hostRuns ? <ElsewhereScreen /> : <EndedScreen />))
-  library?.end()
+  runningCore?.end()
 }
 
 const start = async () => {
@@ -43,8 +44,9 @@ const start = async () => {
   await Promise.all([connectHost(leave), LanguageChoice.instance.load()])
   logFrames()
   const { version, accountStored, dataDirectory, builtInHomeServer: homeNode } = startData()
-  library = openCore({ host: callHost, version, accountStored, homeNode })
-  NativeCore.init(library, contentHash())
+  runningCore = openCore({ host: callHost, version, accountStored, homeNode })
+  // fails if the core was built with other operations than the views
+  NativeCore.init(runningCore, contentHash())
   core.newSession()
   core.gameSetup({ dataDirectory })
   return <VelwynApp />

@@ -1,6 +1,6 @@
 /** The language of the application. The person's choice is stored in a small file of the data directory. */
 import { observableRef } from 'mobx'
-import { writeFile } from '../platform/host'
+import { writeStartFile } from '../platform/host'
 import { environmentValue, startData } from '../platform/start_data'
 import type { L } from './gen/l'
 import { type Language, languageByCode, systemLanguage } from './languages'
@@ -39,7 +39,7 @@ export class LanguageChoice {
 
   /** Stores a language, then changes to it. If it can't be stored, nothing changes. */
   async choose(language: Language) {
-    await writeFile('language', language.code)
+    await writeStartFile('language', language.code)
     await this.use(language)
   }
 }

@@ -5,7 +5,7 @@ import type { L } from './gen/l'
 /** One file for each locale, loaded when it is first needed. */
 const files = import.meta.glob<Record<string, new () => L>>(['./gen/*.ts', '!./gen/l.ts'])
 
-const regions = new Set(['en_GB', 'es_419', 'pt_BR', 'zh_TW'])
+const regionalLocales = new Set(['en_GB', 'es_419', 'pt_BR', 'zh_TW'])
 
 const loaded = new Map<string, L>()
 
@@ -24,7 +24,7 @@ export const tr = new Proxy({} as L, {
   },
 })
 
-/** The locale with the texts for a tag such as "en_GB", "es_MX" or "mo". Undefined if there are none for its language. */
+/** The locale whose texts a tag gets: "en_GB" its own, "es_MX" those of "es". Undefined if there are none for its language. */
 export const localeFor = (tag: string) => {
   const [language = '', region] = tag.split('_')
   let locale: Intl.Locale
@@ -34,7 +34,7 @@ export const localeFor = (tag: string) => {
     return undefined
   }
   const exact = `${locale.language}_${locale.region}`
-  if (regions.has(exact)) return exact
+  if (regionalLocales.has(exact)) return exact
   return `./gen/${locale.language}.ts` in files ? locale.language : undefined
 }
 

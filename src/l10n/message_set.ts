@@ -22,14 +22,15 @@ export abstract class MessageSet {
     if (exact !== undefined) return exact
     this.#rules ??= new Intl.PluralRules(this.languageTag)
     const category = this.#rules.select(count)
+    // a text without a form for two uses the one for few
     return forms[category] ?? (category === 'two' ? forms.few : undefined) ?? forms.other
   }
 
   /**
-   * Chooses the text for a word. For a word such as "action.kick" the cases are searched for the whole word first, then for the
-   * part after its last dot.
+   * Chooses the text for a value, such as the letter of a card's rank. A qualified one such as "rank.Q" counts as "Q" if it has
+   * no case of its own.
    */
-  protected select(word: string, cases: Cases) {
-    return cases[word] ?? cases[word.slice(word.lastIndexOf('.') + 1)] ?? cases.other
+  protected select(value: string, cases: Cases) {
+    return cases[value] ?? cases[value.slice(value.lastIndexOf('.') + 1)] ?? cases.other
   }
 }

@@ -9,16 +9,16 @@ const forms = {
   dayOfThisYear: { month: 'short', day: 'numeric' },
 } as const satisfies Record<string, Intl.DateTimeFormatOptions>
 
-const formats = new Map<string, Intl.DateTimeFormat>()
+const formatters = new Map<string, Intl.DateTimeFormat>()
 
 const format = (form: keyof typeof forms, at: Date, l: L) => {
-  // a new format for each time zone, since people travel and a format keeps the one it was made in
+  // a new formatter for each time zone, since people travel and a formatter keeps the one it was made in
   const key = `${form} ${l.localeName} ${new Date().getTimezoneOffset()}`
   // dates use this calendar in all languages, as the fields do in which people type them; that of Thai would be another one
   const options = { ...forms[form], calendar: 'gregory' }
-  const format = formats.get(key) ?? new Intl.DateTimeFormat([l.languageTag, 'en'], options)
-  formats.set(key, format)
-  return format.format(at)
+  const formatter = formatters.get(key) ?? new Intl.DateTimeFormat([l.languageTag, 'en'], options)
+  formatters.set(key, formatter)
+  return formatter.format(at)
 }
 
 const joinDateAndTime = (l: L, dateText: string, timeText: string) => l.eventDateAtTime({ dateText, timeText })

@@ -9,6 +9,8 @@ const unsafeCharacters = /[\p{Cc}<>:"/\\|?*\u200e\u200f\u202a-\u202e\u2066-\u206
 const windowsDevices = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 /** Every file system allows this length, with room for a number such as " (2)". */
 const mostBytes = 200
+/** What follows the last dot is dropped if it is longer than this: no program knows such an ending. */
+const longestEnding = 20
 
 const utf8 = new TextEncoder()
 
@@ -25,7 +27,7 @@ export const safeFileName = (name: string) => {
     .replace(windowsDevices, '$1_')
   const { stem, ending } = splitFileName(clean)
   const characters = [...stem]
-  const shortEnding = ending.length > 20 ? '' : ending
+  const shortEnding = ending.length > longestEnding ? '' : ending
   while (utf8.encode(characters.join('') + shortEnding).length > mostBytes) characters.pop()
   return characters.join('').trimEnd() + shortEnding || 'file'
 }

@@ -59,8 +59,8 @@ const bindAll = () => {
 }
 
 /**
- * Calls `onPress` for each press and release of these keys, until `end` is called. `heard` resolves with whether they also work
- * while another program is in front.
+ * Calls `onPress` for each press and release of these keys, until `end` is called. `worksEverywhere` resolves with whether they
+ * also work while another program is in front.
  */
 export const listenToGlobalKeys = (keys: Listener['keys'], onPress: Listener['onPress']) => {
   const listener = { keys, onPress }
@@ -69,5 +69,5 @@ export const listenToGlobalKeys = (keys: Listener['keys'], onPress: Listener['on
   const end = () => {
     if (listeners.delete(listener)) bindAll()
   }
-  return { heard: bindAll(), end }
+  return { worksEverywhere: bindAll(), end }
 }

@@ -21,7 +21,7 @@ export const callHost = <A, R>(operation: RemoteOperation<A, R>, args: A): Promi
   return link.call(operation, args)
 }
 
-export const writeFile = async (name: StartFile, content: string) => {
+export const writeStartFile = async (name: StartFile, content: string) => {
   if (link) await callHost(operations.writeStartFile, { name, content })
 }
 

@@ -20,7 +20,10 @@ export const saveNewFile = remoteOperation(5, 'saveNewFile', { directory: text, 
 /** Opens a file from another person with the system's program for it, if that can do no harm. */
 export const openHarmlessFile = remoteOperation(6, 'openHarmlessFile', { name: text, content: bytes }, nothing)
 
-/** Fetches a public web address. Returns nothing if that fails. */
+/**
+ * Fetches a public web address: its first `mostBytes` with their content type, and whether that is all. Returns nothing if it
+ * fails.
+ */
 export const fetchPublic = remoteOperation(
   7,
   'fetchPublic',
@@ -82,8 +85,8 @@ export const storeMeasure = remoteOperation(18, 'storeMeasure', keyRangeFields, 
 export const storeKeyPlace = remoteOperation(17, 'storeKeyPlace', {}, oneOf('keychain', 'file'))
 
 /**
- * Whether an address belongs to this machine's home node, but that node isn't running. Another program of this machine may then
- * answer there.
+ * Whether an address is that of this machine's home node while the node isn't running, so that another program may answer
+ * there.
  */
 export const isImpostor = remoteOperation(34, 'isImpostor', { address: text }, bool)
 
@@ -125,6 +128,7 @@ export const beginProgramSound = remoteOperation(31, 'beginProgramSound', { prog
 
 /**
  * Waits for recorded sound, and returns what has come since the last call, in pieces of 20 ms: 48 kHz, two channels, 16 bits.
+ * Returns none after the recording has ended.
  */
 export const programSound = remoteOperation(32, 'programSound', { recording: u32 }, list(bytes))
 

@@ -1,4 +1,4 @@
-/** Finds the locale for a language tag of a system or browser. Some languages have different texts for different regions. */
+/** Chooses the locale that suits somebody best by the language tag of their system or browser. */
 const britishEnglish = new Set(['GB', 'IE', 'AU', 'NZ'])
 const traditionalChinese = new Set(['TW', 'HK'])
 

@@ -10,16 +10,19 @@ export interface PictureHeader {
   readonly mayBeAnimated: boolean
 }
 
-const startsWith = (data: DataView, at: number, word: string) => {
+const hasWord = (data: DataView, at: number, word: string) => {
   for (let i = 0; i < word.length; i++) if (data.getUint8(at + i) !== word.charCodeAt(i)) return false
   return true
 }
 
+/** Where a PNG's second chunk begins. The first one has the size. */
+const pngRest = 33
+
 /** An animated PNG has the chunk `acTL` before its first picture. */
 const readPng = (data: DataView): PictureHeader => {
   let mayBeAnimated = false
-  for (let at = 33; at + 8 <= data.byteLength && !startsWith(data, at + 4, 'IDAT'); at += data.getUint32(at) + 12) {
-    mayBeAnimated ||= startsWith(data, at + 4, 'acTL')
+  for (let at = pngRest; at + 8 <= data.byteLength && !hasWord(data, at + 4, 'IDAT'); at += data.getUint32(at) + 12) {
+    mayBeAnimated ||= hasWord(data, at + 4, 'acTL')
   }
   return { kind: 'png', width: data.getUint32(16), height: data.getUint32(20), mayBeAnimated }
 }
@@ -27,18 +30,21 @@ const readPng = (data: DataView): PictureHeader => {
 /** Thrown for malformed pictures: a browser may read them differently, and find another size. */
 const malformed = () => new RangeError('a malformed picture')
 
+/** The first byte of each block of a GIF. */
+const gifBlocks = { picture: 0x2c, extension: 0x21, end: 0x3b }
+
 /** Returns the size of the largest picture in the file, because browsers reserve memory for that, whatever the header says. */
 const readGif = (data: DataView): PictureHeader => {
-  const colours = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
+  const colourTableBytes = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
   let [width, height] = [data.getUint16(6, true), data.getUint16(8, true)]
-  let at = 13 + colours(data.getUint8(10))
-  while (at < data.byteLength && data.getUint8(at) !== 0x3b) {
+  let at = 13 + colourTableBytes(data.getUint8(10))
+  while (at < data.byteLength && data.getUint8(at) !== gifBlocks.end) {
     const block = data.getUint8(at)
-    if (block === 0x2c) {
+    if (block === gifBlocks.picture) {
       width = Math.max(width, data.getUint16(at + 1, true) + data.getUint16(at + 5, true))
       height = Math.max(height, data.getUint16(at + 3, true) + data.getUint16(at + 7, true))
-      at += 11 + colours(data.getUint8(at + 9))
-    } else if (block === 0x21) at += 2
+      at += 11 + colourTableBytes(data.getUint8(at + 9))
+    } else if (block === gifBlocks.extension) at += 2
     else throw malformed()
     // skip the block's parts: each begins with its length, and an empty one is the last
     while (data.getUint8(at) > 0) at += 1 + data.getUint8(at)
@@ -50,15 +56,15 @@ const readGif = (data: DataView): PictureHeader => {
 const readWebp = (data: DataView): PictureHeader => {
   const uint24 = (at: number) => data.getUint16(at, true) | (data.getUint8(at + 2) << 16)
   const still = { kind: 'webp', mayBeAnimated: false } as const
-  if (startsWith(data, 12, 'VP8X')) {
+  if (hasWord(data, 12, 'VP8X')) {
     const mayBeAnimated = (data.getUint8(20) & 0b10) !== 0
     return { kind: 'webp', width: uint24(24) + 1, height: uint24(27) + 1, mayBeAnimated }
   }
-  if (startsWith(data, 12, 'VP8L')) {
+  if (hasWord(data, 12, 'VP8L')) {
     const sizes = data.getUint32(21, true)
     return { ...still, width: (sizes & 0x3fff) + 1, height: ((sizes >>> 14) & 0x3fff) + 1 }
   }
-  if (!startsWith(data, 12, 'VP8 ')) throw malformed()
+  if (!hasWord(data, 12, 'VP8 ')) throw malformed()
   return { ...still, width: data.getUint16(26, true) & 0x3fff, height: data.getUint16(28, true) & 0x3fff }
 }
 
@@ -89,12 +95,12 @@ const readBmp = (data: DataView): PictureHeader => ({
 })
 
 const read = (data: DataView) => {
-  if (data.getUint32(0) === 0x89504e47 && startsWith(data, 12, 'IHDR')) return readPng(data)
-  if (startsWith(data, 0, 'GIF8')) return readGif(data)
-  if (startsWith(data, 0, 'RIFF') && startsWith(data, 8, 'WEBPVP8')) return readWebp(data)
+  if (data.getUint32(0) === 0x89504e47 && hasWord(data, 12, 'IHDR')) return readPng(data)
+  if (hasWord(data, 0, 'GIF8')) return readGif(data)
+  if (hasWord(data, 0, 'RIFF') && hasWord(data, 8, 'WEBPVP8')) return readWebp(data)
   if (data.getUint16(0) === 0xffd8) return readJpeg(data)
   // older formats, which aren't supported, have a shorter header
-  if (startsWith(data, 0, 'BM') && data.getUint32(14, true) >= 40) return readBmp(data)
+  if (hasWord(data, 0, 'BM') && data.getUint32(14, true) >= 40) return readBmp(data)
   return undefined
 }
 
@@ -112,8 +118,8 @@ export const readPictureHeader = (bytes: Uint8Array): PictureHeader | undefined 
 /** The largest cameras make pictures of this size. */
 const mostPixels = 110_000_000
 /**
- * Animated pictures have a lower limit, because several of their frames are in memory at once. Pictures that others send are
- * never larger either.
+ * Animated pictures have a lower limit, because several of their frames are in memory at once. It also holds for all
+ * pictures from others: Velwyn sends none that are larger.
  */
 const mostAnimatedPixels = 24_000_000
 

@@ -15,12 +15,13 @@ const fillTrack = async (recording: number, track: MediaStreamAudioTrackGenerato
   try {
     while (track.readyState === 'live') {
       const pieces = await callHost(programSound, { recording })
-      if (pieces.length === 0) break
+      if (pieces.length === 0) break // the recording has ended
       for (const data of pieces) {
         const numberOfFrames = data.length / bytesInFrame
         const timestamp = (frames / samplesASecond) * 1_000_000
         frames += numberOfFrames
         const format = { format: 's16', sampleRate: samplesASecond, numberOfChannels: 2 } as const
+        // a copy, because the compiler lets `AudioData` have no memory that might be shared
         await sink.write(new AudioData({ ...format, numberOfFrames, timestamp, data: data.slice() }))
       }
     }

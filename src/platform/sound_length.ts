@@ -10,16 +10,18 @@ export const longestSoundMs = 5000
 
 const samplesAMs = 48
 const longestPacket = 120 * samplesAMs
-// how long an Opus frame can be, in the modes for speech and in that for music
-const longFramesMs = [10, 20, 40, 60]
-const shortFramesMs = [2.5, 5, 10, 20]
+
+/** Opus has 32 modes: 12 for speech, 4 for both, and 16 for music. Each says how long a frame is. */
+const frameMsOf = (mode: number) => {
+  if (mode < 12) return [10, 20, 40, 60][mode % 4]
+  if (mode < 16) return [10, 20][mode % 2]
+  return [2.5, 5, 10, 20][mode % 4]
+}
 
 /** The first bytes of an Opus packet say how long its frames are, and how many it has. */
 const samplesIn = (data: DataView, packet: number) => {
   const first = data.getUint8(packet)
-  const mode = first >> 3
-  const frameMs =
-    (mode < 12 ? longFramesMs[mode % 4] : mode < 16 ? longFramesMs[mode % 2] : shortFramesMs[mode % 4]) ?? 0
+  const frameMs = frameMsOf(first >> 3) ?? 0
   const frames = [1, 2, 2][first % 4] ?? data.getUint8(packet + 1) % 64
   return frameMs * samplesAMs * frames
 }
@@ -29,11 +31,11 @@ const samplesIn = (data: DataView, packet: number) => {
  */
 const oggOpusLength = (letters: string, data: DataView) => {
   let [samples, packets, pages, lastPosition] = [0, 0, 0, 0]
-  let isPacketComplete = true
+  let isPacketOpen = false
   for (let at = 0; at < letters.length; pages++) {
     const flags = data.getUint8(at + 5)
     const [continuesPacket, beginsStream] = [flags % 2 === 1, (flags & 2) !== 0]
-    if (!letters.startsWith('OggS', at) || beginsStream !== (pages === 0) || continuesPacket === isPacketComplete)
+    if (!letters.startsWith('OggS', at) || beginsStream !== (pages === 0) || continuesPacket !== isPacketOpen)
       return undefined
     // the header says at which sample of the sound the page ends
     lastPosition = Number(data.getBigInt64(at + 6, true))
@@ -41,8 +43,8 @@ const oggOpusLength = (letters: string, data: DataView) => {
     at += 27 + parts.length
     for (const length of parts) {
       // the first two packets are headers
-      if (isPacketComplete && ++packets > 2 && length > 0) samples += samplesIn(data, at)
-      isPacketComplete = length < 255 // a packet goes on after a part of 255 bytes
+      if (!isPacketOpen && ++packets > 2 && length > 0) samples += samplesIn(data, at)
+      isPacketOpen = length === 255 // a packet goes on after a part of 255 bytes
       at += length
     }
   }
@@ -50,7 +52,8 @@ const oggOpusLength = (letters: string, data: DataView) => {
   if (!letters.startsWith('OpusHead', head) || letters.split('OggS').length - 1 !== pages) return undefined
   // the sound may end within the last packet, and then the position in the header counts
   const isCut = lastPosition < samples && lastPosition > samples - longestPacket
-  return Math.max(0, (isCut ? lastPosition : samples) - data.getUint16(head + 10, true)) / samplesAMs
+  const skippedByPlayers = data.getUint16(head + 10, true)
+  return Math.max(0, (isCut ? lastPosition : samples) - skippedByPlayers) / samplesAMs
 }
 
 const wavLength = (letters: string, data: DataView) => {
@@ -64,7 +67,8 @@ const wavLength = (letters: string, data: DataView) => {
       // only uncompressed samples, as integers or floating-point numbers
       if (bytesASecond > 0 || (format !== 1 && format !== 3)) return undefined
       const bits = (isExtended && data.getUint16(at + 26, true)) || data.getUint16(at + 22, true)
-      bytesASecond = data.getUint32(at + 12, true) * data.getUint16(at + 10, true) * Math.ceil(bits / 8)
+      const [channels, samplesASecond] = [data.getUint16(at + 10, true), data.getUint32(at + 12, true)]
+      bytesASecond = samplesASecond * channels * Math.ceil(bits / 8)
     }
     if (name === 'data') {
       const rest = letters.length - at - 8

@@ -20,27 +20,32 @@ export interface StartData {
 
 export type StartFile = 'language' | 'appearance.json'
 
-let read: StartData | undefined
+let loaded: StartData | undefined
 
 const withoutHost: StartData = {
   environment: {},
   dataDirectory: '',
   accountStored: false,
-  builtInHomeServer: 'http://127.0.0.1:1',
+  builtInHomeServer: 'http://127.0.0.1:1', // nothing answers there
   version: '0',
   files: {},
   styleNonce: '',
 }
 
 /** The host writes the data into the page as a block of JSON. Tests of views have no such block, and get empty data. */
-export const startData = (): StartData => {
-  read ??= JSON.parse(document.getElementById('start-data')?.textContent?.trim() || 'null') ?? withoutHost
-  return read ?? withoutHost
+const load = (): StartData => {
+  const json = document.getElementById('start-data')?.textContent?.trim()
+  return json ? JSON.parse(json) : withoutHost
+}
+
+export const startData = () => {
+  loaded ??= load()
+  return loaded
 }
 
 /** For tests: replaces the data of the host. */
 export const setStartData = (data: Partial<StartData>) => {
-  read = { ...withoutHost, ...data }
+  loaded = { ...withoutHost, ...data }
 }
 
 /** The value of a `VELWYN_` variable: undefined if it isn't set, "" if it is set and empty. */

@@ -5,7 +5,7 @@
 import { environmentValue } from './start_data'
 import { isOnThisMachine } from './this_machine'
 
-/** The path of the site's pages that people sign in to. */
+/** People sign in to the site's pages below this path, not to others. */
 export const webLoginBase = '/feedback'
 
 /**
@@ -20,4 +20,4 @@ export const webLoginSiteOf = (setting = '') => {
 
 export const webLoginSite = () => webLoginSiteOf(environmentValue('VELWYN_WEB_LOGIN_SITE'))
 
-export const isWebLoginSite = (site: string, base: string) => site === webLoginSite() && base === webLoginBase
+export const isWebLoginSite = (site: string, path: string) => site === webLoginSite() && path === webLoginBase

@@ -13,7 +13,7 @@ const { Delay, Distance } = PointerActivationConstraints
 const pointer = PointerSensor.configure({
   activationConstraints: ({ pointerType }) =>
     pointerType === 'touch' ? [new Delay({ value: 250, tolerance: 5 })] : [new Distance({ value: 6 })],
-  preventActivation: () => false,
+  preventActivation: () => false, // so that a row can also be dragged by the buttons in it
 })
 
 /** `<DragDropProvider {...byPointer}>` */

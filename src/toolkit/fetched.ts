@@ -13,7 +13,7 @@ export class Fetched<T> {
   @observable accessor error: string | undefined = undefined
   /** How many requests there were. Each has its number. */
   #requests = 0
-  /** Answers to older requests are ignored: this one has an answer already, or the person waits for it. */
+  /** The latest request that has an answer, or for which the person waits. Answers to older ones are ignored. */
   #oldestAccepted = 0
 
   /**

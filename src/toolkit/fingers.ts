@@ -40,6 +40,9 @@ export class Fingers {
   }
 }
 
+/** The wheel zooms by a factor of 2.7 when it has turned by this many pixels. */
+const wheelPixels = 400
+
 /**
  * Calls `zoom` when the wheel turns. Returns a function that ends this. React's own wheel events can't be used, because they
  * can't prevent the window from zooming.
@@ -47,7 +50,7 @@ export class Fingers {
 export const followWheel = (element: HTMLElement | null, zoom: (factor: number, at: Point) => void) => {
   const turn = (event: WheelEvent) => {
     event.preventDefault()
-    zoom(Math.exp(-event.deltaY / 400), pointOf(event))
+    zoom(Math.exp(-event.deltaY / wheelPixels), pointOf(event))
   }
   element?.addEventListener('wheel', turn, { passive: false })
   return () => element?.removeEventListener('wheel', turn)

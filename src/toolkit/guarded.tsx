@@ -15,7 +15,7 @@ interface GuardedState {
   readonly failure?: { readonly error: unknown }
 }
 
-const brief = (error: unknown) => <p role="alert">{tr.somethingWentWrong(errorText(error))}</p>
+const shortMessage = (error: unknown) => <p role="alert">{tr.somethingWentWrong(errorText(error))}</p>
 
 export class Guarded extends Component<GuardedProps, GuardedState> {
   override state: GuardedState = {}
@@ -25,7 +25,7 @@ export class Guarded extends Component<GuardedProps, GuardedState> {
   }
 
   override render() {
-    const { instead = brief, children } = this.props
+    const { instead = shortMessage, children } = this.props
     const { failure } = this.state
     return failure ? instead(failure.error) : children
   }

@@ -11,12 +11,12 @@ export const keepFocus = (around: HTMLElement | null) => {
   let successors: readonly HTMLElement[] = []
   around.addEventListener('focusin', () => {
     const all = [...around.querySelectorAll<HTMLElement>(focusable)]
-    const at = all.findIndex((stop) => stop.matches(':focus'))
-    successors = [...all.slice(at + 1), ...all.slice(0, Math.max(0, at)).reverse()]
+    const focusedAt = all.findIndex((element) => element.matches(':focus'))
+    successors = [...all.slice(focusedAt + 1), ...all.slice(0, Math.max(0, focusedAt)).reverse()]
   })
   const watch = new MutationObserver(() => {
     const { activeElement, body } = around.ownerDocument
-    if (activeElement === body) successors.find((stop) => stop.isConnected && stop.checkVisibility())?.focus()
+    if (activeElement === body) successors.find((element) => element.isConnected && element.checkVisibility())?.focus()
   })
   watch.observe(around, { childList: true, subtree: true })
   return () => watch.disconnect()

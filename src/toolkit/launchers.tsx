@@ -55,7 +55,7 @@ class Layer {
   constructor(
     readonly id: number,
     readonly options: LayerOptions,
-    readonly draw: (open: boolean, gone: () => void) => ReactNode,
+    readonly draw: (open: boolean, remove: () => void) => ReactNode,
     /** Closes the layer without an answer. */
     readonly dismiss: () => void,
     /** Resolves the layer's promise with undefined. */
@@ -96,7 +96,7 @@ class Pages {
 
 const pages = new Pages()
 
-/** Shows `head` at the top of every dialog that is a full page. Returns a function that removes it. */
+/** Shows `head`, such as the line of a call, on top of every dialog that is a full page. Returns a function that removes it. */
 export const showOnPages = (head: ReactNode) => {
   pages.head = head
   return () => {
@@ -144,7 +144,7 @@ const giveBackFocus = (opener: Element | null) => {
     if (opener.matches(':disabled')) return
     enabled.disconnect()
     const { activeElement } = document
-    // not if the person has moved the focus in the meantime
+    // not if the person has moved the focus in the meantime; the dialog around the button gets it without them
     if (activeElement === focusedBefore || activeElement?.contains(opener)) opener.focus()
   })
   enabled.observe(opener, { attributes: true, attributeFilter: ['disabled'] })
@@ -155,11 +155,11 @@ const isPressedTwice = (opener: Element | null) =>
   opener?.matches('button') && activeLayers.layers.some((layer) => layer.open && layer.opener === opener)
 
 /**
- * Opens a layer. `draw` gets a function that closes it, whether it is still open, and a function to call when it has left the
- * screen.
+ * Opens a layer. `draw` gets a function that closes it, whether it is still open, and `remove`, to call when its closing
+ * animation has ended.
  */
 export const launch = <T,>(
-  draw: (close: Close<T>, open: boolean, gone: () => void) => ReactNode,
+  draw: (close: Close<T>, open: boolean, remove: () => void) => ReactNode,
   options: LayerOptions = {},
 ) =>
   new Promise<T | undefined>((resolve) => {
@@ -180,7 +180,7 @@ export const launch = <T,>(
     const layer = new Layer(
       ++lastId,
       options,
-      (open, gone) => draw(close, open, gone),
+      (open, remove) => draw(close, open, remove),
       () => close(),
       () => resolve(undefined),
       opener,
@@ -190,8 +190,8 @@ export const launch = <T,>(
 
 export const showDialog = <T,>(render: (close: Close<T>) => ReactNode, options: DialogOptions = {}) =>
   launch<T>(
-    (close, open, gone) => (
-      <DialogLayer open={open} gone={gone} {...options}>
+    (close, open, remove) => (
+      <DialogLayer open={open} remove={remove} {...options}>
         <Guarded>{render(close)}</Guarded>
       </DialogLayer>
     ),
@@ -218,7 +218,7 @@ export const useMarkSaved = () => useContext(LayerContext)?.typed.markSaved ?? n
 export const useStored = <S extends object>(state: S, key: string, names: readonly (keyof S)[]) => {
   const layer = useContext(LayerContext)
   useViewState(() => {
-    const fields = new StoredFields(state, key, names, () => layer?.open !== false)
+    const fields = new StoredFields(state, key, names, () => layer?.open === false)
     if (layer) layer.typed.stored = fields
     return fields
   })
@@ -231,11 +231,11 @@ export const useIsPage = () => useContext(IsPage)
 
 interface LayerProps {
   readonly open: boolean
-  readonly gone: () => void
+  readonly remove: () => void
   readonly children: ReactNode
 }
 
-const DialogLayer = observer(({ open, gone, floating, label, wide, full, children }: LayerProps & DialogOptions) => {
+const DialogLayer = observer(({ open, remove, floating, label, wide, full, children }: LayerProps & DialogOptions) => {
   const page = full || (layout.isCompact && !floating)
   const layer = useContext(LayerContext)
   return (
@@ -248,7 +248,7 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
       maxWidth={false}
       transitionDuration={page ? 0 : motionOf('dialog')}
       slotProps={{
-        transition: { onExited: gone },
+        transition: { onExited: remove },
         paper: {
           ref: keepFocus,
           'aria-label': label,
@@ -265,14 +265,14 @@ const DialogLayer = observer(({ open, gone, floating, label, wide, full, childre
 /** Opens a sheet at the bottom edge. `label` is its name for screen readers. */
 export const showSheet = <T,>(render: (close: Close<T>) => ReactNode, label?: string) =>
   launch<T>(
-    (close, open, gone) => (
+    (close, open, remove) => (
       <Drawer
         className={style.sheetLayer}
         anchor="bottom"
         open={open}
         onClose={() => close()}
         transitionDuration={motionOf('sheet')}
-        slotProps={{ transition: { onExited: gone }, paper: { 'aria-label': label, className: style.sheet } }}
+        slotProps={{ transition: { onExited: remove }, paper: { 'aria-label': label, className: style.sheet } }}
       >
         <Guarded>{render(close)}</Guarded>
       </Drawer>

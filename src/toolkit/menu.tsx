@@ -53,8 +53,8 @@ export const ActionList = ({ actions, choose, first, ...list }: ActionListProps)
 )
 
 /**
- * Opens a menu at a point of the window or below an element, or a sheet on narrow screens, and runs the chosen action. The
- * label and the item `first` are shown above the actions.
+ * Opens a menu at a point of the window or below an element, or a sheet on narrow screens, and runs the chosen action. Resolves
+ * when that has ended. The label and the item `first` are shown above the actions.
  */
 export const showMenu = async (
   at: Point | Element,
@@ -81,13 +81,13 @@ export const showMenu = async (
         (close) => <ActionList autoFocusItem actions={actions} choose={close} first={first} {...list} />,
         label,
       )
-    : await launch<Action>((close, open, gone) => (
+    : await launch<Action>((close, open, remove) => (
         <Menu
           open={open}
           onClose={() => close()}
           transitionDuration={motionOf('menu')}
           slotProps={{
-            transition: { onExited: gone },
+            transition: { onExited: remove },
             list: { dense: true, ...list },
           }}
           {...position}

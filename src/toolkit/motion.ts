@@ -1,23 +1,23 @@
 /** How long dialogs, menus and sheets take to open and close, in milliseconds. It is 0 for people who don't want animations. */
 import { observable } from 'mobx'
 
-const systemReduces = window.matchMedia('(prefers-reduced-motion: reduce)')
+const systemSetting = window.matchMedia('(prefers-reduced-motion: reduce)')
 
 let personReduces = false
 
-const reduced = observable.box(systemReduces.matches)
+const reduced = observable.box(systemSetting.matches)
 
 /** Called with the setting of the application. The system's own setting counts too. */
 export const setReduceMotion = (reduce: boolean) => {
   personReduces = reduce
-  reduced.set(personReduces || systemReduces.matches)
+  reduced.set(personReduces || systemSetting.matches)
   document.documentElement.toggleAttribute('data-still', reduced.get())
 }
 
 /** Observable: views that read this are drawn again when it changes. */
 export const motionReduced = () => reduced.get()
 
-systemReduces.addEventListener('change', () => setReduceMotion(personReduces))
+systemSetting.addEventListener('change', () => setReduceMotion(personReduces))
 
 const times = {
   dialog: { enter: 100, exit: 70 },

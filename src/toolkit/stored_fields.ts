@@ -15,7 +15,7 @@ export class StoredFields<S extends object> extends ViewState {
     /** Names what is written and where, so that the texts appear only there. */
     key: string,
     private readonly names: readonly (keyof S)[],
-    private readonly isOpen: () => boolean,
+    private readonly isClosed: () => boolean,
   ) {
     super()
     this.#key = `typed:${key}`
@@ -30,7 +30,8 @@ export class StoredFields<S extends object> extends ViewState {
       for (const name of this.names) if (name in values) this.state[name] = values[String(name)] as never
     this.#storeNow = storeSoon(
       this,
-      () => (this.isOpen() && this.isChanged ? this.#present : ''),
+      // an empty text replaces what was stored
+      () => (this.isChanged && !this.isClosed() ? this.#present : ''),
       (value) => remember(this.#key, value),
     )
   }

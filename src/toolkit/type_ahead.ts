@@ -7,6 +7,7 @@ import { type KeyboardEvent as Pressed, useEffect, useRef } from 'react'
 /** Types a character as if its key had just been pressed: the element with the focus may pass it on to a text field. */
 const type = (page: Document, key: string) => {
   const pressed = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+  // a line break is only inserted: as a key, Enter would press a button or send a message
   const isHandled = key !== '\n' && !(page.activeElement ?? page.body).dispatchEvent(pressed)
   // fields report this like typed text, and can undo it
   if (!isHandled && page.activeElement?.matches('input, textarea')) page.execCommand('insertText', false, key)

@@ -42,7 +42,7 @@ class ZoomState extends ViewState {
   }
 
   touch(finger: number, at: Point) {
-    this.dragged = this.#fingers.count > 0
+    this.dragged = this.#fingers.count > 0 // a second finger begins to zoom
     this.#fingers.touch(finger, at)
   }
 

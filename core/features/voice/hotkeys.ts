@@ -263,7 +263,7 @@ export class VoiceHotkeys {
       everywhere.end()
       voice.pressed = false
     }
-    isHeardEverywhere = await everywhere.heard
+    isHeardEverywhere = await everywhere.worksEverywhere
   }
 
   stop() {
@@ -274,8 +274,8 @@ export class VoiceHotkeys {
 
 /** Whether keys work while another program is in front. Tried once, with a key that hardly any keyboard has. */
 export const keysWorkEverywhere = part(async (_session: Session) => {
-  const { heard, end } = listenToGlobalKeys(['F24'], () => {})
-  const works = await heard
+  const { worksEverywhere, end } = listenToGlobalKeys(['F24'], () => {})
+  const works = await worksEverywhere
   end()
   return works
 })

@@ -150,7 +150,7 @@ const AddDeviceDialog = observer(({ close }: AddDeviceProps) => {
     )
   }
   return (
-    <AppDialog {...frame} closeLabel={l.actionCancel} busy={step === 'sending'}>
+    <AppDialog {...frame} closeLabel={l.actionCancel} busy={step === 'adding'}>
       {step === 'showing' && link ? (
         <Code link={link} server={state.server} close={close} />
       ) : (

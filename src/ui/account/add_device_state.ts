@@ -10,7 +10,7 @@ import { deviceName } from '../../platform/device_name'
 import { ViewState } from '../../toolkit/view_state'
 import { isHistoryActive } from './history_text'
 
-type Step = 'opening' | 'showing' | 'asking' | 'sending' | 'done' | 'failed'
+type Step = 'opening' | 'showing' | 'asking' | 'adding' | 'done' | 'failed'
 
 const pollEveryMs = 500
 
@@ -53,7 +53,7 @@ export class AddDeviceState extends ViewState {
   }
 
   async approve() {
-    this.step = 'sending'
+    this.step = 'adding'
     const withHistory = this.sendHistory && this.offer?.available === true
     const withFiles = withHistory && this.sendFiles
     await this.#showingFailure(async () => {

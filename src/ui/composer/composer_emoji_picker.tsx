@@ -29,12 +29,12 @@ interface ComposerPanelProps {
   readonly communityId: string | undefined
   readonly open: boolean
   readonly close: () => void
-  readonly gone: () => void
+  readonly remove: () => void
 }
 
 let isShown = false
 
-const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelProps) => {
+const ComposerPanel = ({ field, communityId, open, close, remove }: ComposerPanelProps) => {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     isShown = true
@@ -55,7 +55,7 @@ const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelP
   }, [field, close])
   return createPortal(
     <ClickAwayListener onClickAway={close}>
-      <Grow in={open} timeout={motionOf('menu')} onExited={gone}>
+      <Grow in={open} timeout={motionOf('menu')} onExited={remove}>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: a press inside leaves the focus in the composer */}
         <div ref={panel} className={style.panel} onMouseDown={(event) => event.preventDefault()}>
           <EmojiPicker
@@ -73,8 +73,8 @@ const ComposerPanel = ({ field, communityId, open, close, gone }: ComposerPanelP
 export const showComposerEmojiPicker = async (field: Field, communityId?: string) => {
   if (isShown) return
   await launch<void>(
-    (close, open, gone) => (
-      <ComposerPanel field={field} communityId={communityId} open={open} close={close} gone={gone} />
+    (close, open, remove) => (
+      <ComposerPanel field={field} communityId={communityId} open={open} close={close} remove={remove} />
     ),
     // on a narrow screen the panel leaves no room for messages
     { coversWindow: layout.isNarrow },

@@ -154,14 +154,14 @@ const Switcher = observer(({ items, choose }: SwitcherProps) => {
 
 const showSwitcher = (items: readonly SwitchItem[]) =>
   launch<SwitchItem>(
-    (close, open, gone) => (
+    (close, open, remove) => (
       <Dialog
         open={open}
         onClose={() => close()}
         maxWidth={false}
         transitionDuration={motionOf('dialog')}
         slotProps={{
-          transition: { onExited: gone },
+          transition: { onExited: remove },
           container: { className: style.container },
           paper: { className: style.switcher, 'aria-label': tr.switcherHint },
         }}

@@ -13,10 +13,10 @@ interface PictureViewerProps {
   readonly bytes: Uint8Array
   readonly open: boolean
   readonly close: () => void
-  readonly gone: () => void
+  readonly remove: () => void
 }
 
-const PictureViewer = ({ bytes, open, close, gone }: PictureViewerProps) => {
+const PictureViewer = ({ bytes, open, close, remove }: PictureViewerProps) => {
   const l = useL()
   return (
     <Dialog
@@ -25,7 +25,7 @@ const PictureViewer = ({ bytes, open, close, gone }: PictureViewerProps) => {
       onClose={close}
       transitionDuration={motionOf('dialog')}
       slotProps={{
-        transition: { onExited: gone },
+        transition: { onExited: remove },
         paper: { className: style.viewer, 'aria-label': l.imageLabel },
         backdrop: { className: style.backdrop },
       }}
@@ -41,6 +41,6 @@ const PictureViewer = ({ bytes, open, close, gone }: PictureViewerProps) => {
 }
 
 export const showPicture = (bytes: Uint8Array) =>
-  launch<void>((close, open, gone) => <PictureViewer bytes={bytes} open={open} close={close} gone={gone} />, {
+  launch<void>((close, open, remove) => <PictureViewer bytes={bytes} open={open} close={close} remove={remove} />, {
     coversWindow: true,
   })

@@ -56,14 +56,14 @@ export const QuickReactionRow = ({ communityId, at, onChoose }: QuickReactionRow
 
 /** Shows the row at a point of the window. Returns undefined if the person chose no reaction. */
 export const pickReaction = async (at: Point, communityId?: string) => {
-  const pick = await launch<PickReaction>((close, open, gone) => (
+  const pick = await launch<PickReaction>((close, open, remove) => (
     <Popover
       open={open}
       onClose={() => close()}
       anchorReference="anchorPosition"
       anchorPosition={{ left: at.x, top: at.y }}
       transitionDuration={motionOf('menu')}
-      slotProps={{ transition: { onExited: gone } }}
+      slotProps={{ transition: { onExited: remove } }}
     >
       <QuickReactionRow communityId={communityId} at={at} onChoose={close} />
     </Popover>

@@ -4,7 +4,7 @@
  */
 import { observable, runInAction } from 'mobx'
 import { valuesIn } from '../../core_bridge/memory'
-import { writeFile } from '../../platform/host'
+import { writeStartFile } from '../../platform/host'
 import { environmentValue, startData } from '../../platform/start_data'
 import { attempt } from '../../toolkit/attempt'
 
@@ -46,7 +46,7 @@ class AppearancePrefs {
     runInAction(() => Object.assign(this, changes))
     const { theme, textScale = null, compact, reduceMotion } = this
     const written = JSON.stringify({ theme, text_scale: textScale, compact, reduce_motion: reduceMotion })
-    attempt(() => writeFile('appearance.json', written))
+    attempt(() => writeStartFile('appearance.json', written))
   }
 }
 
