@@ -5,6 +5,7 @@ import { isId } from '../../model/ids'
 import {
   checkRow,
   communityOf,
+  handoversScope,
   isHistory,
   kindOf,
   linksScope,
@@ -17,6 +18,7 @@ import { isCodeOf } from '../../model/protection'
 import {
   type About,
   about,
+  formerHandovers,
   goneTo,
   inviteLink,
   logEntry,
@@ -59,7 +61,7 @@ import {
 } from '../../protocol/moving_operations'
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
-import { isHandedOn, mostHandovers } from '../members/handovers'
+import { beginWith, isHandedOn, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
@@ -234,6 +236,8 @@ export const serveMoving = (node: HomeNode) => {
     const isOwner = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
     demand(known.kind === 'community' && known.keptBy !== '' && isOwner, 'bad community')
     const existing = communities.find(id)
+    const earlier = existing?.about ?? rows.read(handoversScope, formerHandovers, id)
+    demand(beginWith(known.handovers, earlier?.handovers ?? []), 'community exists')
     if (existing?.about) {
       const isElsewhere = existing.about.keptBy !== ''
       const isPresentOwner = existing.about.ownerId === accountId
@@ -262,7 +266,7 @@ export const serveMoving = (node: HomeNode) => {
     node.countMemory(who, size)
   }
 
-  node.change(bringRows, whoBrings, ({ carried }, { communityId, known: { keptBy } }, who) => {
+  node.change(bringRows, whoBrings, ({ carried }, { communityId, known }, who) => {
     demand(carried.reduce((count, { rows }) => count + rows.length, 0) <= mostRows, 'too large')
     for (const { scope, rows: brought } of carried) {
       demand(communityOf(scope) === communityId, 'bad community')
@@ -274,7 +278,9 @@ export const serveMoving = (node: HomeNode) => {
         demand(isRowOf(communityId, scope, row), 'bad community')
         if (scope.startsWith(waitingScope(communityId, ''))) bringKey(scope, communityId, row)
         else if (value && kind === about.number) {
-          rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })
+          // `expectCommunity` has checked everything else
+          const { name, picture } = decode(about.codec, value)
+          rows.put(communityId, about, communityId, { ...known, name, picture })
         } else rows.bring(scope, row)
         // its files may have been copied before it was deleted
         if (isDeleted(row)) files.removeAttached(communityId, parseScope(scope).channelId ?? '', id)
