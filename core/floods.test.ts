@@ -22,10 +22,11 @@ import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { accountIdOf, Profile, signProfile } from './model/profile'
+import { newLinkCode } from './model/protection'
 import { About, Content, communityIdOf, invited, message, textContent } from './model/rows'
 import { editionAt } from './model/said'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { bringRows, expectCommunity } from './protocol/moving_operations'
+import { bringLinks, bringRows, expectCommunity, moveAway } from './protocol/moving_operations'
 import {
   bringProfile,
   findProfile,
@@ -225,7 +226,7 @@ test('thirty bots with six hundred conditions each don’t hold up others when s
   expect(longest).toBeLessThan((performance.now() - began) / 4)
 })
 
-test('whoever moves a community here can’t bring tens of thousands of rows at once', async () => {
+test('whoever moves a community here can’t have tens of thousands of rows written at once, or gigabytes', async () => {
   const eve = await pageFrom(node.address, elsewhere)
   const known = {
     kind: 'community',
@@ -244,6 +245,14 @@ test('whoever moves a community here can’t bring tens of thousands of rows at 
   await expect(bring(20_000, randomId)).rejects.toThrow('too large')
   // what is long in a row may also be its id
   await expect(bring(1, () => 'x'.repeat(1_500_000))).rejects.toThrow('bad community')
+
+  // what every link contains is written thousands of times when the community moves on
+  const long = 'x'.repeat(100_000)
+  const link = { communityId, by: long, until: 2 ** 50, movedTo: '', isPublic: false }
+  const links = [{ code: newLinkCode(communityId), link }]
+  await expect(ask(eve, bringLinks, { communityId, links })).rejects.toThrow('bad community')
+  const away = { communityId, address: long, upTo: Number.MAX_SAFE_INTEGER }
+  await expect(ask(eve, moveAway, away)).rejects.toThrow('too large')
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {

@@ -12,7 +12,7 @@ import { limitInvitations } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { letIn, openedBy } from './joining'
-import { communityDeleted } from './model'
+import { communityDeleted, longestAddress } from './model'
 import { storeInvitation } from './storing'
 
 /** How many nodes an account can use. */
@@ -21,7 +21,6 @@ const mostNodes = 200
 const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
-const longestAddress = 200
 
 export const serveInvitations = (node: HomeNode) => {
   const { rows, people, rates } = node

@@ -61,6 +61,7 @@ import {
 } from '../../protocol/moving_operations'
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
+import { longestAddress } from '../invitations/model'
 import { beginWith, isHandedOn, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
@@ -183,6 +184,8 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
+    // it is written into each invite link
+    demand(address.length <= longestAddress, 'too large')
     if (known.keptBy === address) return true
     // race: another device of the owner has moved the community to another node; it must not exist twice
     const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
@@ -205,7 +208,7 @@ export const serveMoving = (node: HomeNode) => {
     demand(Math.max(links.length, linksTo(communityId).length) <= mostLinks, 'too large')
     for (const { code, link } of links) {
       // codes are bound to their community, so nobody can make a link that they know lead elsewhere
-      demand(isId(code) && isCodeOf(communityId, code), 'bad community')
+      demand(isId(code) && isCodeOf(communityId, code) && (link.by === '' || isId(link.by)), 'bad community')
       const known = rows.read(linksScope, inviteLink, code)
       if ((known?.communityId ?? communityId) === communityId)
         rows.put(linksScope, inviteLink, code, { ...link, communityId, movedTo: '' })
