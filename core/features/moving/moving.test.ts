@@ -546,6 +546,7 @@ test('moving communities to a node can’t fill its disk or memory', async () =>
   const [eve, friend] = [await mover(), await mover()]
   await Promise.all([eve.names(), friend.names()])
   for (const { names } of [eve, friend]) await expect(names()).rejects.toThrow("you've uploaded too much today")
+  await expect(mover()).rejects.toThrow("you've uploaded too much today")
   await Promise.all([eve.messages(), eve.messages()])
   await expect(eve.messages()).rejects.toThrow("you've uploaded too much today")
   await small.end()

@@ -229,11 +229,15 @@ export const serveMoving = (node: HomeNode) => {
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
-  node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, { accountId }) => {
+  node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, who) => {
+    const { accountId } = who
     // checking signatures takes time, so their number is limited
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
-    demand(encode(about.codec, known).length <= largestRow, 'too large')
+    const size = encode(about.codec, known).length
+    demand(size <= largestRow, 'too large')
     rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
+    node.countMemory(who)
+    node.countMemory(who, size)
     const id = communityIdOf(known)
     const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
     const isOwner = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
