@@ -31,6 +31,7 @@ import {
   bringProfile,
   findProfile,
   hello,
+  invite,
   keepDecisions,
   news,
   passOn,
@@ -171,6 +172,13 @@ test('the memory for new communities is limited by address, however many account
   await create(elsewhere)
   await expect(create(elsewhere)).rejects.toThrow('too much today')
   await create(home)
+
+  // large profiles take more than the communities themselves
+  const page = await pageFrom(small.address, '203.0.113.5')
+  const communityId = await ask(page, core.createCommunity, { name: 'Mine' })
+  for (let i = 0; i < 2; i++)
+    await ask(page, invite, { communityId, person: (await newAccount(small.address)).profile })
+  await expect(ask(page, core.createCommunity, { name: 'Second' })).rejects.toThrow('too much today')
   await small.end()
 })
 

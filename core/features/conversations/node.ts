@@ -31,7 +31,10 @@ const openConversation = (
   const { communities, people, rows } = node
   const id = communityIdOf(wanted)
   if (communities.find(id)) return id
-  if (who) node.countMemory(who)
+  if (who) {
+    node.countMemory(who)
+    node.countProfile(who)
+  }
   const isGroup = wanted.kind === 'group'
   people.create(wanted, { send: true, invite: isGroup, mentionEveryone: isGroup })
   for (const row of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
@@ -65,6 +68,7 @@ export const serveConversations = (node: HomeNode) => {
 
   node.change(startDirect, anybody, ({ person }, who) => {
     limitInvitations(node.rates, who.accountId)
+    node.countProfile(who, person)
     return openDirect(node, who.accountId, person, who)
   })
 
@@ -72,6 +76,7 @@ export const serveConversations = (node: HomeNode) => {
     const { accountId } = who
     demand(isId(attempt) && invitees.length < mostPeople, 'bad id')
     limitInvitations(node.rates, accountId, invitees.length)
+    for (const person of invitees) node.countProfile(who, person)
     const wanted = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, wanted, who)
     // if an earlier attempt has created the group, this person may have left it since: then this refuses

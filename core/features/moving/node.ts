@@ -347,7 +347,7 @@ export const serveMoving = (node: HomeNode) => {
       // Members who were removed here aren't let in again: they only leave the old node. Somebody who joined the old node after
       // its restore from a backup was never here, and needs a valid invite link.
       if (people.wasHere(community, accountId) || openedBy(node, code)?.id !== communityId) return
-      letIn(node, community, accountId, code)
+      letIn(node, community, who, code)
     }
     if (community.about.keptBy) {
       // a community that has left this node can't be opened here, only one that is on its way
