@@ -253,6 +253,33 @@ test('nobody finds out by a home node of their own that somebody invisible is th
   own.close()
 })
 
+test('nobody finds out by an invitation to a node of their own that somebody invisible is there', async () => {
+  const eve = await Stranger.to(node.address)
+  await eve.links.to(node.address)
+  let cleo = await Person.create('Cleo', node)
+  // of two people, the one whose id comes first may keep the conversation
+  while (cleo.id < eve.id) cleo = await Person.create('Cleo', node)
+  const { conversationId } = await cleo.ask(core.messagePeer, { userId: `${eve.id}::${node.address}` })
+  const visits: unknown[] = []
+  const own = createServer().on('connection', (socket) => visits.push(socket.end()))
+  await once(own.listen(0, '127.0.0.1'), 'listening')
+  const address = `http://127.0.0.1:${(own.address() as AddressInfo).port}`
+  const details = { communityId: conversationId, kind: 'direct', present: '', serverReads: false } as const
+  await cleo.ask(core.setStatus, { status: 'invisible' })
+  await eve.links.ask(node.address, leaveInvitation, { ...details, accountId: cleo.id, node: address })
+  const visited = async () => {
+    await cleo.ask(core.checkInvites)
+    return visits.length
+  }
+  await cleo.ask(core.sync)
+  await visited()
+  await wait(300)
+  expect(visits.length).toBe(0)
+  await cleo.ask(core.setStatus, { status: 'online' })
+  await expect.poll(visited).toBeGreaterThan(0)
+  own.close()
+})
+
 test('very long messages reach the others in answers of limited size, and in order', async () => {
   const open = await Room.create(anna, { encrypted: false })
   const eve = await Stranger.to(node.address)

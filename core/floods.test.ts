@@ -22,14 +22,16 @@ import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { accountIdOf, Profile, signProfile } from './model/profile'
+import { newLinkCode } from './model/protection'
 import { About, Content, communityIdOf, invited, message, textContent } from './model/rows'
 import { editionAt } from './model/said'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { bringRows, expectCommunity } from './protocol/moving_operations'
+import { bringLinks, bringRows, expectCommunity, moveAway } from './protocol/moving_operations'
 import {
   bringProfile,
   findProfile,
   hello,
+  invite,
   keepDecisions,
   news,
   passOn,
@@ -170,6 +172,13 @@ test('the memory for new communities is limited by address, however many account
   await create(elsewhere)
   await expect(create(elsewhere)).rejects.toThrow('too much today')
   await create(home)
+
+  // large profiles take more than the communities themselves
+  const page = await pageFrom(small.address, '203.0.113.5')
+  const communityId = await ask(page, core.createCommunity, { name: 'Mine' })
+  for (let i = 0; i < 2; i++)
+    await ask(page, invite, { communityId, person: (await newAccount(small.address)).profile })
+  await expect(ask(page, core.createCommunity, { name: 'Second' })).rejects.toThrow('too much today')
   await small.end()
 })
 
@@ -225,7 +234,7 @@ test('thirty bots with six hundred conditions each don’t hold up others when s
   expect(longest).toBeLessThan((performance.now() - began) / 4)
 })
 
-test('whoever moves a community here can’t bring tens of thousands of rows at once', async () => {
+test('whoever moves a community here can’t have tens of thousands of rows written at once, or gigabytes', async () => {
   const eve = await pageFrom(node.address, elsewhere)
   const known = {
     kind: 'community',
@@ -244,6 +253,14 @@ test('whoever moves a community here can’t bring tens of thousands of rows at 
   await expect(bring(20_000, randomId)).rejects.toThrow('too large')
   // what is long in a row may also be its id
   await expect(bring(1, () => 'x'.repeat(1_500_000))).rejects.toThrow('bad community')
+
+  // what every link contains is written thousands of times when the community moves on
+  const long = 'x'.repeat(100_000)
+  const link = { communityId, by: long, until: 2 ** 50, movedTo: '', isPublic: false }
+  const links = [{ code: newLinkCode(communityId), link }]
+  await expect(ask(eve, bringLinks, { communityId, links })).rejects.toThrow('bad community')
+  const away = { communityId, address: long, upTo: Number.MAX_SAFE_INTEGER }
+  await expect(ask(eve, moveAway, away)).rejects.toThrow('too large')
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {

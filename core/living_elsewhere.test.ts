@@ -182,6 +182,47 @@ test.for(['here', 'on another device', 'by its words on another computer'])(
   },
 )
 
+test('a group in which somebody wrote stays when its founder moves with a device that can’t read it', async () => {
+  const [anna, ben, cleo] = await Person.gather(former, 'Anna', 'Ben', 'Cleo')
+  const addresses = [ben, cleo].map(({ id }) => `${id}::${former.address}`)
+  const { conversationId } = await anna.ask(core.startConversation, { addresses, name: 'Plans' })
+  const [{ id: inviteId } = { id: 0 }] = await ben.ask(core.checkInvites)
+  await ben.ask(core.joinInvite, { inviteId })
+  const [channel] = (await anna.community(conversationId))?.channels ?? []
+  const room = new Room(conversationId, channel?.channelId ?? '')
+  await room.say(ben, 'goodbye')
+  await ben.ask(core.leaveCommunity, room)
+  await expect.poll(async () => (await anna.community(conversationId))?.memberCount).toBe(1)
+  const laptop = await anna.onNewDevice()
+  await laptop.ask(core.moveAccount, { serverAddress: present.address })
+  expect(await laptop.community(conversationId)).toMatchObject({ serverAddress: former.address })
+  await expect.poll(() => livesAt(anna)).toBe(present.address)
+  await expect.poll(() => room.texts(anna).catch(String)).toEqual(['goodbye'])
+})
+
+test('somebody who has left a conversation and begins it at another node comes back to what was written', async () => {
+  const people = await Person.gather(former, 'Anna', 'Ben')
+  const [ben, anna] = people.sort((one, other) => (one.id < other.id ? -1 : 1)) as [Person, Person]
+  const { conversationId } = await anna.ask(core.messagePeer, { userId: `${ben.id}::${former.address}` })
+  const [{ id: inviteId } = { id: 0 }] = await ben.ask(core.checkInvites)
+  await ben.ask(core.joinInvite, { inviteId })
+  const roomOf = async (person: Person) => {
+    const [channel] = (await person.community(conversationId))?.channels ?? []
+    return new Room(conversationId, channel?.channelId ?? '')
+  }
+  await (await roomOf(anna)).say(anna, 'Why?')
+  await ben.ask(core.leaveCommunity, { communityId: conversationId })
+  await ben.ask(core.moveAccount, { serverAddress: present.address })
+  await ben.ask(core.messagePeer, { userId: `${anna.id}::${former.address}` })
+  expect(await ben.community(conversationId)).toMatchObject({ serverAddress: present.address })
+  await (await roomOf(ben)).queue(ben, 'Sorry')
+  const texts = async () => {
+    for (const person of [anna, ben]) await person.ask(core.checkInvites)
+    return (await roomOf(anna)).texts(anna)
+  }
+  await expect.poll(texts).toEqual(['Why?', 'Sorry'])
+})
+
 test('people can’t be invited to a community on this computer if they can’t reach it', async () => {
   elsewhere.address = present.address
   const [anna, cleo] = await Person.gather(former, 'Anna', 'Cleo')

@@ -90,6 +90,8 @@ export const communityOf = (scope: string) => parseScope(scope.replace(officeSco
 
 /** Where communities have moved from this node. The odd name stays, because nodes have it stored. */
 export const movesScope = officeScope('follows')
+/** What the node remembers of handovers of communities. */
+export const handoversScope = officeScope('handovers')
 
 /** All invite links of a node. */
 export const linksScope = 'links'

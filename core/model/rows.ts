@@ -429,6 +429,12 @@ export const nodeStart = kind(
 /** The secret with which the node marks handovers. */
 export const handoverSecret = kind(152, 'node', growing({ secret: field(1, bytes) }))
 
+/**
+ * The handovers of a community that isn't at this node any more. Its former owners could otherwise bring it back here as theirs.
+ * The row has the community's id.
+ */
+export const formerHandovers = kind(153, 'node', growing({ handovers: field(1, list(Handover)) }))
+
 /** The node to which a community has moved from here, by the community's id. The row stays when all members have left here. */
 export const goneTo = kind(132, 'node', growing({ address: field(1, text) }))
 

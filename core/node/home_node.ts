@@ -8,7 +8,7 @@ import { OperationTable } from '../../src/core_bridge/serve'
 import { decode, make } from '../../src/core_bridge/wire'
 import { isId } from '../model/ids'
 import { type Kind, officeScope } from '../model/kind'
-import { activeDevices, type Profile } from '../model/profile'
+import { activeDevices, type Profile, type SignedProfile } from '../model/profile'
 import { about, LogEntry, logEntry, membership } from '../model/rows'
 import { dayMs, hourMs, minuteMs } from '../model/times'
 import { betweenVersions } from '../protocol/node_operation'
@@ -289,6 +289,17 @@ export class HomeNode {
   countMemory({ from }: Pick<SignedIn, 'from'>, size = newCommunityBytes) {
     const tooMuch = "you've uploaded too much today; try again later"
     if (size > 0) this.rates.demand(`${from} memory`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
+  }
+
+  /**
+   * Counts the memory of a profile that comes into a community: with its devices it takes about three times its size. Without
+   * `person` it is the own one.
+   */
+  countProfile(
+    who: Pick<SignedIn, 'from' | 'accountId'>,
+    person: SignedProfile | undefined = this.accounts.find(who.accountId),
+  ) {
+    if (person) this.countMemory(who, 3 * person.content.length)
   }
 
   /** Adds an entry to a community's moderation log. */

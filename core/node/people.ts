@@ -1,13 +1,14 @@
 /** Joining and leaving communities and conversations, and deleting them. */
 import type { PermsView } from '../../src/core_bridge/core'
 import { type Community, everyone, peopleIn, permissionBits } from '../model/community'
-import { linksScope, officeScope, waitingScope } from '../model/kind'
+import { handoversScope, linksScope, officeScope, waitingScope } from '../model/kind'
 import { type KnownProfile, newerOf } from '../model/profile'
 import {
   type About,
   about,
   ban,
   botAccount,
+  formerHandovers,
   invited,
   inviteLink,
   keptTimeout,
@@ -167,6 +168,8 @@ export class People {
     const { id } = community
     for (const accountId of [...community.all(member).keys()]) this.rows.remove(accountId, membership, id)
     const scopes = this.rows.scopesOf(id)
+    const { handovers } = community.about ?? noAbout
+    if (handovers.length > 0) this.rows.put(handoversScope, formerHandovers, id, { handovers })
     // first of all, so that pages which have it open are told; what follows leaves no trace
     this.rows.remove(id, about, id)
     for (const scope of scopes) this.rows.erase(scope)

@@ -59,7 +59,15 @@ const whoManagesBot: Guard<OfBot, ManagedBot> = (node, asked, who) => {
 
 /** Refuses members in a timeout, who could otherwise write through a bot. */
 const whoAddsBots = unlessInTimeout(whoMay('manageBots'))
-const whoChangesBot = unlessInTimeout(whoManagesBot)
+const whoChangesBot: typeof whoManagesBot = unlessInTimeout((node, asked, who) => {
+  const managed = whoManagesBot(node, asked, who)
+  const { community, botId } = managed
+  const sees = (userId: string, channelId: string) => mayInChannel(community, channelId, userId, ChannelRight.view)
+  // by the bot's rules or program they could read there
+  const hidden = [...community.all(channel).keys()].filter((channelId) => !sees(who.accountId, channelId))
+  demand(!hidden.some((channelId) => sees(botId, channelId)))
+  return managed
+})
 
 /** Only the owner decides what the server can read. */
 const whoLetsRead = whoOwns('Only the owner can let a bot on the server read an encrypted channel.')

@@ -7,6 +7,7 @@ import { Bot } from '../../../bot_library'
 import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { ChannelRight } from '../../model/community'
 
 let node: TestNode
 beforeAll(async () => {
@@ -196,6 +197,20 @@ test('a member can’t get the secret of a bot that stands above them', async ()
   await give(botId, { ban: true })
   await give(ben.id, { manageBots: true })
   await expect(ben.ask(core.resetApiBotToken, { communityId, botId })).rejects.toThrow('not below yours')
+})
+
+test('whoever manages bots can’t read by one of them what they don’t see themselves', async () => {
+  const { anna, ben, room } = await meet()
+  const { communityId } = room
+  const { botId } = await anna.ask(core.createApiBot, { communityId, name: 'Keeper' })
+  const role = { name: 'Helpers', color: undefined, perms: make(core.PermsView, { send: true, manageBots: true }) }
+  const roleId = await anna.ask(core.saveRole, { communityId, roleId: undefined, ...role })
+  await anna.ask(core.setMemberRole, { communityId, userId: ben.id, roleId, given: true })
+  await ben.ask(core.resetApiBotToken, { communityId, botId })
+  const { view } = ChannelRight
+  await anna.ask(core.setChannelOverwrite, { ...room, kind: 'member', targetId: botId, allow: view, deny: 0 })
+  await anna.ask(core.setChannelOverwrite, { ...room, kind: 'role', targetId: '0', allow: 0, deny: view })
+  await expect(ben.ask(core.resetApiBotToken, { communityId, botId })).rejects.toThrow("don't have the permission")
 })
 
 test('bots can invite only members of their community, and all together no more often than a person', async () => {

@@ -7,13 +7,13 @@ import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
 import { channel, directSeed, invited, member, newChannel } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
-import { anybody, type Guard, type Inside, members } from '../../node/guards'
+import { anybody, evenStrangers, type Guard, type Inside, members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { limitInvitations } from '../../node/rates'
-import { demand } from '../../node/rules'
+import { demand, refuse } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
-import { declined, groupName, lackingName, shareGroupName } from './model'
+import { declined, groupName, isWrittenIn, lackingName, shareGroupName } from './model'
 
 const mostPeople = 50
 /** In bytes, sealed for all devices of a person. */
@@ -31,7 +31,10 @@ const openConversation = (
   const { communities, people, rows } = node
   const id = communityIdOf(wanted)
   if (communities.find(id)) return id
-  if (who) node.countMemory(who)
+  if (who) {
+    node.countMemory(who)
+    node.countProfile(who)
+  }
   const isGroup = wanted.kind === 'group'
   people.create(wanted, { send: true, invite: isGroup, mentionEveryone: isGroup })
   for (const row of [{ name: 'general' }, { name: 'voice', isVoice: true, position: 1 }]) {
@@ -61,10 +64,11 @@ const membersOfConversation: Guard<{ readonly conversationId: string }, Inside> 
   members(node, { communityId: conversationId }, who)
 
 export const serveConversations = (node: HomeNode) => {
-  const { people } = node
+  const { people, rows } = node
 
   node.change(startDirect, anybody, ({ person }, who) => {
     limitInvitations(node.rates, who.accountId)
+    node.countProfile(who, person)
     return openDirect(node, who.accountId, person, who)
   })
 
@@ -72,6 +76,7 @@ export const serveConversations = (node: HomeNode) => {
     const { accountId } = who
     demand(isId(attempt) && invitees.length < mostPeople, 'bad id')
     limitInvitations(node.rates, accountId, invitees.length)
+    for (const person of invitees) node.countProfile(who, person)
     const wanted = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, wanted, who)
     // if an earlier attempt has created the group, this person may have left it since: then this refuses
@@ -89,8 +94,16 @@ export const serveConversations = (node: HomeNode) => {
       const fits = encode(groupName.codec, name).length <= largestName
       // a person who has the name on all devices keeps it, so that nobody can replace it
       if (belongsToGroup && fits && lackingName(community, accountId).length > 0)
-        node.rows.put(community.id, groupName, accountId, name)
+        rows.put(community.id, groupName, accountId, name)
     }
+  })
+
+  node.answer(isWrittenIn, evenStrangers, (_args, { communityId, community }) => {
+    if (!community || community.about?.kind === 'community') return refuse('unknown community')
+    return [...community.all(channel).keys()].some((channelId) => {
+      const scope = channelScope(communityId, channelId)
+      return rows.historyBefore(scope, 0, Number.MAX_SAFE_INTEGER, 1).rows.length > 0
+    })
   })
 
   node.remove(core.closeConversation, membersOfConversation, (_args, { community }, who) => {
@@ -103,6 +116,6 @@ export const serveConversations = (node: HomeNode) => {
   })
 
   node.change(core.dismissDeclined, membersOfConversation, (_args, { community }) => {
-    for (const id of [...community.all(declined).keys()]) node.rows.remove(community.id, declined, id)
+    for (const id of [...community.all(declined).keys()]) rows.remove(community.id, declined, id)
   })
 }

@@ -13,6 +13,7 @@ import type { NodeClient } from '../../page/node_client'
 import type { CommunityPlace, Session } from '../../page/session'
 import { joinInvited, startDirect, startGroup } from '../../protocol/node_operations'
 import { groupNames } from '../conversations/group_name'
+import { isWrittenIn } from '../conversations/model'
 import { acquaintance, type Person } from '../people/finding'
 import { invitationsOf, sendInvitation } from './telling'
 
@@ -76,8 +77,9 @@ export const openDirect = async (session: Session, person: Person, { invites = t
 }
 
 /**
- * Both people may have created their conversation while one of the nodes was offline. The one whose id comes first keeps
- * theirs. The other one, if still alone in theirs, moves to the first one, with the queued messages.
+ * Two people can have their conversation at two nodes: both have created it while one of the nodes was offline, or one has left
+ * it and begins it again. This page is alone in its one and was invited to the other. They meet where something was written, so
+ * that it stays, and otherwise in the one of the person whose id comes first. Queued messages come along.
  */
 export const joinFirstOfTwo = async (
   session: Session,
@@ -85,9 +87,18 @@ export const joinFirstOfTwo = async (
   { kind, node, inviterId }: Invitation,
 ) => {
   const from = session.community(conversationId)
-  const isElsewhere = nodeAddress(node) !== from.node.copy.address
-  if (kind !== 'direct' || !isElsewhere || session.me < inviterId || from.community.all(member).size > 1) return
-  await moveConversation(session, from, await session.addNode(node))
+  const [here, there] = [from.node.copy.address, nodeAddress(node)]
+  if (kind !== 'direct' || there === here || from.community.all(member).size > 1) return
+  // the inviter would see that an invisible person is there: the invitation waits
+  if (session.isInvisible) throw new CoreError('community exists')
+  const wasUsed = (address: string) => session.askAnyNode(address, isWrittenIn, { communityId: conversationId })
+  const [isUsedHere, isUsedThere] = [await wasUsed(here), await wasUsed(there)]
+  if (!isUsedHere && (isUsedThere || session.me > inviterId))
+    return moveConversation(session, from, await session.addNode(node))
+  if (isUsedThere || !isUsedHere) return
+  const person = acquaintance(session, inviterId)
+  await from.node.change(startDirect, { person: person.known })
+  await sendInvitation(person, session, conversationId, 'direct', here)
 }
 
 /** Sends what is queued for the conversation's former channel: at another node the channel has another id. */
@@ -145,10 +156,12 @@ export const moveUnjoined = async (session: Session, former: NodeClient, there: 
   for (const from of session.communities) {
     const { node, community } = from
     const isAlone = community.about?.kind !== 'community' && community.all(member).size === 1
-    const isEmpty = [...node.copy.channels.values()].every(
-      (copy) => copy.community !== community || copy.copiedRange.newest === 0,
-    )
-    // the account moves even if this fails for one of them
-    if (node === former && isAlone && isEmpty) await beginAgain(session, from, there).catch(() => {})
+    if (node !== former || !isAlone) continue
+    try {
+      // this device's copy may lack what others can read
+      if (!(await node.ask(isWrittenIn, { communityId: community.id }))) await beginAgain(session, from, there)
+    } catch {
+      // the account moves all the same
+    }
   }
 }

@@ -4,6 +4,7 @@ import type { Community } from '../../model/community'
 import { linksScope } from '../../model/kind'
 import { inviteLink } from '../../model/rows'
 import { hourMs } from '../../model/times'
+import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
 import { listing } from '../discovery/model'
 import { demandOpenDoors } from '../protection/node'
@@ -23,9 +24,11 @@ export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
  * Adds a member. This is limited per hour, since each time all members are told, and get new keys. `code` is that of the invite
  * link, if there is one.
  */
-export const letIn = ({ rates, people }: HomeNode, community: Community, accountId: string, code?: string) => {
+export const letIn = (node: HomeNode, community: Community, who: SignedIn, code?: string) => {
+  const { accountId } = who
   demandOpenDoors(community, accountId)
   const tooOften = 'too many changes; wait a moment'
-  rates.demand(`${accountId} joins ${community.id}`, joinsAnHour, hourMs, tooOften)
-  people.join(community.id, accountId, code)
+  node.rates.demand(`${accountId} joins ${community.id}`, joinsAnHour, hourMs, tooOften)
+  node.countProfile(who)
+  node.people.join(community.id, accountId, code)
 }

@@ -12,7 +12,7 @@ import { limitInvitations } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { letIn, openedBy } from './joining'
-import { communityDeleted } from './model'
+import { communityDeleted, longestAddress } from './model'
 import { storeInvitation } from './storing'
 
 /** How many nodes an account can use. */
@@ -21,7 +21,6 @@ const mostNodes = 200
 const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
-const longestAddress = 200
 
 export const serveInvitations = (node: HomeNode) => {
   const { rows, people, rates } = node
@@ -46,9 +45,9 @@ export const serveInvitations = (node: HomeNode) => {
     return `${node.address}/join#${code}`
   })
 
-  node.change(joinByCode, anybody, ({ code }, { accountId }) => {
+  node.change(joinByCode, anybody, ({ code }, who) => {
     const community = openedBy(node, code) ?? refuse("this invite link doesn't exist or has expired")
-    letIn(node, community, accountId, code)
+    letIn(node, community, who, code)
     return community.id
   })
 
@@ -56,15 +55,17 @@ export const serveInvitations = (node: HomeNode) => {
     const { id, known } = node.profiles.open(person)
     demand(community.about?.kind !== 'direct')
     limitInvitations(rates, who.accountId)
+    node.countProfile(who, person)
     people.invite(community.id, id, known, who.accountId)
   })
 
-  node.change(joinInvited, evenStrangers, (_args, { community }, { accountId }) => {
+  node.change(joinInvited, evenStrangers, (_args, { community }, who) => {
+    const { accountId } = who
     if (!community) return refuse(communityDeleted)
     if (people.isActiveIn(community, accountId)) return
     // members who haven't joined at this node since the community moved here may do so too
     demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)
-    letIn(node, community, accountId)
+    letIn(node, community, who)
   })
 
   // stores an invitation at this node for somebody who has their account here

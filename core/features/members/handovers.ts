@@ -9,7 +9,7 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { decode, encode, list } from '../../../src/core_bridge/wire'
 import { sameBytes } from '../../model/keys'
-import { linksScope, movesScope, officeScope } from '../../model/kind'
+import { handoversScope, linksScope, movesScope, officeScope } from '../../model/kind'
 import {
   type About,
   about,
@@ -37,6 +37,10 @@ const handoversADay = 10
 export const mostHandovers = 500
 const broughtAnHour = 100
 
+/** Whether handovers begin with earlier ones. Former owners can sign others in their place, so the signatures are compared. */
+export const beginWith = (handovers: readonly Handover[], earlier: readonly Handover[]) =>
+  earlier.every(({ signature }, i) => sameBytes(signature, handovers[i]?.signature ?? none))
+
 /**
  * Whether `handovers` are those that this node knows, and at least one more. So a former owner can't hand the community over
  * again. The signatures have to be checked with `ownerOf`.
@@ -47,7 +51,7 @@ export const isHandedOn = (
   handovers: readonly Handover[],
 ) => {
   const next = handovers[before.length]
-  if (!next || before.some(({ to }, i) => to !== handovers[i]?.to)) return false
+  if (!next || !beginWith(handovers, before)) return false
   // somebody with a removed device of the owner mustn't get a community that is in use here
   const devices = accounts.find(ownerId)?.profile.devices ?? []
   const isInUseHere = keptBy === ''
@@ -56,11 +60,10 @@ export const isHandedOn = (
 
 export const serveHandovers = (node: HomeNode) => {
   const { rows, changes, people, accounts, rates } = node
-  const secretScope = officeScope('handovers')
-  const stored = rows.read(secretScope, handoverSecret, '')
+  const stored = rows.read(handoversScope, handoverSecret, '')
   const { secret } = stored ?? { secret: randomBytes(32) }
   // at the node's first start, so that every backup contains the secret
-  if (!stored) changes.make(() => rows.put(secretScope, handoverSecret, '', { secret })).catch(console.error)
+  if (!stored) changes.make(() => rows.put(handoversScope, handoverSecret, '', { secret })).catch(console.error)
 
   /** The mark for the last handover. It is made of all handovers, so that none of them can be changed. */
   const markOf = (communityId: string, handovers: readonly Handover[]) => {

@@ -15,6 +15,7 @@ export const serveModeration = (node: HomeNode) => {
   const { rows } = node
 
   node.change(core.unban, whoMay('ban'), ({ userId }, { community }, who) => {
+    if (!rows.read(officeScope(community.id), ban, userId)) return
     rows.remove(officeScope(community.id), ban, userId)
     node.log(community.id, who.accountId, { action: 'unban', memberId: userId })
   })

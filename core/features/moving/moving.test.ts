@@ -28,7 +28,17 @@ import {
   sealedKey,
 } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
-import { bringLinks, bringRows, comeAfter, expectCommunity, handOver, takeRows } from '../../protocol/moving_operations'
+import {
+  bringHandovers,
+  bringLinks,
+  bringRows,
+  comeAfter,
+  expectCommunity,
+  handOver,
+  leaveBehind,
+  moveAway,
+  takeRows,
+} from '../../protocol/moving_operations'
 import { findProfile, joinByCode, keepDecisions, leaveInvitation, offerKey } from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { mostChannels } from '../channels/model'
@@ -329,6 +339,65 @@ test('a community is replaced only with a handover that its present owner has si
   await anna.disconnect(node.address)
 })
 
+/** Eve's community, which a friend of hers also belongs to. Eve can claim at the node that it comes from elsewhere. */
+const eveAndFriend = async () => {
+  const [eve, friend] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  const communityId = await eve.links.ask(node.address, core.createCommunity, { name: 'Garden' })
+  const joinAddress = await eve.links.ask(node.address, core.createInvite, { communityId, validDays: 1 })
+  await friend.join(joinAddress)
+  const read = async () => {
+    await friend.resync()
+    return friend.copy.communities.get(communityId)?.about ?? noAbout
+  }
+  const give = async ({ device, links }: Stranger, userId: string) => {
+    const { handovers } = await read()
+    const signature = await device.signer.sign(handoverPurpose, handoverText(communityId, userId, handovers.length))
+    await links.ask(node.address, handOver, { communityId, userId, signature })
+    return read()
+  }
+  const people = [eve, friend].map(({ id: accountId }) => eve.links.call(node.address, findProfile, { accountId }))
+  const profiles = (await Promise.all(people)).flatMap((person) => person ?? [])
+  const claim = (known: typeof noAbout) => {
+    const claimed = {
+      about: { ...known, keptBy: far.address },
+      profiles: profiles.slice(0, known.handovers.length + 1),
+    }
+    return eve.links.ask(node.address, expectCommunity, claimed)
+  }
+  return { eve, friend, communityId, joinAddress, read, give, claim }
+}
+
+test.each(['deleted', 'moved'])('a former owner can’t bring back a community that the new one has %s', async (how) => {
+  const { eve, friend, communityId, give, claim } = await eveAndFriend()
+  const known = await give(eve, friend.id)
+  if (how === 'deleted') await friend.links.ask(node.address, core.deleteCommunity, { communityId })
+  else {
+    const there = { communityId, address: far.address, upTo: Number.MAX_SAFE_INTEGER }
+    await friend.links.ask(node.address, moveAway, there)
+    for (const { links } of [eve, friend]) await links.ask(node.address, leaveBehind, { communityId })
+  }
+  await expect(claim({ ...known, ownerId: eve.id, handovers: [] })).rejects.toThrow('community exists')
+  for (const { links } of [eve, friend]) await links.disconnect(node.address)
+})
+
+test('whoever gets a community keeps it, though a former owner has tried to make its node forget an earlier handover', async () => {
+  const { eve, friend, communityId, joinAddress, read, give, claim } = await eveAndFriend()
+  const ben = await Person.create('Ben', node)
+  await ben.ask(core.joinLink, { joinAddress })
+  const { handovers } = await give(eve, friend.id)
+  const known = await give(friend, eve.id)
+  await eve.links.ask(node.address, moveAway, { communityId, address: far.address, upTo: Number.MAX_SAFE_INTEGER })
+  await claim(known)
+  const value = encode(about.codec, { ...known, handovers: [] })
+  const rows = [{ kind: about.number, id: communityId, value, born: 1 }]
+  await eve.links.ask(node.address, bringRows, { communityId, carried: [{ scope: communityId, rows }] })
+  await eve.links.ask(node.address, comeAfter, { communityId, marks: [], code: '' })
+  await give(eve, ben.id)
+  await friend.links.ask(node.address, bringHandovers, { communityId, handovers, profiles: [] })
+  expect((await read()).ownerId).toBe(ben.id)
+  for (const { links } of [eve, friend]) await links.disconnect(node.address)
+})
+
 test('a node that a community has left can’t make pages delete messages at the new one', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
@@ -477,6 +546,7 @@ test('moving communities to a node can’t fill its disk or memory', async () =>
   const [eve, friend] = [await mover(), await mover()]
   await Promise.all([eve.names(), friend.names()])
   for (const { names } of [eve, friend]) await expect(names()).rejects.toThrow("you've uploaded too much today")
+  await expect(mover()).rejects.toThrow("you've uploaded too much today")
   await Promise.all([eve.messages(), eve.messages()])
   await expect(eve.messages()).rejects.toThrow("you've uploaded too much today")
   await small.end()

@@ -5,6 +5,7 @@ import { isId } from '../../model/ids'
 import {
   checkRow,
   communityOf,
+  handoversScope,
   isHistory,
   kindOf,
   linksScope,
@@ -17,6 +18,7 @@ import { isCodeOf } from '../../model/protection'
 import {
   type About,
   about,
+  formerHandovers,
   goneTo,
   inviteLink,
   logEntry,
@@ -59,7 +61,8 @@ import {
 } from '../../protocol/moving_operations'
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
-import { isHandedOn, mostHandovers } from '../members/handovers'
+import { longestAddress } from '../invitations/model'
+import { beginWith, isHandedOn, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
@@ -181,6 +184,8 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
+    // it is written into each invite link
+    demand(address.length <= longestAddress, 'too large')
     if (known.keptBy === address) return true
     // race: another device of the owner has moved the community to another node; it must not exist twice
     const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
@@ -203,7 +208,7 @@ export const serveMoving = (node: HomeNode) => {
     demand(Math.max(links.length, linksTo(communityId).length) <= mostLinks, 'too large')
     for (const { code, link } of links) {
       // codes are bound to their community, so nobody can make a link that they know lead elsewhere
-      demand(isId(code) && isCodeOf(communityId, code), 'bad community')
+      demand(isId(code) && isCodeOf(communityId, code) && (link.by === '' || isId(link.by)), 'bad community')
       const known = rows.read(linksScope, inviteLink, code)
       if ((known?.communityId ?? communityId) === communityId)
         rows.put(linksScope, inviteLink, code, { ...link, communityId, movedTo: '' })
@@ -224,16 +229,22 @@ export const serveMoving = (node: HomeNode) => {
     return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
   })
 
-  node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, { accountId }) => {
+  node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, who) => {
+    const { accountId } = who
     // checking signatures takes time, so their number is limited
     demand(known.handovers.length <= mostHandovers && profiles.length <= known.handovers.length + 1, 'too large')
-    demand(encode(about.codec, known).length <= largestRow, 'too large')
+    const size = encode(about.codec, known).length
+    demand(size <= largestRow, 'too large')
     rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
+    node.countMemory(who)
+    node.countMemory(who, size)
     const id = communityIdOf(known)
     const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
     const isOwner = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
     demand(known.kind === 'community' && known.keptBy !== '' && isOwner, 'bad community')
     const existing = communities.find(id)
+    const earlier = existing?.about ?? rows.read(handoversScope, formerHandovers, id)
+    demand(beginWith(known.handovers, earlier?.handovers ?? []), 'community exists')
     if (existing?.about) {
       const isElsewhere = existing.about.keptBy !== ''
       const isPresentOwner = existing.about.ownerId === accountId
@@ -262,7 +273,7 @@ export const serveMoving = (node: HomeNode) => {
     node.countMemory(who, size)
   }
 
-  node.change(bringRows, whoBrings, ({ carried }, { communityId, known: { keptBy } }, who) => {
+  node.change(bringRows, whoBrings, ({ carried }, { communityId, known }, who) => {
     demand(carried.reduce((count, { rows }) => count + rows.length, 0) <= mostRows, 'too large')
     for (const { scope, rows: brought } of carried) {
       demand(communityOf(scope) === communityId, 'bad community')
@@ -274,7 +285,9 @@ export const serveMoving = (node: HomeNode) => {
         demand(isRowOf(communityId, scope, row), 'bad community')
         if (scope.startsWith(waitingScope(communityId, ''))) bringKey(scope, communityId, row)
         else if (value && kind === about.number) {
-          rows.put(communityId, about, communityId, { ...decode(about.codec, value), keptBy, isComing: true })
+          // `expectCommunity` has checked everything else
+          const { name, picture } = decode(about.codec, value)
+          rows.put(communityId, about, communityId, { ...known, name, picture })
         } else rows.bring(scope, row)
         // its files may have been copied before it was deleted
         if (isDeleted(row)) files.removeAttached(communityId, parseScope(scope).channelId ?? '', id)
@@ -334,7 +347,7 @@ export const serveMoving = (node: HomeNode) => {
       // Members who were removed here aren't let in again: they only leave the old node. Somebody who joined the old node after
       // its restore from a backup was never here, and needs a valid invite link.
       if (people.wasHere(community, accountId) || openedBy(node, code)?.id !== communityId) return
-      letIn(node, community, accountId, code)
+      letIn(node, community, who, code)
     }
     if (community.about.keptBy) {
       // a community that has left this node can't be opened here, only one that is on its way
