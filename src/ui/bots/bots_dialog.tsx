@@ -35,6 +35,11 @@ const icons: Readonly<Record<BotView['kind'], typeof RobotIcon>> = {
   api: ApiIcon,
 }
 
+const isMadeOfBlocks = ({ kind }: BotView) => kind === 'node'
+
+/** It reads encrypted channels only if the owner allows it. External bots have keys of their own, and webhooks read nothing. */
+const needsAccess = ({ kind }: BotView) => kind === 'node' || kind === 'api'
+
 const addActions = (state: BotsDialogState): readonly Action[] =>
   actionsOf(
     {
@@ -69,11 +74,10 @@ const addActions = (state: BotsDialogState): readonly Action[] =>
 
 const botActions = (state: BotsDialogState, bot: BotView): readonly Action[] => {
   const { id, kind, dmsAllowed } = bot
-  const isFromBlocks = kind === 'node'
   const isApiBot = kind === 'api'
   return actionsOf(
-    isFromBlocks && { key: 'edit', label: tr.messageEdit, run: () => state.edit(bot) },
-    (isFromBlocks || isApiBot) &&
+    isMadeOfBlocks(bot) && { key: 'edit', label: tr.messageEdit, run: () => state.edit(bot) },
+    needsAccess(bot) &&
       state.community.isOwner && {
         key: 'access',
         label: tr.botEncryptedChannelsAction,
@@ -98,6 +102,7 @@ const botActions = (state: BotsDialogState, bot: BotView): readonly Action[] => 
 
 const stateTextOf = (l: L, bot: BotView) => {
   const { kind, error, running, connected, webhookChannel, apiEvents, apiError, dmsAllowed } = bot
+  // an external bot with an error isn't paused: it was removed for good
   if (error !== '') return kind === 'external' ? errorText(error) : l.botPausedReason(errorText(error))
   switch (kind) {
     case 'webhook':
@@ -135,7 +140,7 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
   return (
     <li data-key={`bot-${id}`} className={style.bot}>
       <Icon className={style.icon} />
-      {kind === 'node' ? (
+      {isMadeOfBlocks(bot) ? (
         <button type="button" className={style.words} onClick={() => state.edit(bot)}>
           {words}
         </button>
@@ -153,13 +158,11 @@ const BotRow = observer(({ state, bot }: StateProps & { readonly bot: BotView })
   )
 })
 
-/**
- * Whether to explain why a bot says nothing in encrypted channels: the owner has such channels, and a bot that can read none.
- */
-const needsChannelHint = ({ isOwner, channels }: CommunityView, bots: readonly BotView[]) =>
+/** Whether to tell the owner how bots get access to encrypted channels: there are such channels, and a bot reads none. */
+const showsAccessHint = ({ isOwner, channels }: CommunityView, bots: readonly BotView[]) =>
   isOwner &&
   channels.some(({ encrypted, isVoice }) => encrypted && !isVoice) &&
-  bots.some(({ kind, readableChannels }) => (kind === 'node' || kind === 'api') && readableChannels.length === 0)
+  bots.some((bot) => needsAccess(bot) && bot.readableChannels.length === 0)
 
 const BotsDialog = observer(({ community }: { readonly community: CommunityView }) => {
   const state = useViewState(() => new BotsDialogState(community))
@@ -187,7 +190,7 @@ const BotsDialog = observer(({ community }: { readonly community: CommunityView 
                 <BotRow key={bot.id} state={state} bot={bot} />
               ))}
             </ul>
-            {needsChannelHint(community, bots) && <p className={dialog.note}>{l.botAccessExplain}</p>}
+            {showsAccessHint(community, bots) && <p className={dialog.note}>{l.botAccessExplain}</p>}
           </>
         )}
       </WhenFetched>

@@ -13,9 +13,7 @@ import { showBotEditor } from './bot_editor'
 import { askEventsAddress } from './events_address_dialog'
 import { showSecrets } from './secrets_dialog'
 import { showTemplatePicker } from './template_picker'
-import { addWebhook } from './webhook_dialog'
-
-const longestName = 32
+import { askWebhook, longestBotName } from './webhook_dialog'
 
 export class BotsDialogState extends FormState {
   readonly bots: Fetched<readonly core.BotView[]>
@@ -40,13 +38,13 @@ export class BotsDialogState extends FormState {
     await this.#runAndRefresh(async (communityId) => {
       const botId = await core.createNodeBot({ communityId, rules: template.rules })
       const bot = (await core.bots({ communityId })).find(({ id }) => id === botId)
-      if (bot) await this.#edit(bot, template.rules)
+      if (bot) await this.#openEditor(bot, template.rules)
     })
   }
 
   async addWebhook() {
     const { communityId, channels } = this.community
-    const added = await addWebhook(channels, (webhook) => core.createWebhook({ communityId, ...webhook }))
+    const added = await askWebhook(channels, (webhook) => core.createWebhook({ communityId, ...webhook }))
     await this.bots.refresh()
     if (added) this.#showOnce('webhook-url', tr.webhookAddressLabel, tr.webhookAddressNewInfo, added.url)
   }
@@ -69,7 +67,7 @@ export class BotsDialogState extends FormState {
   }
 
   edit(bot: core.BotView) {
-    return this.#runAndRefresh(() => this.#edit(bot, bot.rules))
+    return this.#runAndRefresh(() => this.#openEditor(bot, bot.rules))
   }
 
   async chooseChannels(bot: core.BotView) {
@@ -123,12 +121,12 @@ export class BotsDialogState extends FormState {
     })
   }
 
-  #edit(bot: core.BotView, rules: string) {
+  #openEditor(bot: core.BotView, rules: string) {
     return showBotEditor({ community: this.community, bot, rules })
   }
 
   async #addNamed<R>(title: string, explanation: string, save: (name: string) => Promise<R>) {
-    const about = { title, explanation, label: tr.fieldName, longest: longestName, yes: tr.actionAdd }
+    const about = { title, explanation, label: tr.fieldName, longest: longestBotName, yes: tr.actionAdd }
     const added = await askName({ ...about, save })
     await this.bots.refresh()
     return added

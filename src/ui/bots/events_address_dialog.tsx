@@ -8,13 +8,14 @@ import { showDialog } from '../../toolkit/launchers'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 
-/**
- * Only public https addresses without a password are valid. If the address is empty, the bot's program fetches its events
- * itself.
- */
+/** The node refuses longer addresses. */
+const longestAddress = 500
+
+/** Only https addresses with a full host name and without a password are valid. */
 export const isEventsAddress = (address: string) => {
+  // without an address, the bot's program fetches its events itself
   if (address === '') return true
-  if (address.length > 500 || /\s/.test(address) || !URL.canParse(address)) return false
+  if (address.length > longestAddress || /\s/.test(address) || !URL.canParse(address)) return false
   const { protocol, hostname, username, password } = new URL(address)
   return protocol === 'https:' && hostname.includes('.') && username === '' && password === ''
 }

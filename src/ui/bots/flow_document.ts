@@ -19,6 +19,7 @@ export interface BotFlow {
   readonly lines: readonly BotFlowLine[]
 }
 
+/** Blocks can't be nested deeper: the core refuses such rules. */
 export const deepestLevel = 8
 
 export interface BotTest extends Fields {
@@ -30,6 +31,7 @@ export interface BotCondition {
   readonly test: BotTest
 }
 
+/** The initial fields of conditions. "#choose" and "@choose" mean that the person still has to choose a channel or role. */
 const conditions = {
   text_contains: { text: 'hello' },
   text_matches: { pattern: '*hello*' },
@@ -53,6 +55,7 @@ const isCondition = (value: unknown): value is BotCondition =>
 export const conditionsOf = ({ conds }: BotBlock): readonly BotCondition[] =>
   Array.isArray(conds) ? conds.filter(isCondition) : []
 
+/** The initial fields of blocks. Null is any emoji, and any channel or the one where it happened. */
 const blocks = {
   when: {
     when_message: { channel: null },
@@ -83,7 +86,7 @@ const blocks = {
     clear: { key: 'points' },
     pick: { key: 'points' },
     poll: { question: 'Yes or no?', options: ['Yes', 'No'] },
-    remind: { text: 'Reminder!', minutes: '30' },
+    remind: { text: 'Reminder!', minutes: '30' }, // a text, since it can also be a placeholder such as {args}
     wait: { seconds: 5 },
     stop: {},
   },
@@ -111,7 +114,7 @@ export const lineNumberOf = (index: number) => index + 3
 
 const twoDigits = (value: unknown) => String(value).padStart(2, '0')
 
-/** The test event that triggers a bot whose rules begin with this block. */
+/** The test event that triggers a bot whose rules begin with this block. Empty for a message, or if no test event fits. */
 export const testEventFor = (
   trigger: BotBlock | undefined,
 ): { readonly testEvent?: string; readonly testText?: string } => {

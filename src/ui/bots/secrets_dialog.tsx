@@ -52,4 +52,5 @@ const SecretsDialog = ({ title, explanation, warning, secrets }: Secrets) => (
   </AppDialog>
 )
 
+/** Only the dialog's button closes it, so that no secret is lost by mistake. */
 export const showSecrets = (secrets: Secrets) => showDialog(() => <SecretsDialog {...secrets} />, { stays: true })

@@ -11,6 +11,9 @@ import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { LimitedField } from '../parts/limited_field'
 
+/** The node refuses longer names of bots and webhooks. */
+export const longestBotName = 32
+
 interface NewWebhook {
   readonly channelId: string
   readonly name: string
@@ -63,7 +66,7 @@ const WebhookDialog = observer(({ channels, add, close }: WebhookDialogProps) =>
         label={l.fieldName}
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
-        longest={32}
+        longest={longestBotName}
       />
     </AppDialog>
   )
@@ -73,7 +76,7 @@ const WebhookDialog = observer(({ channels, add, close }: WebhookDialogProps) =>
  * Offers only channels where a webhook can write: text channels that aren't encrypted. The person must be allowed to write
  * there too.
  */
-export const addWebhook = (channels: readonly ChannelView[], add: WebhookDialogProps['add']) =>
+export const askWebhook = (channels: readonly ChannelView[], add: WebhookDialogProps['add']) =>
   showDialog<WebhookView>((close) => (
     <WebhookDialog
       add={add}

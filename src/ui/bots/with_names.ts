@@ -1,4 +1,4 @@
-/** Replaces ids of channels and roles in a sentence about rules by their names. */
+/** Replaces the ids of channels and roles by their names, in the core's sentences about what a block does. */
 import type { BotPlace } from './block_fields'
 
 export const withNames = (sentence: string, { channels, roles }: BotPlace) =>
@@ -7,6 +7,7 @@ export const withNames = (sentence: string, { channels, roles }: BotPlace) =>
       const channel = channels.find(({ channelId }) => channelId === id)
       return channel ? `#${channel.name}` : unchanged
     })
+    // only after "the role": elsewhere, "@5" is text that the bot writes
     .replace(/\bthe role @(\d+)/g, (unchanged, id) => {
       const role = roles.find(({ roleId }) => roleId === Number(id))
       return role ? `the role @${role.name}` : unchanged

@@ -41,7 +41,7 @@ export const CallButton = observer(({ home, community }: ChannelContext) => {
       data-key="start-call"
       label={isGoingOn ? l.voiceJoinAction : callText(l, readiness)}
       disabled={!isGoingOn && (readiness !== 'ready' || calls.outgoing !== undefined)}
-      onClick={() => calls.placeCall(community)}
+      onClick={() => calls.startOrJoinCall(community)}
     >
       <CallIcon />
     </IconAction>

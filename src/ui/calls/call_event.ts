@@ -3,10 +3,10 @@
 export interface CallEvent {
   /** "ring", "cancel", "accept", "decline" or "busy". */
   readonly kind: string
+  // ids of the conversation, its voice channel, the call, and the person who calls or answers
   readonly conversation: string
   readonly channel: string
   readonly call: string
-  /** The person who calls or answers. */
   readonly from: string
   /** `from` is the user, on this or another of their devices. */
   readonly fromSelf: boolean

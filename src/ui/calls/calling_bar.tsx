@@ -15,6 +15,7 @@ export const CallingBar = observer(({ home, community }: ChannelContext) => {
     <div role="status" data-key="calling-bar" className={style.calling}>
       <RingingIcon />
       <span className={style.whom}>{l.callCalling(outgoing.title)}</span>
+      {/* leaving the voice channel also stops the ringing */}
       <Button data-key="call-cancel" startIcon={<HangUpIcon />} onClick={() => home.voice.leaveVoice()}>
         {l.actionCancel}
       </Button>

@@ -60,7 +60,7 @@ export class HomeCalls extends HomePart {
     // a caller who closes the window sends no signal, but then nobody is in the call any more
     this.react(
       () => this.incoming !== undefined && this.home.voiceRooms.calls.has(this.incoming.event.conversation),
-      (isThere) => !isThere && this.incoming && this.stopRinging(),
+      (isAnybodyThere) => !isAnybodyThere && this.incoming && this.stopRinging(),
     )
     // somebody who joins has answered, even without the button for that
     this.react(
@@ -87,10 +87,10 @@ export class HomeCalls extends HomePart {
     if (readiness !== undefined) this.readiness.set(conversationId, readiness)
   }
 
-  async placeCall(conversation: core.CommunityView) {
+  /** Calls the conversation's people, or joins them if they are in a call already. */
+  async startOrJoinCall(conversation: core.CommunityView) {
     const { communityId, name } = conversation
     const channelId = callChannel(conversation)
-    // joining a call that others are in doesn't make it ring again
     const isGoingOn = this.othersIn(conversation).length > 0
     if (channelId === undefined || (!isGoingOn && (this.outgoing || this.incoming))) return
     const { home } = this
@@ -102,7 +102,7 @@ export class HomeCalls extends HomePart {
       if (this.ended) return
       const event = { kind: 'ring', conversation: communityId, channel: channelId, call, from: home.me, fromSelf: true }
       this.#cancelTimeout = this.after(core.ringDurationMs(), () => home.voice.leaveVoice(tr.callNotAnswered(name)))
-      // after the timeout was set: if somebody has joined already, this runs the reaction that cancels it
+      // set after the timeout: if somebody has joined already, a reaction in `start` now cancels that at once
       this.outgoing = { event, title: name }
     } catch (error) {
       await home.voice.leaveVoice(tr.callStartFailed(errorText(error)))
@@ -170,9 +170,10 @@ export class HomeCalls extends HomePart {
   #handleAnswer({ kind, conversation }: CallEvent, title: string) {
     if (kind === 'accept') this.#markAnswered()
     else if (kind === 'decline' || kind === 'busy') {
+      // in a group, the core reports this only once everybody has refused
       this.#stopCalling({ missed: false })
       const isGroup = this.home.data.communities.some((one) => one.communityId === conversation && one.kind === 'group')
-      // in a group, each person may have had a different reason
+      // each of them may have had a different reason
       const text = isGroup ? tr.callNotAnswered : kind === 'busy' ? tr.callBusy : tr.callDeclined
       const reason = text(title)
       this.home.voice.leaveVoice(reason)
@@ -199,6 +200,7 @@ export class HomeCalls extends HomePart {
     const conversation = this.home.data.communities.find((one) => one.communityId === communityId)
     const channelId = conversation?.channels.find(({ isVoice }) => !isVoice)?.channelId
     if (channelId === undefined) return
+    // the text is for versions that don't know messages about missed calls
     await quietly(core.postText({ communityId, channelId, callId, text: tr.callMissedFallbackText }))
     if (!this.ended) await this.home.data.reload()
   }

@@ -14,8 +14,8 @@ import { Avatar } from '../parts/avatar'
 import style from './calls.module.css'
 
 /**
- * The card takes the keyboard focus itself, not one of its buttons: the next key may have been meant for something else. While
- * the person is typing, it waits.
+ * The card takes the keyboard focus itself, not one of its buttons, because the next key may have been meant for something
+ * else. If the person is typing, it takes the focus when they stop.
  */
 const Card = ({ children }: { readonly children: ReactNode }) => {
   const card = useRef<HTMLDivElement>(null)
@@ -40,8 +40,8 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
   const { incoming } = calls
   if (!incoming) return null
   const { event, title } = incoming
-  const callers = home.voiceRooms.calls.get(event.conversation) ?? []
-  const caller = callers.find(({ userId }) => userId === event.from)?.name ?? title
+  const peopleInCall = home.voiceRooms.calls.get(event.conversation) ?? []
+  const caller = peopleInCall.find(({ userId }) => userId === event.from)?.name ?? title
   return (
     <Dialog
       open

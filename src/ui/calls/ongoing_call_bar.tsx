@@ -15,7 +15,7 @@ export const OngoingCallBar = observer(({ home, community }: ChannelContext) => 
     <div role="status" data-key="ongoing-call" className={style.calling}>
       <TalkingIcon />
       <span className={style.whom}>{people.map(({ name }) => name).join(', ')}</span>
-      <Button data-key="ongoing-call-join" onClick={() => home.calls.placeCall(community)}>
+      <Button data-key="ongoing-call-join" onClick={() => home.calls.startOrJoinCall(community)}>
         {l.communityJoin}
       </Button>
     </div>

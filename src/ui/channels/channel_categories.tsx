@@ -53,16 +53,17 @@ const deleteCategory = async (home: HomeScreenState, communityId: string, { cate
 }
 
 export const moveCategory = (home: HomeScreenState, categoryId: number, position: number) => {
-  const { community: communityId } = home.place
+  const { communityId } = home.place
   if (communityId !== undefined)
     home.change(() => core.moveCategory({ communityId, categoryId, position }), tr.channelListChangeFailed)
 }
 
 /** Moves a category of the open community up or down by one, unless it is already the first or last. */
 export const stepCategory = (home: HomeScreenState, { categoryId }: core.CategoryView, step: 1 | -1) => {
-  const { categories, canManage } = home.place.currentCommunity ?? { categories: [] }
-  const position = categories.findIndex((category) => category.categoryId === categoryId) + step
-  if (canManage && position in categories) moveCategory(home, categoryId, position)
+  const { currentCommunity: community } = home.place
+  if (!community?.canManage) return
+  const position = community.categories.findIndex((category) => category.categoryId === categoryId) + step
+  if (position in community.categories) moveCategory(home, categoryId, position)
 }
 
 const categoryActions = (

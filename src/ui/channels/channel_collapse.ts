@@ -11,7 +11,7 @@ export class ChannelCollapse extends HomePart {
 
   override start() {
     this.react(
-      () => this.home.place.community,
+      () => this.home.place.communityId,
       (communityId) => {
         if (communityId !== undefined && !this.collapsed.has(communityId)) this.#read(communityId)
       },
@@ -20,12 +20,12 @@ export class ChannelCollapse extends HomePart {
   }
 
   /** The community's folded categories. Undefined until the setting is read. */
-  folded(communityId: string) {
+  foldedIn(communityId: string) {
     return this.collapsed.get(communityId)
   }
 
-  fold(communityId: string, categoryId: number, folded: boolean) {
-    const others = [...(this.folded(communityId) ?? [])].filter((id) => id !== categoryId)
+  setFolded(communityId: string, categoryId: number, folded: boolean) {
+    const others = [...(this.foldedIn(communityId) ?? [])].filter((id) => id !== categoryId)
     const now = folded ? [...others, categoryId] : others
     this.collapsed.set(communityId, new Set(now))
     remember(settingOf(communityId), now.join(','))

@@ -38,10 +38,10 @@ const Marks = ({ community, channel }: ChannelContext) => {
   const interval = durationText(slowModeSeconds, l)
   const slow = slowModeText(l, channel)
   const readers = encryptionText(l, community, channel)
-  const [partner] = community.kind === 'direct' ? community.userIds : []
+  const [otherPerson] = community.kind === 'direct' ? community.userIds : []
   return (
     <span className={style.marks}>
-      {partner && <PartnerVerified key={partner} userId={partner} />}
+      {otherPerson && <PartnerVerified key={otherPerson} userId={otherPerson} />}
       {!encrypted && (
         <span className={style.chip} data-tip={readers}>
           {l.channelMarkOpen}

@@ -3,7 +3,7 @@ import type { ChannelView, CommunityView } from '../../core_bridge/core'
 import type { L } from '../../l10n/gen/l'
 import { durationText } from '../../l10n/times'
 
-/** Whether only members can read the channel. If a bot runs on the server, the server can read its encrypted channels. */
+/** Whether only members can read the channel. The server can read an encrypted channel if a bot that runs there may read it. */
 export const isSealed = ({ encrypted, serverCanRead }: ChannelView) => encrypted && !serverCanRead
 
 export const encryptionText = (l: L, { kind }: CommunityView, { encrypted, isPrivate, serverCanRead }: ChannelView) => {

@@ -13,7 +13,7 @@ import { type ChannelContext, channelTitle } from './channel_context'
 import { atEnd, type ChannelPosition, positionInCategory, positionInList, shownCategory } from './channel_order'
 
 export const moveChannel = (home: HomeScreenState, channelId: string, to: ChannelPosition) => {
-  const { community: communityId } = home.place
+  const { communityId } = home.place
   if (communityId === undefined) return
   home.change(() => core.moveChannel({ communityId, channelId, ...to }), tr.channelListChangeFailed)
 }

@@ -47,9 +47,9 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
   const l = useL()
   const { place } = home
   const { channelId, name, encrypted, isPrivate, serverCanRead, unreadCount, mentionCount } = channel
-  const community = place.community ?? ''
+  const communityId = place.communityId ?? ''
   const selected = place.channel?.channelId === channelId
-  const muted = isChannelMuted(community, channelId)
+  const muted = isChannelMuted(communityId, channelId)
   const kindMark = kindMarkOf(l, channel)
   const note = !encrypted ? l.channelMarkOpen : isPrivate ? l.channelMarkPrivate : undefined
   const classes = [list.row, style.row, muted && style.muted, unreadCount > 0 && style.unread]
@@ -63,16 +63,14 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
       aria-current={selected || undefined}
       className={classes.filter(Boolean).join(' ')}
       onClick={() => place.openChannel(channelId)}
-      onDoubleClick={() =>
-        channel.isVoice && channel.canConnect && home.voice.joinVoice({ communityId: community, channelId })
-      }
+      onDoubleClick={() => channel.isVoice && channel.canConnect && home.voice.joinVoice({ communityId, channelId })}
       onKeyDown={(event) => moveWithKeys(event, (step) => stepChannel(home, channel, step))}
       onContextMenu={atPointer((at) => showChannelMenu(home, channel, at))}
     >
       <span className={style.name} data-tip={name}>
         {name}
       </span>
-      <RowMark {...mainMarkOf(l, channel)} className={encrypted ? style.encrypted : style.access} />
+      <RowMark {...mainMarkOf(l, channel)} className={encrypted ? style.encrypted : style.open} />
       {kindMark && <RowMark {...kindMark} className={style.kind} />}
       {serverCanRead && (
         <RowMark
@@ -82,10 +80,10 @@ export const ChannelRow = observer(({ home, channel }: ChannelRowProps) => {
           className={style.warning}
         />
       )}
-      {channel.isVoice && <ChannelTablesMark home={home} channel={{ community, channel: channelId }} />}
+      {channel.isVoice && <ChannelTablesMark home={home} channel={{ community: communityId, channel: channelId }} />}
       {muted && <MutedMark />}
       {note && (
-        // for an open channel, screen readers read the icon's label instead
+        // the icon's label already tells screen readers that a channel is open
         <span aria-hidden={!encrypted} className={style.note}>
           {note}
         </span>

@@ -12,6 +12,7 @@ import { LimitedField } from '../parts/limited_field'
 import { ChannelPermissions } from '../roles/channel_permissions'
 import { ChannelSettingsState } from './channel_settings_state'
 
+/** The node refuses longer names. */
 const longestName = 100
 
 interface ChannelSettingsProps {

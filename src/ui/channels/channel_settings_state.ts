@@ -47,6 +47,7 @@ export class ChannelSettingsState extends FormState {
   save() {
     const { name, topic } = this.#typed
     return this.run(async () => {
+      // `#saved` follows each step: if one fails, saving again doesn't repeat those before it
       if (name !== this.#saved.name) await core.renameChannel({ ...this.#channel, name })
       this.#saved = { ...this.#saved, name }
       if (topic !== this.#saved.topic) await core.setChannelTopic({ ...this.#channel, topic })

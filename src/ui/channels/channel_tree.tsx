@@ -38,8 +38,8 @@ const mayDrag = ({ canManage }: core.CommunityView) => canManage && !layout.isNa
 export const ChannelTree = observer(({ home, community }: TreeProps) => {
   const l = useL()
   const { communityId, canManage, categories } = community
-  const folded = home.collapse.folded(communityId)
-  const draggable = (item: ListItem, row: ReactNode) =>
+  const foldedCategories = home.collapse.foldedIn(communityId)
+  const withDragging = (item: ListItem, row: ReactNode) =>
     mayDrag(community) ? (
       <DragItem key={item.id} item={item}>
         {row}
@@ -51,7 +51,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
     channelsOf(community, categoryId).map(
       (channel, position) =>
         channel.canView &&
-        draggable(
+        withDragging(
           {
             kind: 'channel',
             id: channel.channelId,
@@ -67,7 +67,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
           ),
         ),
     )
-  const heading = draggable(
+  const heading = withDragging(
     {
       kind: 'heading',
       id: 'heading',
@@ -91,8 +91,8 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
   const rows = [
     ...channelsIn(),
     // until it is known which categories are folded, none is shown
-    ...(folded ? categories : []).flatMap((category, position) => [
-      draggable(
+    ...(foldedCategories ? categories : []).flatMap((category, position) => [
+      withDragging(
         {
           kind: 'category',
           id: String(category.categoryId),
@@ -103,7 +103,7 @@ export const ChannelTree = observer(({ home, community }: TreeProps) => {
         },
         <CategoryHeading home={home} community={community} category={category} />,
       ),
-      ...(folded?.has(category.categoryId) ? [] : channelsIn(category.categoryId)),
+      ...(foldedCategories?.has(category.categoryId) ? [] : channelsIn(category.categoryId)),
     ]),
   ]
   const tree = (
@@ -126,7 +126,7 @@ const VoiceChannel = ({ home, channel }: ChannelRowProps) => (
       <RowJoin home={home} channel={channel} />
     </div>
     <ChannelPeople home={home} channel={channel} />
-    <ChannelTables home={home} channel={{ community: home.place.community ?? '', channel: channel.channelId }} />
+    <ChannelTables home={home} channel={{ community: home.place.communityId ?? '', channel: channel.channelId }} />
   </>
 )
 
@@ -149,8 +149,8 @@ const CategoryHeading = observer(({ home, community, category }: CategoryProps) 
   const l = useL()
   const { communityId, canManage } = community
   const { categoryId, name } = category
-  const folded = home.collapse.folded(communityId)?.has(categoryId) ?? false
-  const setFolded = (fold: boolean) => home.collapse.fold(communityId, categoryId, fold)
+  const folded = home.collapse.foldedIn(communityId)?.has(categoryId) ?? false
+  const setFolded = (fold: boolean) => home.collapse.setFolded(communityId, categoryId, fold)
   const Arrow = folded ? FoldedIcon : OpenIcon
   return (
     <div className={style.category}>

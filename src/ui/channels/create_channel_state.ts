@@ -36,7 +36,10 @@ export class CreateChannelState extends FormState {
     super()
   }
 
-  /** Creates the channel and closes the dialog. If that fails, the dialog stays open as it is. */
+  /**
+   * Creates the channel and closes the dialog. If that fails, the dialog stays open as it is. The channel's category and kind
+   * are set afterwards, by `newChannel`.
+   */
   async create() {
     const { channel, communityId } = this
     if (!channel) return

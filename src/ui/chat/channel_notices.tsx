@@ -78,8 +78,11 @@ const WaitingNotice = ({ community }: ChannelContext) => {
 const LeftNotice = ({ community }: ChannelContext) => {
   const l = useL()
   const { kind, name, memberCount, pendingNames, declined } = community
-  if (kind === 'community' || memberCount > 1 || pendingNames.length > 0 || declined.some(hasAccount)) return null
-  const directText = declined.length > 0 ? l.conversationAccountGone(name) : l.conversationLeft(name)
+  if (kind === 'community' || memberCount > 1 || pendingNames.length > 0) return null
+  // `DeclinedNotice` is shown instead
+  if (declined.some(hasAccount)) return null
+  const isAccountDeleted = declined.length > 0
+  const directText = isAccountDeleted ? l.conversationAccountGone(name) : l.conversationLeft(name)
   return <Banner icon={<LeftIcon />} color="var(--warning)" text={kind === 'direct' ? directText : l.groupLeftByAll} />
 }
 
@@ -93,7 +96,8 @@ const AnnouncementNotice = (context: ChannelContext) => {
   const l = useL()
   const { kind, isVoice, canManage, canSend } = context.channel
   if (kind !== 'announcement' || isVoice) return null
-  const text = canManage || canSend ? l.announcementSomeRolesOnly : l.announcementOnlyManagers
+  const canPost = canManage || canSend
+  const text = canPost ? l.announcementSomeRolesOnly : l.announcementOnlyManagers
   return (
     <LastingNotice {...context} name="announcement" icon={<AnnouncementIcon />} color="var(--accent)" text={text} />
   )

@@ -28,7 +28,7 @@ import style from './chat_pane.module.css'
 class ChatMessagesState extends ViewState {
   /** The newest message that came while the channel was open. */
   @observableRef accessor arrived: core.LineView | undefined = undefined
-  /** Why there are no messages before the first one that is shown. Undefined until they have all arrived on this device. */
+  /** Whether there are older messages that can't be read here, and why. Undefined until all others are loaded. */
   @observable accessor earlier: core.Earlier | undefined = undefined
 
   constructor(
@@ -57,7 +57,7 @@ class ChatMessagesState extends ViewState {
 
   async #readEarlier() {
     const earlier = (await quietly(core.earlierMessages(this.channel))) ?? 'nothing'
-    // right after joining, the messages may have arrived meanwhile
+    // right after joining, the first messages arrive while the core looks for the answer
     if (this.rows.length === 0) await quietly(this.home.history.load())
     this.earlier = earlier
   }

@@ -67,4 +67,5 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
   )
 })
 
+/** Applies always, but comes last: it is shown if nothing else fills the middle of the home screen. */
 export const chatView: CentreView = { applies: () => true, View: ChatPane, showsChat: true, roomForStream: true }

@@ -100,7 +100,7 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
   const { place } = home
   const icon = useCommunityIcon(communityId)
   const muted = isMuted(communityMuteKey(communityId))
-  const open = !place.inDirect && place.community === communityId
+  const open = !place.inDirect && place.communityId === communityId
   return (
     <RailItem
       name={muted ? `${name}, ${l.muteStateMuted}` : name}

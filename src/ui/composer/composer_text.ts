@@ -150,7 +150,7 @@ export class ComposerText {
   }
 
   get communityId() {
-    return this.home.place.community ?? ''
+    return this.home.place.communityId ?? ''
   }
 
   get #mayMentionEveryone() {

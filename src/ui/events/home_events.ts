@@ -28,7 +28,7 @@ export class HomeEvents extends HomePart {
     if (community?.kind !== 'community') return
     const { communityId } = community
     const events = await quietly(core.scheduledEvents({ communityId, fresh: false }))
-    if (!events || this.home.place.community !== communityId) return
+    if (!events || this.home.place.communityId !== communityId) return
     this.upcoming = upcomingEvents(events)
   }
 }

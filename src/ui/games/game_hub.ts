@@ -134,7 +134,7 @@ export class GameHub extends HomePart {
     const immediately = { fireImmediately: true }
     const { place } = this.home
     this.react(
-      () => place.community,
+      () => place.communityId,
       (community) => community !== undefined && this.#checkAvailable(controller, community),
       immediately,
     )
@@ -159,7 +159,7 @@ export class GameHub extends HomePart {
   #nearRooms() {
     const { place } = this.home
     const channels = place.currentCommunity?.channels.filter(({ isVoice, canView }) => isVoice && canView) ?? []
-    const rooms = channels.map(({ channelId }) => ({ community: place.community ?? '', channel: channelId }))
+    const rooms = channels.map(({ channelId }) => ({ community: place.communityId ?? '', channel: channelId }))
     const call = voicePlace(this.home)
     if (call) rooms.push({ community: call.community.communityId, channel: call.channel.channelId })
     return this.shownTable ? [...rooms, this.shownTable.room] : rooms

@@ -73,7 +73,7 @@ export class HomeData extends HomePart {
   }
 
   async #readMembers() {
-    const communityId = this.home.place.community
+    const communityId = this.home.place.communityId
     const lastAnswer = this.#lastAnswers.members
     if (communityId === undefined) {
       this.members = nothing
@@ -82,7 +82,7 @@ export class HomeData extends HomePart {
       return
     }
     const { token, members } = await core.membersUpdate({ communityId, token: lastAnswer.tokenFor(communityId) })
-    if (communityId !== this.home.place.community) return
+    if (communityId !== this.home.place.communityId) return
     lastAnswer.keep(communityId, token)
     if (members) this.members = members
   }

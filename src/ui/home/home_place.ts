@@ -55,7 +55,7 @@ export class HomePlace extends HomePart {
   /** The community that the person is leaving: no page says that it is gone. */
   #leavingCommunity: string | undefined
 
-  @computed get community() {
+  @computed get communityId() {
     return this.here.community
   }
 
@@ -74,7 +74,7 @@ export class HomePlace extends HomePart {
   }
 
   @computed get currentCommunity(): CommunityView | undefined {
-    return this.home.data.communities.find(({ communityId }) => communityId === this.community)
+    return this.home.data.communities.find(({ communityId }) => communityId === this.communityId)
   }
 
   @computed get currentChannel(): ChannelView | undefined {
@@ -83,9 +83,9 @@ export class HomePlace extends HomePart {
 
   /** Draws custom emoji of the open community. */
   @computed get emojiOf() {
-    const { community = '' } = this
-    const view = CommunityEmojis.view(community)
-    return view && emojiDrawer(community, view)
+    const { communityId = '' } = this
+    const view = CommunityEmojis.view(communityId)
+    return view && emojiDrawer(communityId, view)
   }
 
   async load() {
@@ -149,8 +149,8 @@ export class HomePlace extends HomePart {
   }
 
   async openChannel(channelId: string) {
-    if (this.community === undefined) return
-    const went = await this.open(this.community, channelId, { inDirect: this.inDirect })
+    if (this.communityId === undefined) return
+    const went = await this.open(this.communityId, channelId, { inDirect: this.inDirect })
     if (went && this.channel?.channelId === channelId) this.#openCallingThread()
   }
 
@@ -225,7 +225,7 @@ export class HomePlace extends HomePart {
     }
     const listed = communities.filter(({ communityId }) => !this.home.closed.has(communityId))
     const community =
-      communities.find(({ communityId }) => communityId === this.community) ??
+      communities.find(({ communityId }) => communityId === this.communityId) ??
       listed.find(({ kind }) => (kind !== 'community') === this.inDirect) ??
       listed[0]
     this.#lastCommunity = community
@@ -265,7 +265,7 @@ export class HomePlace extends HomePart {
   }
 
   #findGone(communities: readonly CommunityView[]): GonePlace | undefined {
-    const { community: communityId, channel } = this
+    const { communityId, channel } = this
     const last = this.#lastCommunity
     if (communityId === undefined || communityId === this.#leavingCommunity) return
     if (last?.communityId !== communityId) return
@@ -278,7 +278,7 @@ export class HomePlace extends HomePart {
   }
 
   #setOpen(community: string | undefined, channelId: string | undefined) {
-    if (community === this.community && channelId === this.channel?.channelId) return
+    if (community === this.communityId && channelId === this.channel?.channelId) return
     const hasChannel = community !== undefined && channelId !== undefined
     if (hasChannel) {
       this.#lastChannels.set(community, channelId)

@@ -74,7 +74,7 @@ export class HomeSync extends HomePart {
       (community) => community?.kind === 'community' && CommunityEmojis.follow(community.communityId),
     )
     this.react(
-      () => this.home.place.community,
+      () => this.home.place.communityId,
       () => {
         this.notice = undefined
         this.#updateNotice()
@@ -101,7 +101,7 @@ export class HomeSync extends HomePart {
   #onCoreEvent(event: string) {
     if (hasKind(event)) return
     if (event === everything) this.refreshInvites()
-    CommunityEmojis.refreshSoon(event || (this.home.place.community ?? ''))
+    CommunityEmojis.refreshSoon(event || (this.home.place.communityId ?? ''))
     this.fetchUpdates(event)
   }
 
@@ -136,7 +136,7 @@ export class HomeSync extends HomePart {
   async #sync(communityId: string) {
     const synced = communityId === everything ? core.sync() : core.syncCommunity({ communityId })
     if (communityId === everything) this.#updateNotice()
-    else if (communityId === this.home.place.community) this.#updateNotice(synced)
+    else if (communityId === this.home.place.communityId) this.#updateNotice(synced)
     try {
       await synced
     } catch (error) {
@@ -156,9 +156,9 @@ export class HomeSync extends HomePart {
 
   /** Sets `notice` if the open community's node can't be reached. Other nodes say nothing about that. */
   async #updateNotice(answer?: Promise<void>) {
-    const { community } = this.home.place
+    const { communityId } = this.home.place
     const call = ++this.#noticeCall
-    const synced = answer ?? (community === undefined ? undefined : core.syncCommunity({ communityId: community }))
+    const synced = answer ?? (communityId === undefined ? undefined : core.syncCommunity({ communityId }))
     const problem = await synced?.then(
       () => undefined,
       (error) => tr.syncFailed(errorText(error)),

@@ -29,6 +29,6 @@ export class ClosedConversations extends HomePart {
 
   #isBack({ communityId, unreadCount }: { readonly communityId: string; readonly unreadCount: number }) {
     const { place, friends } = this.home
-    return unreadCount > 0 || (place.community === communityId && !friends.friendsOpen)
+    return unreadCount > 0 || (place.communityId === communityId && !friends.friendsOpen)
   }
 }

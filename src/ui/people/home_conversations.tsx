@@ -97,7 +97,7 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
         data-row
         data-key={`conversation-${communityId}`}
         tabIndex={-1}
-        aria-current={(place.community === communityId && !friends.friendsOpen) || undefined}
+        aria-current={(place.communityId === communityId && !friends.friendsOpen) || undefined}
         className={`${list.row} ${list.person}`}
         onClick={() => place.openConversation(communityId)}
         onContextMenu={atPointer((at) => showCommunityMenu(home, view, at))}

@@ -79,7 +79,7 @@ interface RowJoinProps {
 export const RowJoin = observer(({ home, channel }: RowJoinProps) => {
   const l = useL()
   const { channelId, canConnect } = channel
-  const ids = { communityId: home.place.community ?? '', channelId }
+  const ids = { communityId: home.place.communityId ?? '', channelId }
   if (!canConnect || home.voice.inVoiceChannel(ids)) return null
   return (
     <IconAction

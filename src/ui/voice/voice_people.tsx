@@ -40,7 +40,7 @@ interface ChannelPeopleProps {
 }
 
 export const ChannelPeople = observer(({ home, channel: { channelId } }: ChannelPeopleProps) => {
-  const channel = { communityId: home.place.community ?? '', channelId }
+  const channel = { communityId: home.place.communityId ?? '', channelId }
   const people = home.voiceRooms.peopleIn(channel)
   if (people.length === 0) return null
   return <VoicePeople home={home} people={people} isOwn={home.voice.inVoiceChannel(channel)} />

@@ -15,7 +15,7 @@ export const voicePlaceName = ({ community, channel }: ChannelContext) =>
 /** Whether the chat of the person's call is open. A call in a conversation belongs to the conversation's only chat. */
 export const isVoicePlaceOpen = (home: HomeScreenState) => {
   const { community, channel } = voicePlace(home) ?? {}
-  const isCommunityOpen = home.place.community === community?.communityId
+  const isCommunityOpen = home.place.communityId === community?.communityId
   return isCommunityOpen && (community?.kind !== 'community' || home.place.channel?.channelId === channel?.channelId)
 }
 

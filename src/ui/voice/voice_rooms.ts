@@ -17,12 +17,12 @@ export class VoiceRooms extends HomePart {
 
   override start() {
     this.react(
-      () => this.home.place.community,
+      () => this.home.place.communityId,
       () => this.refresh(),
     )
     this.own(
       onCoreEvent('voice', (communityId) => {
-        if (communityId === this.home.place.community) this.refresh()
+        if (communityId === this.home.place.communityId) this.refresh()
         if (this.#conversations.includes(communityId)) this.#updateCall(communityId)
       }),
     )
@@ -69,11 +69,11 @@ export class VoiceRooms extends HomePart {
   }
 
   async refresh() {
-    const { community } = this.home.place
-    if (community !== this.#community) this.rooms = nobody
-    this.#community = community
-    if (community === undefined) return
-    const rooms = await quietly(core.voiceRooms({ communityId: community }))
-    if (rooms && community === this.home.place.community) this.rooms = rooms
+    const { communityId } = this.home.place
+    if (communityId !== this.#community) this.rooms = nobody
+    this.#community = communityId
+    if (communityId === undefined) return
+    const rooms = await quietly(core.voiceRooms({ communityId }))
+    if (rooms && communityId === this.home.place.communityId) this.rooms = rooms
   }
 }
