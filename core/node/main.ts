@@ -93,7 +93,7 @@ await runProgram(async () => {
   reserve.runAlsoWhenFull(() => announceServing(directory, address, port))
   if (stays) {
     reserve.runAlsoWhenFull(() => noteGroupAddress(directory, address))
-    console.log(`The home node is at ${address}. What it keeps lies in ${directory}`)
+    console.log(`The home node is at ${address}. Its data is in ${directory}`)
   }
   node.relay.prepare(join(import.meta.dirname, 'relay.js'), settings.voicePort)
 
