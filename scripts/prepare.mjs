@@ -21,15 +21,15 @@ const endWith = (problem) => {
   process.exit(1)
 }
 
-const run = (program, args, options) => {
+const run = (program, args, { advice = '', ...options } = {}) => {
   const { status } = spawnSync(program, args, { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], ...options })
-  if (status !== 0) endWith('This went wrong; the lines above say why.')
+  if (status !== 0) endWith(`This went wrong; the lines above say why. ${advice}`)
 }
 
 const check = () => {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
   const isOld = major < 20 || (major === 20 && minor < 19)
-  if (isOld) endWith(`Velwyn needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
+  if (isOld) endWith(`Velwyn needs Node.js 20.19 or newer (https://nodejs.org); this is ${process.versions.node}.`)
   // Vite ignores the rest of a path after these characters
   if (/[#?]/.test(root))
     endWith(`Velwyn can't be built in ${root}: move it to a folder without "#" or "?" in its name.`)
@@ -66,6 +66,8 @@ const install = async () => {
   run('npm ci --no-audit --no-fund', [], {
     shell: true,
     env: { ...env, PATH: `${dirname(execPath)}${delimiter}${env.PATH}` },
+    advice:
+      "If github.com can't be reached, or has no SQLite for this system, it is compiled here. That needs Python and a C++ compiler; on Debian and Ubuntu: apt install python3 build-essential",
   })
   writeFileSync(installed, wanted())
 }

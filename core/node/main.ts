@@ -56,7 +56,9 @@ await runProgram(async () => {
   const running = servingProcess(directory)
   if (running && stays) {
     const { address, pid } = running
-    throw new StartProblem(`A home node is already running at ${address}: close Velwyn and end process ${pid} first.`)
+    throw new StartProblem(
+      `A home node is already running at ${address}. If Velwyn started it, it ends five minutes after Velwyn was closed. To go on now, close Velwyn and end process ${pid}.`,
+    )
   }
   // race: two hosts may each have started a node at the same moment
   if (running || !reserve.runAlsoWhenFull(() => lockDirectory(directory))) return
@@ -93,7 +95,7 @@ await runProgram(async () => {
   reserve.runAlsoWhenFull(() => announceServing(directory, address, port))
   if (stays) {
     reserve.runAlsoWhenFull(() => noteGroupAddress(directory, address))
-    console.log(`The home node is at ${address}. What it keeps lies in ${directory}`)
+    console.log(`The home node is at ${address}. Its data is in ${directory}`)
   }
   node.relay.prepare(join(import.meta.dirname, 'relay.js'), settings.voicePort)
 
