@@ -58,6 +58,8 @@ export const Invitation = growing({
   until: field(6, u64),
   /** A bot on the server can read there. */
   serverReads: field(7, bool),
+  /** Of a conversation of two: something was written there. */
+  isWritten: field(8, optional(bool)),
 })
 export type Invitation = Value<typeof Invitation>
 export const invitation = kind(3, 'account', Invitation, { concernsAll: true })
