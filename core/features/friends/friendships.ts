@@ -39,9 +39,10 @@ class Friendships {
       this.#settleSoon(id)
     })
     // the person may have moved to a home node that can be reached
-    session.onChanged(profile, ({ id }) => session.home.copy.accountRows.get(friend, id) && this.#settleSoon(id))
-    session.onHomeReturned(() => this.#settleAll())
-    session.every(retryMs, () => this.#settleAll())
+    session.onChanged(profile, ({ id }) => session.home.copy.accountRows.get(friend, id) && this.#tryAgain([id]))
+    const tryAll = () => this.#tryAgain(session.home.copy.accountRows.all(friend).keys())
+    session.onHomeReturned(tryAll)
+    session.every(retryMs, tryAll)
   }
 
   takeNews() {
@@ -68,8 +69,9 @@ class Friendships {
     return (relation === 'incoming' || isAccepted) && since > addedAt
   }
 
-  #settleAll() {
-    for (const userId of this.session.home.copy.accountRows.all(friend).keys()) this.#settleSoon(userId)
+  /** A friend's node could refuse for ever, and see each time that an invisible person is there. */
+  #tryAgain(userIds: Iterable<string>) {
+    if (!this.session.isInvisible) for (const userId of userIds) this.#settleSoon(userId)
   }
 
   #settleSoon(userId: string) {

@@ -51,6 +51,7 @@ export const queuedInvitations = part((session: Session) => {
         if (isTemporary(error)) throw error
       })
     },
+    () => !session.isInvisible,
   )
 })
 
