@@ -100,6 +100,9 @@ export const communityKeeper = kind(
     node: field(1, text),
     /** The nodes that kept it before, the latest first. */
     former: field(2, listUpTo(mostFormerKeepers, text)),
+    /** The device that has written and signed this. Versions before signed nothing. */
+    device: field(3, optional(text)),
+    signature: field(4, optional(bytes)),
   }),
   { concernsAll: true, isDecided: true },
 )

@@ -90,7 +90,8 @@ const nodeOfLink = async (session: Session, first: string, code: string) => {
 const followMove = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
   const { node: from, community } = session.community(communityId)
   const address = nodeAddress(node)
-  if (address === from.copy.address || !community.isOwner(inviterId)) return
+  // the owner's own devices know it already
+  if (address === from.copy.address || !community.isOwner(inviterId) || inviterId === session.me) return
   const formerAnswers = await from.sync.caughtUp().then(
     () => true,
     () => false,
