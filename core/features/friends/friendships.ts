@@ -27,9 +27,11 @@ class Friendships {
     session.onChanged(friend, ({ node, id, value }) => {
       if (!value || !session.homes.includes(node)) return
       if (node !== session.home) {
-        // people who don't know the account's new home node yet send requests and answers to a former one
-        const atHome = session.home.copy.accountRows.get(friend, id)
-        if (value.since > (atHome?.since ?? 0)) session.decide(friend, id, value).catch(() => {})
+        // People who don't know the account's new home node yet send requests and answers to a former one. It can't decide
+        // anything for the account.
+        const { relation, since = 0, toTell = '' } = session.home.copy.accountRows.get(friend, id) ?? {}
+        const isTheirs = value.relation === 'incoming' || (value.relation === 'friend' && relation === 'outgoing')
+        if (isTheirs && value.since > since) session.decide(friend, id, { ...value, toTell }).catch(() => {})
         return
       }
       if (this.#isNews(value)) {
