@@ -94,7 +94,7 @@ export const joinOtherOfTwo = async (session: Session, conversationId: string, i
   if (!isBegunTwice(session, conversationId, invitation)) return
   const from = session.community(conversationId)
   const { inviterId, node } = invitation
-  if (!(await isWritten(from))) {
+  if (!(await isWritten(session, conversationId))) {
     if (invitation.isWritten || session.me > inviterId)
       await moveConversation(session, from, await session.addNode(node))
   } else if (!invitation.isWritten) {
@@ -142,7 +142,7 @@ const beginAgain = async (session: Session, from: CommunityPlace, there: NodeCli
   const [first] = people
   // a group gets the same id again only from its founder, with the same attempt
   const [founder, attempt = ''] = seed.split(' ')
-  if (!first || (kind === 'group' && founder !== session.me) || (await isWritten(from))) return
+  if (!first || (kind === 'group' && founder !== session.me) || (await isWritten(session, community.id))) return
   const name = await groupNames(session).opened(community)
   if (kind === 'direct') await there.change(startDirect, { person: first.known })
   else await there.change(startGroup, { attempt, people: people.map(({ known }) => known) })

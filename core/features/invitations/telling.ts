@@ -7,7 +7,7 @@ import { serverCanRead } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { channel, invitation, member } from '../../model/rows'
 import { DeliveryQueue, isTemporary } from '../../page/delivery_queue'
-import type { CommunityPlace, Session } from '../../page/session'
+import type { Session } from '../../page/session'
 import { leaveInvitation, newestBefore } from '../../protocol/node_operations'
 import { findAcquaintance, type Person } from '../people/finding'
 import { invitationsLastMs } from './model'
@@ -78,10 +78,11 @@ const invitationFor = (
 }
 
 /** Whether something was written in a conversation. Asks its node, since this device may not be able to read it. */
-export const isWritten = async ({ node, community }: CommunityPlace) => {
+export const isWritten = async (session: Session, communityId: string) => {
+  const { node, community } = session.community(communityId)
   const before = Number.MAX_SAFE_INTEGER
   const newest = [...community.all(channel).keys()].map((channelId) =>
-    node.ask(newestBefore, { communityId: community.id, channelId, before }),
+    node.ask(newestBefore, { communityId, channelId, before }),
   )
   return (await Promise.all(newest)).some((born) => born > 0)
 }
@@ -96,7 +97,8 @@ export const sendInvitation = async (
 ) => {
   const queued = {
     ...invitationFor(person, session, communityId, kind, node),
-    isWritten: kind === 'direct' && (await isWritten(session.community(communityId))),
+    // the person is invited even if the conversation's node doesn't answer now
+    isWritten: kind === 'direct' && (await isWritten(session, communityId).catch(() => false)),
   }
   const { address, at, ...invitation } = queued
   try {
