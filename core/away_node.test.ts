@@ -93,24 +93,30 @@ test('joining and leaving while the home node is offline reaches all of the pers
   }
 })
 
-test('two people who write to each other first, one of them while the other’s home node is offline, end up in one conversation', async () => {
+/** Two people who know each other, each with a node. A conversation between them begins at that of `first`. */
+const pairOfNodes = async () => {
   const pair = await Promise.all([Person.create('Anna', home), Person.create('Ben', far)])
   const [first, later] = pair.sort((a, b) => (a.id < b.id ? -1 : 1)) as [Person, Person]
-  // the home node of the person whose id comes first keeps the conversation
-  const keeper = first.name === 'Anna' ? home : far
   const room = await Room.create(later)
   await room.addMembers(later, first)
   await later.ask(core.sync)
+  return { first, later, keeper: first.name === 'Anna' ? home : far, room }
+}
+
+const talkOf = async (person: Person, conversationId: string) => {
+  const { channels = [] } = (await person.community(conversationId)) ?? {}
+  return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
+}
+
+test('two people who write to each other first, one of them while the other’s home node is offline, end up in one conversation', async () => {
+  const { first, later, keeper, room } = await pairOfNodes()
   await keeper.kill()
-  const talkOf = async (person: Person, { id: userId }: Person) => {
-    const { conversationId } = await person.ask(core.messageMember, { communityId: room.communityId, userId })
-    const { channels = [] } = (await person.community(conversationId)) ?? {}
-    return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
-  }
-  await (await talkOf(later, first)).queue(later, 'Are you there?')
+  const openTalk = async (person: Person, { id: userId }: Person) =>
+    talkOf(person, (await person.ask(core.messageMember, { ...room, userId })).conversationId)
+  await (await openTalk(later, first)).queue(later, 'Are you there?')
   await keeper.start()
   await first.ask(core.sync)
-  const talk = await talkOf(first, later)
+  const talk = await openTalk(first, later)
   await talk.queue(first, 'Now I am')
   await expect
     .poll(async () => {
@@ -122,6 +128,40 @@ test('two people who write to each other first, one of them while the other’s 
     })
     .toEqual([1, 2].map(() => ['Are you there?', 'Now I am']))
 })
+
+test.each(['online', 'invisible'] as const)(
+  'somebody who left a conversation and begins it at another node takes nothing from the other person, who is %s',
+  async (status) => {
+    const { first, later, keeper, room } = await pairOfNodes()
+    await (await Room.create(first)).addMembers(first, later)
+    await first.ask(core.sync)
+    await keeper.kill()
+    const { conversationId } = await later.ask(core.messageMember, { ...room, userId: first.id })
+    await keeper.start()
+    await expect.poll(() => first.ask(core.checkInvites)).toHaveLength(1)
+    await first.ask(core.joinInvite, { inviteId: 0 })
+    const talk = await talkOf(later, conversationId)
+    await talk.say(later, 'I know what you did')
+    await first.ask(core.leaveCommunity, talk)
+    const memberCount = async () => (await later.community(conversationId))?.memberCount
+    await expect.poll(memberCount).toBe(1)
+
+    await later.ask(core.setStatus, { status })
+    await first.ask(core.messageMember, { ...room, userId: later.id })
+    await (await talkOf(first, conversationId)).queue(first, 'Sorry')
+    if (status === 'invisible') {
+      // their page does nothing by itself
+      await expect.poll(() => later.ask(core.checkInvites)).toMatchObject([{ inviterId: first.id }])
+      await later.ask(core.joinInvite, { inviteId: 0 })
+    }
+    const texts = async () => {
+      for (const person of [later, first]) await person.ask(core.checkInvites)
+      await first.ask(core.flushOutbox)
+      return talk.texts(later)
+    }
+    await expect.poll(texts).toEqual(['I know what you did', 'Sorry'])
+  },
+)
 
 test('a person who is invited to a group while their home node is offline gets the invitation when it is back', async () => {
   const { anna, dora } = await neighbours()

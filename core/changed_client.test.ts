@@ -225,13 +225,10 @@ test('a game table that somebody has started shows nobody that they are there wh
   await expect.poll(() => eve.heard.length).toBeGreaterThan(before)
 })
 
-test('nobody finds out by a home node of their own that somebody invisible is there', async () => {
-  const cleo = await Person.create('Cleo', node)
+/** Eve, who names a home node of her own that only counts visits. `moveAs` also gives her another name. */
+const eveAtHome = async () => {
   const eve = await Stranger.to(node.address)
   await eve.resync()
-  const addresses = [`${eve.id}::${node.address}`]
-  const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: '' })
-  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
   const visits: unknown[] = []
   const own = createServer().on('connection', (socket) => visits.push(socket.end()))
   await once(own.listen(0, '127.0.0.1'), 'listening')
@@ -241,14 +238,25 @@ test('nobody finds out by a home node of their own that somebody invisible is th
   const moveAs = async (name: string, number: number) => {
     const moved = { ...withContent(known).profile, name, number, homeServer }
     await eve.links.renew(node.address, await signProfile(eve.owner, moved))
+  }
+  return { eve, visits, moveAs, own, address: `${eve.id}::${node.address}` }
+}
+
+test('nobody finds out by a home node of their own that somebody invisible is there', async () => {
+  const cleo = await Person.create('Cleo', node)
+  const { eve, visits, moveAs, own, address } = await eveAtHome()
+  const { conversationId } = await cleo.ask(core.startConversation, { addresses: [address], name: '' })
+  await eve.links.ask(node.address, joinInvited, { communityId: conversationId })
+  const seeAs = async (name: string, number: number) => {
+    await moveAs(name, number)
     await expect.poll(async () => (await cleo.ask(core.profile, { userId: eve.id })).name).toBe(name)
   }
   await cleo.ask(core.setStatus, { status: 'invisible' })
-  await moveAs('Eva', 2)
+  await seeAs('Eva', 2)
   await wait(300)
   expect(visits).toEqual([])
   await cleo.ask(core.setStatus, { status: 'online' })
-  await moveAs('Evi', 3)
+  await seeAs('Evi', 3)
   await expect.poll(() => visits.length).toBeGreaterThan(0)
   own.close()
 })
@@ -277,6 +285,27 @@ test('nobody finds out by an invitation to a node of their own that somebody inv
   expect(visits.length).toBe(0)
   await cleo.ask(core.setStatus, { status: 'online' })
   await expect.poll(visited).toBeGreaterThan(0)
+  own.close()
+})
+
+test('a home node that takes no friend request or invitation doesn’t see again and again that somebody invisible is there', async () => {
+  const cleo = await Person.create('Cleo', node)
+  const { visits, moveAs, own, address } = await eveAtHome()
+  await moveAs('Eva', 2)
+  await cleo.ask(core.addFriend, { address })
+  await cleo.ask(core.startConversation, { addresses: [address], name: '' })
+  const visitsAtStart = async (status: 'invisible' | 'online') => {
+    await cleo.ask(core.setStatus, { status })
+    cleo.close()
+    await wait(300)
+    visits.length = 0
+    await cleo.open()
+    await cleo.ask(core.sync)
+    await wait(500)
+    return visits.length
+  }
+  expect(await visitsAtStart('invisible')).toBe(0)
+  expect(await visitsAtStart('online')).toBeGreaterThan(0)
   own.close()
 })
 

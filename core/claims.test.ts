@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { ConnectionLost } from '../src/core_bridge/link'
@@ -8,7 +9,7 @@ import { Stranger } from '../tests/stranger'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { joined, seal } from './model/keys'
-import { channelScope, linksScope } from './model/kind'
+import { channelScope, linksScope, movesScope } from './model/kind'
 import { newLinkCode } from './model/protection'
 import {
   about,
@@ -16,7 +17,9 @@ import {
   Content,
   channel,
   communityIdOf,
+  communityKeeper,
   directSeed,
+  goneTo,
   handoverPurpose,
   handoverText,
   invited,
@@ -277,6 +280,43 @@ test('a conversation that a person’s former home node has invented isn’t sho
   })
   await expect.poll(async () => (await anna.community(garden.communityId))?.name).toBe('Later')
   expect(await anna.community(communityId)).toBeUndefined()
+})
+
+test('a home node can’t have its people close or leave a community at another node', async () => {
+  const [anna, ben, cleo] = await Promise.all([
+    Person.create('Anna', node),
+    Person.create('Ben', node),
+    Person.create('Cleo', far),
+  ])
+  const room = await Room.create(anna)
+  const { communityId } = room
+  await room.addMembers(anna, ben, cleo)
+  await room.say(cleo, 'Here I am')
+  const kept = await node.alter((rows) => ({
+    about: rows.read(communityId, about, communityId),
+    member: rows.read(communityId, member, anna.id),
+  }))
+  await anna.ask(core.sync)
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  for (const person of [ben, cleo]) {
+    await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(far.address)
+  }
+  const { address } = node
+  await node.alter((rows) => {
+    if (!kept.about || !kept.member) throw new Error('no community')
+    rows.put(communityId, about, communityId, kept.about)
+    rows.put(communityId, member, anna.id, kept.member)
+    rows.put(anna.id, membership, communityId, { code: '' })
+    rows.remove(movesScope, goneTo, communityId)
+    // as if she had moved it back, and he had left it while its node was offline
+    rows.put(anna.id, communityKeeper, communityId, { node: address, former: [far.address] })
+    rows.put(ben.id, communityKeeper, communityId, { node: '', former: [far.address] })
+  })
+  await expect.poll(async () => (await anna.community(communityId))?.serverAddress).toBe(address)
+  await expect.poll(() => ben.communities()).toEqual([])
+  await wait(2000)
+  expect(await room.texts(cleo)).toEqual(['Here I am'])
+  expect(await cleo.ask(core.memberNames, room)).toHaveLength(3)
 })
 
 test('a person whom another node calls a bot still counts as a person', async () => {

@@ -58,6 +58,8 @@ export const Invitation = growing({
   until: field(6, u64),
   /** A bot on the server can read there. */
   serverReads: field(7, bool),
+  /** Of a conversation of two: something was written there. */
+  isWritten: field(8, optional(bool)),
 })
 export type Invitation = Value<typeof Invitation>
 export const invitation = kind(3, 'account', Invitation, { concernsAll: true })
@@ -98,6 +100,9 @@ export const communityKeeper = kind(
     node: field(1, text),
     /** The nodes that kept it before, the latest first. */
     former: field(2, listUpTo(mostFormerKeepers, text)),
+    /** The device that has written and signed this. Versions before signed nothing. */
+    device: field(3, optional(text)),
+    signature: field(4, optional(bytes)),
   }),
   { concernsAll: true, isDecided: true },
 )

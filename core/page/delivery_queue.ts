@@ -33,6 +33,8 @@ export class DeliveryQueue<T extends ForNode> {
     private readonly nameOf: (entry: T) => string,
     /** Delivers one entry. If this fails, whatever the error, it is retried later. */
     private readonly deliver: (entry: T) => Promise<void>,
+    /** Whether nodes at which the account has nothing may be tried again: they see each time that the page is there. */
+    private readonly mayVisit = () => true,
   ) {
     const tryOthers = () => this.tryAgain(({ address }) => !session.nodes.has(address))
     session.onReturned(({ copy }) => this.#deliverTo(copy.address))
@@ -42,6 +44,7 @@ export class DeliveryQueue<T extends ForNode> {
 
   /** Retries some entries at once, because their node may accept them by now. */
   async tryAgain(isMeant: (entry: T) => boolean) {
+    if (!this.mayVisit()) return
     for (const { address } of (await this.#all()).filter(isMeant)) this.#deliverTo(address)
   }
 

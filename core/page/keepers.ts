@@ -12,7 +12,9 @@
  */
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
+import type { Value } from '../../src/core_bridge/wire'
 import { type Community, directPair } from '../model/community'
+import { isSigned } from '../model/keys'
 import { channelScope } from '../model/kind'
 import { communityKeeper, mostFormerKeepers, profile } from '../model/rows'
 import { communityMoved } from '../protocol/moving_operations'
@@ -22,6 +24,13 @@ import type { ChannelPlace, Session } from './session'
 /** How long an action is retried while its community moves. */
 const retryForMs = 10_000
 const retryMs = 300
+
+const purpose = 'velwyn keeper'
+
+type Known = Value<typeof communityKeeper.codec>
+
+const statement = (communityId: string, { node, former }: Known) =>
+  new TextEncoder().encode(JSON.stringify([communityId, node, ...former]))
 
 export class Keepers {
   /** Communities that this page is joining or creating at the moment. */
@@ -80,7 +89,7 @@ export class Keepers {
       await node.fetchSkipped(communityId)
       await join()
       // fails if the account has joined at another node since, because the answer came late
-      if (!this.#isIn(node, communityId)) await this.#note(node, communityId, [])
+      if (!this.#isIn(node, communityId)) await this.#noteKeeper(node, communityId, [])
     })
   }
 
@@ -89,7 +98,7 @@ export class Keepers {
     if (this.#isIn(node, communityId)) return create()
     await this.#enter(node, communityId, async () => {
       const before = this.#noted(communityId)
-      await this.#note(node, communityId, [])
+      await this.#noteKeeper(node, communityId, [])
       try {
         await create()
       } catch (error) {
@@ -97,7 +106,7 @@ export class Keepers {
         throw error
       }
       // race: another device may have deleted the note, because the node didn't have the community yet
-      if (!this.#noted(communityId)) await this.#note(node, communityId, [])
+      if (!this.#noted(communityId)) await this.#noteKeeper(node, communityId, [])
     })
   }
 
@@ -126,7 +135,7 @@ export class Keepers {
   /** Notes conversations that a bot has begun, so that their node stays the only one that is believed about them. */
   async noteBegunByBots(node: NodeClient, communityIds: Iterable<string>) {
     for (const communityId of communityIds) {
-      if (!this.#noted(communityId) && this.of(communityId) === node) await this.#note(node, communityId, [])
+      if (!this.#noted(communityId) && this.of(communityId) === node) await this.#noteKeeper(node, communityId, [])
     }
   }
 
@@ -134,8 +143,10 @@ export class Keepers {
   async moveTo(node: NodeClient, communityId: string) {
     const { node: last = '', former = [] } = this.#noted(communityId) ?? {}
     const { address } = node.copy
-    const others = [last, ...former].filter((one) => one !== '' && one !== address)
-    await this.#note(node, communityId, [...new Set(others)].slice(0, mostFormerKeepers))
+    const others = [last, ...((await this.#isSigned(communityId)) ? former : [])].filter(
+      (one) => one !== '' && one !== address,
+    )
+    await this.#noteKeeper(node, communityId, [...new Set(others)].slice(0, mostFormerKeepers))
   }
 
   /**
@@ -159,11 +170,32 @@ export class Keepers {
     )
   }
 
+  /**
+   * Tells all devices where a community is, or that the person has left it. It is signed, because by this a page leaves and
+   * closes communities at other nodes, and the home node could write it too.
+   */
+  async note(communityId: string, known: Pick<Known, 'node' | 'former'>) {
+    const { deviceId: device, signer } = this.session.account.device
+    const signature = await signer.sign(purpose, statement(communityId, known))
+    await this.session.decide(communityKeeper, communityId, { ...known, device, signature })
+  }
+
+  /** Whether a device of the account has noted that a community has moved on from this node, or that the person left it there. */
+  async isOutOf(address: string, communityId: string) {
+    return this.#noted(communityId)?.former.includes(address) === true && this.#isSigned(communityId)
+  }
+
+  async #isSigned(communityId: string) {
+    const known = this.#noted(communityId)
+    const signer = this.session.account.ownProfile.devices.find(({ id }) => id === known?.device)
+    if (!known?.signature || !signer) return false
+    return isSigned(signer.signKey, purpose, statement(communityId, known), known.signature)
+  }
+
   /** Also fetches what this device skipped there until now. */
-  async #note(node: NodeClient, communityId: string, former: readonly string[]) {
+  async #noteKeeper(node: NodeClient, communityId: string, former: readonly string[]) {
     const { address } = node.copy
-    if (this.addressOf(communityId) !== address)
-      await this.session.decide(communityKeeper, communityId, { node: address, former })
+    if (this.addressOf(communityId) !== address) await this.note(communityId, { node: address, former })
     await node.fetchSkipped(communityId)
   }
 

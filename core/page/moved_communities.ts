@@ -129,6 +129,7 @@ export class MovedCommunities {
           await session.keepers.moveTo(node, communityId)
           continue
         }
+        if (!(await session.keepers.isOutOf(address, communityId))) continue
         const { community } = session.community(communityId)
         const isOwner = community.isOwner(session.me)
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })

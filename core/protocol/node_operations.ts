@@ -368,6 +368,8 @@ export const leaveInvitation = nodeOperation(
     present: field(5, text),
     /** A bot on the server can read there. */
     serverReads: field(6, bool),
+    /** Of a conversation of two: something was written there. */
+    isWritten: field(7, optional(bool)),
   },
   nothing,
 )

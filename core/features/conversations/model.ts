@@ -1,6 +1,6 @@
 /** The rows and operations that only conversations have. */
 import { DeclineReason } from '../../../src/core_bridge/core'
-import { bool, list, nothing, text } from '../../../src/core_bridge/wire'
+import { list, nothing, text } from '../../../src/core_bridge/wire'
 import type { Community } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { kind } from '../../model/kind'
@@ -41,6 +41,3 @@ export const shareGroupName = nodeOperation(
   },
   nothing,
 )
-
-/** Whether anything was written in a conversation, readable for this device or not. People who are invited may ask too. */
-export const isWrittenIn = nodeOperation(1031, 'isWrittenIn', { communityId: field(1, text) }, bool)

@@ -7,13 +7,13 @@ import { channelScope } from '../../model/kind'
 import type { SignedProfile } from '../../model/profile'
 import { channel, directSeed, invited, member, newChannel } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
-import { anybody, evenStrangers, type Guard, type Inside, members } from '../../node/guards'
+import { anybody, type Guard, type Inside, members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { limitInvitations } from '../../node/rates'
-import { demand, refuse } from '../../node/rules'
+import { demand } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
-import { declined, groupName, isWrittenIn, lackingName, shareGroupName } from './model'
+import { declined, groupName, lackingName, shareGroupName } from './model'
 
 const mostPeople = 50
 /** In bytes, sealed for all devices of a person. */
@@ -96,14 +96,6 @@ export const serveConversations = (node: HomeNode) => {
       if (belongsToGroup && fits && lackingName(community, accountId).length > 0)
         rows.put(community.id, groupName, accountId, name)
     }
-  })
-
-  node.answer(isWrittenIn, evenStrangers, (_args, { communityId, community }) => {
-    if (!community || community.about?.kind === 'community') return refuse('unknown community')
-    return [...community.all(channel).keys()].some((channelId) => {
-      const scope = channelScope(communityId, channelId)
-      return rows.historyBefore(scope, 0, Number.MAX_SAFE_INTEGER, 1).rows.length > 0
-    })
   })
 
   node.remove(core.closeConversation, membersOfConversation, (_args, { community }, who) => {

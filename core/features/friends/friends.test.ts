@@ -2,7 +2,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
-import { tellFriend } from './model'
+import { randomId } from '../../model/ids'
+import { profile } from '../../model/rows'
+import { friend, tellFriend } from './model'
 
 let node: TestNode
 let far: TestNode
@@ -105,6 +107,34 @@ test('a blocked friend sees the friendship end, asks again, and hears nothing', 
 })
 
 /** Sends a request or answer directly, as an altered page could. */
+test('a former home node can’t ask for or end friendships in somebody’s name', async () => {
+  const [[anna, cleo], ben] = await Promise.all([Person.gather(node, 'Anna', 'Cleo'), Person.create('Ben', far)])
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben, cleo)
+  await ben.ask(core.addFriend, { address: addressOf(cleo) })
+  await cleo.ask(core.sync)
+  await cleo.ask(core.acceptFriend, { userId: ben.id })
+  await expect.poll(() => relations(ben)).toEqual(['Cleo: friend'])
+  await ben.ask(core.moveAccount, { serverAddress: node.address })
+  const profiles = await node.alter((rows) => new Map(rows.list(room.communityId, profile)))
+  await far.alter((rows) => {
+    const invent = ({ id }: Person, relation: 'outgoing' | 'none') => {
+      const known = profiles.get(id)
+      if (!known) throw new Error('unknown')
+      const changed = { relation, since: Date.now(), asked: true, toTell: randomId(), toMeet: false }
+      rows.put(ben.id, friend, id, { person: known, ...changed })
+    }
+    invent(anna, 'outgoing')
+    invent(cleo, 'none')
+  })
+  // a real request that is brought to the former home arrives after the invented ones
+  const eve = await Stranger.to(far.address)
+  await say('ask', ben.id, eve, far.address)
+  await expect.poll(() => relations(ben)).toEqual(['Cleo: friend', 'Eve: incoming'])
+  expect(await relations(cleo)).toEqual(['Ben: friend'])
+  expect(await relations(anna)).toEqual([])
+})
+
 const say = async (word: 'yes' | 'ask', to: string, { id, links }: Stranger, address = node.address) => {
   await links.ask(address, tellFriend, { accountId: to, word })
   return id

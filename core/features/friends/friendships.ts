@@ -27,9 +27,11 @@ class Friendships {
     session.onChanged(friend, ({ node, id, value }) => {
       if (!value || !session.homes.includes(node)) return
       if (node !== session.home) {
-        // people who don't know the account's new home node yet send requests and answers to a former one
-        const atHome = session.home.copy.accountRows.get(friend, id)
-        if (value.since > (atHome?.since ?? 0)) session.decide(friend, id, value).catch(() => {})
+        // People who don't know the account's new home node yet send requests and answers to a former one. It can't decide
+        // anything for the account.
+        const { relation, since = 0, toTell = '' } = session.home.copy.accountRows.get(friend, id) ?? {}
+        const isTheirs = value.relation === 'incoming' || (value.relation === 'friend' && relation === 'outgoing')
+        if (isTheirs && value.since > since) session.decide(friend, id, { ...value, toTell }).catch(() => {})
         return
       }
       if (this.#isNews(value)) {
@@ -39,9 +41,10 @@ class Friendships {
       this.#settleSoon(id)
     })
     // the person may have moved to a home node that can be reached
-    session.onChanged(profile, ({ id }) => session.home.copy.accountRows.get(friend, id) && this.#settleSoon(id))
-    session.onHomeReturned(() => this.#settleAll())
-    session.every(retryMs, () => this.#settleAll())
+    session.onChanged(profile, ({ id }) => session.home.copy.accountRows.get(friend, id) && this.#tryAgain([id]))
+    const tryAll = () => this.#tryAgain(session.home.copy.accountRows.all(friend).keys())
+    session.onHomeReturned(tryAll)
+    session.every(retryMs, tryAll)
   }
 
   takeNews() {
@@ -68,8 +71,9 @@ class Friendships {
     return (relation === 'incoming' || isAccepted) && since > addedAt
   }
 
-  #settleAll() {
-    for (const userId of this.session.home.copy.accountRows.all(friend).keys()) this.#settleSoon(userId)
+  /** A friend's node could refuse for ever, and see each time that an invisible person is there. */
+  #tryAgain(userIds: Iterable<string>) {
+    if (!this.session.isInvisible) for (const userId of userIds) this.#settleSoon(userId)
   }
 
   #settleSoon(userId: string) {

@@ -5,7 +5,7 @@ import * as core from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { isOnThisMachine } from '../../../src/platform/this_machine'
-import { channelsInOrder } from '../../model/community'
+import { channelsInOrder, directPair } from '../../model/community'
 import { parseScope } from '../../model/kind'
 import { channel, communityIdOf, directSeed, type Invitation, invited, member, noAbout } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
@@ -13,9 +13,8 @@ import type { NodeClient } from '../../page/node_client'
 import type { CommunityPlace, Session } from '../../page/session'
 import { joinInvited, startDirect, startGroup } from '../../protocol/node_operations'
 import { groupNames } from '../conversations/group_name'
-import { isWrittenIn } from '../conversations/model'
 import { acquaintance, type Person } from '../people/finding'
-import { invitationsOf, sendInvitation } from './telling'
+import { invitationsOf, isWritten, sendInvitation } from './telling'
 
 /**
  * The node for a new conversation. People elsewhere can't reach a home node on this computer, so a conversation with them is
@@ -77,28 +76,32 @@ export const openDirect = async (session: Session, person: Person, { invites = t
 }
 
 /**
- * Two people can have their conversation at two nodes: both have created it while one of the nodes was offline, or one has left
- * it and begins it again. This page is alone in its one and was invited to the other. They meet where something was written, so
- * that it stays, and otherwise in the one of the person whose id comes first. Queued messages come along.
+ * Whether an invitation leads to the account's own conversation with the inviter, but at another node, while the account is alone
+ * in the one that it has: one of them has begun it again after leaving, or while the other's node was offline.
  */
-export const joinFirstOfTwo = async (
-  session: Session,
-  conversationId: string,
-  { kind, node, inviterId }: Invitation,
-) => {
+export const isBegunTwice = (session: Session, conversationId: string, { node, inviterId }: Invitation) => {
+  const keeper = session.nodeOf(conversationId)
+  const community = keeper?.copy.communities.get(conversationId)
+  if (!community || nodeAddress(node) === keeper?.copy.address) return false
+  return directPair(community).includes(inviterId) && community.all(member).size === 1
+}
+
+/**
+ * Brings two people together who are each alone in their conversation, at two nodes. The one in which something was written
+ * stays, since it ends when the last person leaves. If both are empty, that of the person whose id comes first stays.
+ */
+export const joinOtherOfTwo = async (session: Session, conversationId: string, invitation: Invitation) => {
+  if (!isBegunTwice(session, conversationId, invitation)) return
   const from = session.community(conversationId)
-  const [here, there] = [from.node.copy.address, nodeAddress(node)]
-  if (kind !== 'direct' || there === here || from.community.all(member).size > 1) return
-  // the inviter would see that an invisible person is there: the invitation waits
-  if (session.isInvisible) throw new CoreError('community exists')
-  const wasUsed = (address: string) => session.askAnyNode(address, isWrittenIn, { communityId: conversationId })
-  const [isUsedHere, isUsedThere] = [await wasUsed(here), await wasUsed(there)]
-  if (!isUsedHere && (isUsedThere || session.me > inviterId))
-    return moveConversation(session, from, await session.addNode(node))
-  if (isUsedThere || !isUsedHere) return
-  const person = acquaintance(session, inviterId)
-  await from.node.change(startDirect, { person: person.known })
-  await sendInvitation(person, session, conversationId, 'direct', here)
+  const { inviterId, node } = invitation
+  if (!(await isWritten(session, conversationId))) {
+    if (invitation.isWritten || session.me > inviterId)
+      await moveConversation(session, from, await session.addNode(node))
+  } else if (!invitation.isWritten) {
+    const person = acquaintance(session, inviterId)
+    await from.node.change(startDirect, { person: person.known })
+    await sendInvitation(person, session, conversationId, 'direct', from.node.copy.address)
+  }
 }
 
 /** Sends what is queued for the conversation's former channel: at another node the channel has another id. */
@@ -132,17 +135,18 @@ const moveConversation = async (session: Session, { node: former, community }: C
 }
 
 /** Begins a conversation again at another node, under the same id, and invites its people there. */
-const beginAgain = async (session: Session, { node: former, community }: CommunityPlace, there: NodeClient) => {
+const beginAgain = async (session: Session, from: CommunityPlace, there: NodeClient) => {
+  const { community } = from
   const { kind, seed } = community.about ?? noAbout
   const people = [...community.all(invited).keys()].map((userId) => acquaintance(session, userId))
   const [first] = people
   // a group gets the same id again only from its founder, with the same attempt
   const [founder, attempt = ''] = seed.split(' ')
-  if (!first || (kind === 'group' && founder !== session.me)) return
+  if (!first || (kind === 'group' && founder !== session.me) || (await isWritten(session, community.id))) return
   const name = await groupNames(session).opened(community)
   if (kind === 'direct') await there.change(startDirect, { person: first.known })
   else await there.change(startGroup, { attempt, people: people.map(({ known }) => known) })
-  await moveConversation(session, { node: former, community }, there)
+  await moveConversation(session, from, there)
   if (name !== '') await groupNames(session).begin(there, community.id, name)
   for (const person of people) await sendInvitation(person, session, community.id, kind, there.copy.address)
 }
@@ -156,12 +160,7 @@ export const moveUnjoined = async (session: Session, former: NodeClient, there: 
   for (const from of session.communities) {
     const { node, community } = from
     const isAlone = community.about?.kind !== 'community' && community.all(member).size === 1
-    if (node !== former || !isAlone) continue
-    try {
-      // this device's copy may lack what others can read
-      if (!(await node.ask(isWrittenIn, { communityId: community.id }))) await beginAgain(session, from, there)
-    } catch {
-      // the account moves all the same
-    }
+    // the account moves even if this fails for one of them
+    if (node === former && isAlone) await beginAgain(session, from, there).catch(() => {})
   }
 }

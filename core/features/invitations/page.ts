@@ -27,7 +27,7 @@ import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, personAt } from '../people/finding'
 import { newestOf } from '../people/newest'
-import { joinFirstOfTwo, listenForMovedConversations, nodeForNew, openDirect } from './direct'
+import { isBegunTwice, joinOtherOfTwo, listenForMovedConversations, nodeForNew, openDirect } from './direct'
 import { communityDeleted } from './model'
 import { invitationsOf, queuedInvitations, sendInvitation } from './telling'
 
@@ -90,7 +90,8 @@ const nodeOfLink = async (session: Session, first: string, code: string) => {
 const followMove = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
   const { node: from, community } = session.community(communityId)
   const address = nodeAddress(node)
-  if (address === from.copy.address || !community.isOwner(inviterId)) return
+  // the owner's own devices know it already
+  if (address === from.copy.address || !community.isOwner(inviterId) || inviterId === session.me) return
   const formerAnswers = await from.sync.caughtUp().then(
     () => true,
     () => false,
@@ -123,9 +124,11 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       const { kind, node, inviterId, present, until, serverReads } = found
       const inviterName = shownName(found.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
-      if (session.nodeOf(communityId)) {
+      // others would see that an invisible person's page is there, so the person accepts such an invitation
+      const isAsked = session.isInvisible && isBegunTwice(session, communityId, found)
+      if (session.nodeOf(communityId) && !isAsked) {
         // The account is in the community already. The invitation may still name the node where it is now.
-        const follow = found.kind === 'community' ? followMove : joinFirstOfTwo
+        const follow = found.kind === 'community' ? followMove : joinOtherOfTwo
         follow(session, communityId, found)
           .then(() => storedAt.change(dropInvitation, { communityId }))
           .catch(() => {})
@@ -154,6 +157,11 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     // if a node is offline its invitation stays, and is dropped when invitations are listed again
     const drop = () =>
       Promise.allSettled(invitations.map(({ storedAt }) => storedAt.change(dropInvitation, { communityId })))
+    if (isBegunTwice(session, communityId, found)) {
+      await joinOtherOfTwo(session, communityId, found)
+      await drop()
+      return communityId
+    }
     const node = await session.addNode(found.node)
     try {
       await session.keepers.join(node, communityId, async () => {

@@ -37,7 +37,7 @@ export const storeInvitation = (
   home: HomeNode,
   accountId: string,
   inviterId: string,
-  { communityId, kind, node, present, serverReads }: Details,
+  { communityId, kind, node, present, serverReads, isWritten }: Details,
 ) => {
   const { rows, accounts, rates } = home
   const inviter = inviterOf(home, accountId, inviterId)
@@ -78,6 +78,6 @@ export const storeInvitation = (
   }
   const inviterName = accounts.find(inviterId)?.profile.name ?? ''
   const from = { inviterId, inviterName, present: present.slice(0, longestPresent) }
-  const stored: Invitation = { kind, node, ...from, until: now + invitationsLastMs, serverReads }
+  const stored: Invitation = { kind, node, ...from, until: now + invitationsLastMs, serverReads, isWritten }
   rows.put(accountId, invitation, communityId, stored)
 }

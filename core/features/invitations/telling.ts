@@ -1,14 +1,14 @@
 /** Sends invitations to the home nodes of the invited people, and lists those that this account has received. */
 import { CommunityKind } from '../../../src/core_bridge/core'
 import { ConnectionLost } from '../../../src/core_bridge/link'
-import { bool, text, u64, type Value } from '../../../src/core_bridge/wire'
+import { bool, optional, text, u64, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { serverCanRead } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { channel, invitation, member } from '../../model/rows'
 import { DeliveryQueue, isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
-import { leaveInvitation } from '../../protocol/node_operations'
+import { leaveInvitation, newestBefore } from '../../protocol/node_operations'
 import { findAcquaintance, type Person } from '../people/finding'
 import { invitationsLastMs } from './model'
 
@@ -29,6 +29,7 @@ const QueuedInvitation = growing({
   /** When the person was invited. */
   at: field(7, u64),
   serverReads: field(8, bool),
+  isWritten: field(9, optional(bool)),
 })
 type QueuedInvitation = Value<typeof QueuedInvitation>
 
@@ -50,6 +51,7 @@ export const queuedInvitations = part((session: Session) => {
         if (isTemporary(error)) throw error
       })
     },
+    () => !session.isInvisible,
   )
 })
 
@@ -75,6 +77,16 @@ const invitationFor = (
   return { address, accountId: id, communityId, kind, node, present, serverReads, at: Date.now() }
 }
 
+/** Whether something was written in a conversation. Asks its node, since this device may not be able to read it. */
+export const isWritten = async (session: Session, communityId: string) => {
+  const { node, community } = session.community(communityId)
+  const before = Number.MAX_SAFE_INTEGER
+  const newest = [...community.all(channel).keys()].map((channelId) =>
+    node.ask(newestBefore, { communityId, channelId, before }),
+  )
+  return (await Promise.all(newest)).some((born) => born > 0)
+}
+
 /** Stores an invitation at the person's home node. If that is offline, queues it. */
 export const sendInvitation = async (
   person: Person,
@@ -83,7 +95,11 @@ export const sendInvitation = async (
   kind: CommunityKind,
   node: string,
 ) => {
-  const queued = invitationFor(person, session, communityId, kind, node)
+  const queued = {
+    ...invitationFor(person, session, communityId, kind, node),
+    // the person is invited even if the conversation's node doesn't answer now
+    isWritten: kind === 'direct' && (await isWritten(session, communityId).catch(() => false)),
+  }
   const { address, at, ...invitation } = queued
   try {
     await session.askAnyNode(address, leaveInvitation, invitation)

@@ -45,7 +45,7 @@ class Leaving {
     const { node } = session.community(communityId)
     if (await this.#leaveNow(node, communityId)) return session.decide(communityKeeper, communityId, undefined)
     // an empty address hides the community on all devices, and has them tell the node when it is back
-    await session.decide(communityKeeper, communityId, { node: '', former: [node.copy.address] })
+    await session.keepers.note(communityId, { node: '', former: [node.copy.address] })
   }
 
   async #leaveNow(node: NodeClient, communityId: string) {
@@ -63,7 +63,7 @@ class Leaving {
     const { session } = this
     // another device may have told the node already, and the person may have joined again
     await session.home.sync.caughtUp().catch(() => {})
-    if (!(await this.#hasLeft(communityId))) return
+    if (!(await this.#hasLeft(communityId)) || !(await session.keepers.isOutOf(address, communityId))) return
     try {
       await this.#leaveItsKeeper(address, communityId)
       // as long as the copy has a conversation of two, it would be on the screen again
@@ -73,7 +73,7 @@ class Leaving {
       if (error instanceof ConnectionLost || !(error instanceof CoreError) || isMoving) throw error
       // the node has refused, as it does for owners: show the community again
       if (!isRefusal(error, 'unknown community'))
-        return session.decide(communityKeeper, communityId, { node: address, former: [] })
+        return session.keepers.note(communityId, { node: address, former: [] })
     }
     if (await this.#hasLeft(communityId)) await session.decide(communityKeeper, communityId, undefined)
   }
