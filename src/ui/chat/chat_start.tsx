@@ -1,4 +1,7 @@
-/** Shown while no channel is open: the communities are still loading, there are none yet, or the open channel is gone. */
+/**
+ * Shown while no channel is open: the communities are still loading, there are none yet, the open one has no channel that the
+ * person can read, or what was open is gone.
+ */
 import Button from '@mui/material/Button'
 import CircularProgress from '@mui/material/CircularProgress'
 import { observer } from 'mobx-react-lite'
@@ -19,12 +22,12 @@ const Welcome = ({ home }: StartProps) => {
     <>
       <ScreenTitle className={style.title}>{l.welcomeTitle}</ScreenTitle>
       <p className={style.text}>{l.welcomeExplain}</p>
-      <WaysIn home={home} />
+      <CommunityButtons home={home} />
     </>
   )
 }
 
-const WaysIn = observer(({ home }: StartProps) => {
+const CommunityButtons = observer(({ home }: StartProps) => {
   const l = useL()
   const { length } = home.sync.invites
   return (
@@ -48,7 +51,10 @@ const WaysIn = observer(({ home }: StartProps) => {
 export const ChatStart = observer(({ home }: StartProps) => {
   const l = useL()
   const { gone } = home.place
-  if (gone) return <PlaceGone home={home} gone={gone} next={gone.kind === 'community' && <WaysIn home={home} />} />
+  if (gone) {
+    const next = gone.kind === 'community' && <CommunityButtons home={home} />
+    return <PlaceGone home={home} gone={gone} next={next} />
+  }
   if (home.place.currentCommunity) return <p className={style.start}>{l.communityNoReadableChannel}</p>
   return (
     <div className={style.start}>

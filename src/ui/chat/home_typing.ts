@@ -5,7 +5,7 @@ import { onCoreEvent } from '../../core_bridge/core_events'
 import { HomePart } from '../home/home_part'
 
 export class HomeTyping extends HomePart {
-  @observableRef private accessor typers: readonly string[] = []
+  @observableRef private accessor typerIds: readonly string[] = []
   #cancelRefresh: (() => void) | undefined
 
   override start() {
@@ -17,7 +17,7 @@ export class HomeTyping extends HomePart {
   }
 
   get names() {
-    return this.typers.map((userId) => this.home.data.nameOf(userId))
+    return this.typerIds.map((userId) => this.home.data.nameOf(userId))
   }
 
   /**
@@ -27,8 +27,9 @@ export class HomeTyping extends HomePart {
   #refresh() {
     this.#cancelRefresh?.()
     const { channel } = this.home.place
-    const typers = channel ? core.typingNames(channel) : []
-    if (typers.join() !== this.typers.join()) this.typers = typers
-    if (typers.length > 0) this.#cancelRefresh = this.after(1000, () => this.#refresh())
+    // `typingNames` returns ids
+    const typerIds = channel ? core.typingNames(channel) : []
+    if (typerIds.join() !== this.typerIds.join()) this.typerIds = typerIds
+    if (typerIds.length > 0) this.#cancelRefresh = this.after(1000, () => this.#refresh())
   }
 }

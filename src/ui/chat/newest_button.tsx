@@ -11,6 +11,7 @@ export const NewestButton = observer(({ home }: { readonly home: HomeScreenState
   const { history, place, composer } = home
   if (history.isAtNewest) return null
   const { unreadCount = 0, mentionCount = 0, callingThread } = place.currentChannel ?? {}
+  const hasUnreadReplies = Boolean(callingThread)
   const goThere = () => {
     history.toNewest()
     // the button disappears, so the focus moves to the composer
@@ -26,8 +27,8 @@ export const NewestButton = observer(({ home }: { readonly home: HomeScreenState
       onClick={goThere}
     >
       <DownIcon />
-      {/* unread replies in a thread aren't further down in the chat */}
-      {!callingThread && <UnreadBadge count={unreadCount} mentions={mentionCount} />}
+      {/* the numbers include unread replies in threads, which aren't further down in the chat */}
+      {!hasUnreadReplies && <UnreadBadge count={unreadCount} mentions={mentionCount} />}
     </button>
   )
 })

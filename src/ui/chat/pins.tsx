@@ -15,6 +15,7 @@ const openPins = async (context: ChannelContext) => {
   const { showPinsDialog } = await import('../messages/pins_dialog')
   const pin = await showPinsDialog({ communityId, channelId, name: placeName(context), ownId: home.me })
   if (pin) await goToMessage(home, { ...pin, communityId, channelId, direct: home.place.inDirect })
+  // messages may have been unpinned in the dialog
   else await home.data.reload()
 }
 

@@ -18,11 +18,12 @@ export const openSearch = async (home: HomeScreenState, { communityId, name, kin
     name,
     hasChannels: kind === 'community',
     showPerson: (userId) => openProfile(home, userId),
-    problem: () => home.sync.notice,
+    serverProblem: () => home.sync.notice,
   })
   if (!hit || home.ended) return
   const { history, place } = home
   if (!(await place.open(communityId, hit.channelId, { inDirect: place.inDirect }))) return
+  // a hit has no message id, so the message is found by its time
   if (hit.threadId) place.openThread(hit.threadId, ({ sentAt }) => sentAt === hit.sentAt)
   else if (!(await history.jumpToTime(hit.sentAt))) showNotice(tr.jumpNotLoaded)
 }

@@ -25,6 +25,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
   const state = useViewState(() => new ThreadPanelState(home, ids, threadId))
   const l = useL()
   const { shown, reply, context, hasFirstMessage } = state
+  // undefined for a moment when the channel is gone, before this panel closes
   const channel = home.place.currentChannel
   const canSend = channel?.canSend ?? true
   const canAttach = canSend && (channel?.canAttach ?? true)
@@ -57,7 +58,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
           rows={state.rows}
           context={context}
           label={l.threadTitle}
-          isThread={hasFirstMessage}
+          startsThread={hasFirstMessage}
           highlight={state.highlight}
           beginning={hasFirstMessage ? undefined : l.pinsMessageMissing}
           onLeave={() => reply.field?.focus()}
@@ -66,7 +67,7 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
       <div className={style.writing}>
         {(picture || gif) && <AttachmentPreview picture={picture?.bytes} gif={gif} onRemove={removePicture} />}
         <ComposerField
-          text={reply}
+          draft={reply}
           dataKey="thread-reply"
           hint={canSend ? l.messageReplyInThread : l.chatCantSendIn(channel?.name ?? '')}
           sendLabel={l.threadSendReply}
@@ -74,8 +75,8 @@ const Thread = observer(({ home, channel: ids, threadId }: ThreadPanelProps) => 
           onSend={() => state.send()}
           onUp={() => state.list?.focus()}
           onFiles={(files) => state.attach(files)}
-          before={<PictureButton text={reply} disabled={!canAttach} />}
-          after={<GifButton text={reply} disabled={!canAttach} />}
+          before={<PictureButton draft={reply} disabled={!canAttach} />}
+          after={<GifButton draft={reply} disabled={!canAttach} />}
         />
       </div>
     </aside>

@@ -17,6 +17,7 @@ import { type Row, withoutBlocked } from '../messages/message_rows'
 import type { Outgoing } from '../messages/outgoing'
 import { openProfile } from '../people/open_profile'
 
+/** An edited reply, or a reaction to it, changes no message of the chat. So the thread is also loaded from time to time. */
 const refreshEveryMs = 4000
 
 export class ThreadPanelState extends ViewState {
@@ -54,6 +55,7 @@ export class ThreadPanelState extends ViewState {
       () => this.home.history.lines,
       () => this.load(),
     )
+    // `sight.thread` is set while the person can see the newest reply
     this.react(
       () => this.home.sight.thread === this.#thread.threadId && this.shown.at(-1)?.id,
       (newest) => newest && quietly(core.markThreadRead(this.#thread)),
@@ -148,10 +150,10 @@ export class ThreadPanelState extends ViewState {
     if (!reply.canSend) return
     const text = reply.encoded
     if (!(await this.home.composer.confirmEveryone(text))) return
-    const writing = reply.take()
-    reply.keepStoring(writing)
+    const taken = reply.take()
+    reply.keepStoring(taken)
     const sent = {
-      reply: this.home.outbox.createRow({ ...writing, text, channel: this.#thread }),
+      reply: this.home.outbox.createRow({ ...taken, text, channel: this.#thread }),
       before: new Set(this.shown.map(({ id }) => id)),
     }
     const removeRow = () => {
@@ -160,14 +162,15 @@ export class ThreadPanelState extends ViewState {
     this.unsentReplies = [...this.unsentReplies, sent]
     this.list?.toNewest()
     try {
-      await this.#post(text, writing.attached)
+      await this.#post(text, taken.attached)
     } catch (error) {
       removeRow()
-      reply.putBack(writing)
+      reply.putBack(taken)
       showNotice(tr.messageSendFailed(errorText(error)))
     }
-    reply.stopStoring(writing)
+    reply.stopStoring(taken)
     await this.refresh()
+    // the loaded thread contains the reply now
     removeRow()
   }
 }

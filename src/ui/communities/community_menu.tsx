@@ -14,7 +14,7 @@ import { followsAction } from '../follows/follows_action'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { muteAction } from '../parts/mutes'
 import { closeConversationAction, leaveConversationAction } from '../people/leave_conversation'
-import { partnerAction } from '../people/open_profile'
+import { partnerProfileAction } from '../people/open_profile'
 import { rolesAction } from '../roles/roles_action'
 import { afkAction } from '../voice/afk_action'
 import { bansAction } from './bans_action'
@@ -24,15 +24,16 @@ import { deleteAction } from './delete_community'
 import { leaveAction } from './leave_community'
 import { logAction } from './log_action'
 import { moveAction } from './move_community'
-import { protectAction } from './protect_action'
+import { spamProtectionAction } from './protect_action'
 import { storageAction } from './storage_action'
 
 const communityActions = (home: HomeScreenState, community: CommunityView, at: Point | Element): readonly Action[] => {
   const { communityId, name, kind } = community
+  const muteLabel = kind === 'community' ? tr.muteCommunity : tr.muteTarget(name)
   return actionsOf(
-    partnerAction(home, community),
+    partnerProfileAction(home, community),
     notifyAction(community, at),
-    muteAction(communityMuteKey(communityId), name, kind === 'community' ? tr.muteCommunity : undefined),
+    muteAction(communityMuteKey(communityId), name, muteLabel),
     eventsAction(home, community),
     followsAction(community),
     listingAction(community),
@@ -42,7 +43,7 @@ const communityActions = (home: HomeScreenState, community: CommunityView, at: P
     botsAction(community),
     rolesAction(home, community),
     bansAction(home, community),
-    protectAction(home, community),
+    spamProtectionAction(home, community),
     logAction(community),
     afkAction(home, community),
     storageAction(community),

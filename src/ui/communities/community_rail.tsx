@@ -33,14 +33,14 @@ export const CommunityRail = observer(({ home }: RailProps) => {
   const l = useL()
   const { data, friends, place, sync } = home
   const conversations = data.communities.filter(({ kind }) => kind !== 'community')
-  const unread = conversations.reduce((sum, { unreadCount }) => sum + unreadCount, friends.pendingFriends)
+  const unreadMessages = conversations.reduce((sum, { unreadCount }) => sum + unreadCount, 0)
   return (
     <nav className={style.rail} data-key="community-rail" aria-label={l.communities} {...listKeys}>
       <RailButton
         dataKey="direct-home"
         label={l.conversationsDirectMessages}
         icon={<DirectIcon fontSize="small" />}
-        count={unread}
+        count={unreadMessages + friends.pendingFriends}
         badgeKey="dm-badge"
         callers={home.voiceRooms.callers}
         open={place.inDirect}
@@ -108,7 +108,7 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
       mentions={mentionCount}
       spokenCount={unreadText(l, unreadCount, mentionCount)}
     >
-      {(label) => (
+      {(spoken) => (
         <button
           type="button"
           data-tip={name}
@@ -116,7 +116,7 @@ const CommunityTile = observer(({ home, community }: TileProps) => {
           data-row
           data-key={`community-${communityId}`}
           tabIndex={-1}
-          aria-label={label}
+          aria-label={spoken}
           aria-current={open || undefined}
           className={`${style.tile} ${muted ? style.muted : ''}`}
           onClick={() => place.openCommunity(communityId)}
@@ -138,7 +138,7 @@ interface RailButtonProps {
   readonly label: string
   readonly icon: ReactNode
   readonly onClick: (event: MouseEvent<HTMLElement>) => void
-  /** Shown as a badge if it is above 0. */
+  /** Shown as a badge if it is above 0, in the colour of mentions. */
   readonly count?: number
   readonly badgeKey?: string
   /** People in a call there. */
@@ -172,7 +172,7 @@ interface RailItemProps {
   readonly name: string
   readonly unread?: number
   readonly mentions?: number
-  /** What screen readers read instead of the number, if the name doesn't say what it counts. */
+  /** The badge for screen readers, such as "3 unread messages". By default they read only the number. */
   readonly spokenCount?: string
   readonly badgeKey?: string
   readonly callers?: readonly VoicePersonView[]

@@ -39,6 +39,7 @@ class InviteDialogState extends FormState {
     else if (userId === '') this.error = tr.addressIdMissing
     else {
       await this.run(async () => {
+        // returns the address in its normal form
         const serverAddress = core.checkNode({ serverAddress: person.slice(separator + 2).trim() })
         await core.invitePerson({ communityId: this.communityId, userId, serverAddress })
         this.close(true)

@@ -80,7 +80,7 @@ const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
         <ul className={style.invites}>
           {invites.map((invite) => {
             const { title, detail, accept } = wordsFor(l, invite)
-            const { inviterId, inviterName } = invite
+            const { inviterId, inviterName, present: memberNames } = invite
             const picture = <Avatar id={inviterId} name={inviterName} size={40} />
             return (
               <li key={invite.id} data-key={`invite-${invite.id}`} className={style.invite}>
@@ -100,9 +100,7 @@ const InvitesDialog = ({ invites, knownPeople, close }: InvitesDialogProps) => {
                 <div className={style.words} id={`invite-words-${invite.id}`}>
                   <strong className={style.title}>{title}</strong>
                   <span className={style.detail}>{detail}</span>
-                  {invite.present !== '' && (
-                    <span className={style.detail}>{l.inviteAlreadyThere(invite.present)}</span>
-                  )}
+                  {memberNames !== '' && <span className={style.detail}>{l.inviteAlreadyThere(memberNames)}</span>}
                   <span className={style.detail}>{l.inviteOpenUntil(formatDate(invite.until, l))}</span>
                 </div>
                 <div className={style.answers}>

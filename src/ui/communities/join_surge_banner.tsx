@@ -1,5 +1,5 @@
 /**
- * The banner for a community's managers when many people join at once: asks whether it is a raid. Also reminds them as long as
+ * The banner for a community's managers. It asks whether there is a raid when many people join at once, and reminds them while
  * nobody can join.
  */
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
@@ -14,7 +14,7 @@ import { useViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { BusyButton } from '../parts/busy_button'
 import { Strip } from '../parts/strip'
-import { protectAction } from './protect_action'
+import { spamProtectionAction } from './protect_action'
 
 /**
  * How often the banner is updated: a surge ends by itself, and another manager may let people in again. The core answers
@@ -70,18 +70,18 @@ class JoinSurgeState extends FormState {
   }
 }
 
-interface SurgeProps {
+interface BannerProps {
   readonly home: HomeScreenState
   readonly communityId: string
 }
 
-const Surge = observer(({ home, communityId }: SurgeProps) => {
+const Banner = observer(({ home, communityId }: BannerProps) => {
   const state = useViewState(() => new JoinSurgeState(home, communityId))
   const l = useL()
   const { surge, protection, busy, error } = state
   if (protection?.raid || protection?.paused) {
     const { currentCommunity } = home.place
-    const protect = currentCommunity && protectAction(home, currentCommunity)
+    const protect = currentCommunity && spamProtectionAction(home, currentCommunity)
     const change = async () => {
       if (protect) await protect.run()
       await state.refresh()
@@ -133,6 +133,7 @@ const Surge = observer(({ home, communityId }: SurgeProps) => {
 })
 
 export const JoinSurgeBanner = observer(({ home }: { readonly home: HomeScreenState }) => {
-  const { canManage, communityId = '' } = home.place.currentCommunity ?? {}
-  return canManage ? <Surge key={communityId} home={home} communityId={communityId} /> : null
+  const community = home.place.currentCommunity
+  if (!community?.canManage) return null
+  return <Banner key={community.communityId} home={home} communityId={community.communityId} />
 })

@@ -28,7 +28,7 @@ export const leave = async (home: HomeScreenState, { communityId, name, kind }: 
     danger: true,
   })
   if (!sure) return
-  if (kind !== 'community') home.friends.openIfLeaving(communityId)
+  if (kind !== 'community') home.friends.showInsteadOf(communityId)
   await home.place.leave(communityId, () =>
     home.change(
       () => core.leaveCommunity({ communityId }),

@@ -19,6 +19,7 @@ const pageSize = 100
 /** "more" is the last row: its button loads earlier entries. */
 type Row = core.ModLogEntryView | 'more'
 
+/** Identifies an entry, since entries have no ids. */
 const contentOf = (row: Row) => JSON.stringify(row)
 
 class LogDialogState extends FormState {
@@ -44,16 +45,12 @@ class LogDialogState extends FormState {
     })
   }
 
-  async #nextPage(earlier: readonly Row[]): Promise<readonly Row[]> {
+  async #nextPage(loaded: readonly Row[]): Promise<readonly Row[]> {
     const { communityId } = this
     const { entries, more } = await core.moderationLog({ communityId, offset: this.#received, pageSize })
     this.#received += entries.length
-    const shown = new Set(earlier.map(contentOf))
-    return [
-      ...earlier,
-      ...entries.filter((entry) => !shown.has(contentOf(entry))),
-      ...(more ? (['more'] as const) : []),
-    ]
+    const shown = new Set(loaded.map(contentOf))
+    return [...loaded, ...entries.filter((entry) => !shown.has(contentOf(entry))), ...(more ? (['more'] as const) : [])]
   }
 }
 

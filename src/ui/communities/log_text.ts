@@ -11,6 +11,7 @@ const kindLines: Readonly<Record<string, 'modLogKindForum' | 'modLogKindAnnounce
   announcement: 'modLogKindAnnouncement',
 }
 
+/** What an entry's `number` means depends on its action: seconds, or which of several changes was made. */
 const lines: Readonly<Record<LoggedAction, Line>> = {
   other: (l, { name }) => l.modLogOther(name),
   created: (l, { name }) => l.modLogCommunityCreated(name),

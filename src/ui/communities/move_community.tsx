@@ -20,9 +20,9 @@ export const showMoveCommunity = async ({ communityId, name, serverAddress }: co
     },
     progressText: (server) => tr.communityMoving({ community: name, server }),
     serverAddress,
-    move: async (serverAddress) => {
-      await core.moveCommunity({ communityId, serverAddress })
-      showNotice(tr.communityMoved({ community: name, server: serverName(serverAddress) }))
+    move: async (newAddress) => {
+      await core.moveCommunity({ communityId, serverAddress: newAddress })
+      showNotice(tr.communityMoved({ community: name, server: serverName(newAddress) }))
     },
   })
 }

@@ -15,6 +15,7 @@ import dialog from '../parts/app_dialog.module.css'
 
 type Close = (made: ChannelIds) => void
 
+/** The name is the same in every language: new members see the channel of this name first. */
 const firstChannel = { name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
 
 class NewCommunityDialogState extends FormState {

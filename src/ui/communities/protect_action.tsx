@@ -6,7 +6,7 @@ import type { Action } from '../../toolkit/actions'
 import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 
-export const protectAction = (home: HomeScreenState, community: CommunityView): Action | false =>
+export const spamProtectionAction = (home: HomeScreenState, community: CommunityView): Action | false =>
   community.kind === 'community' &&
   community.canManage && {
     key: 'protect',

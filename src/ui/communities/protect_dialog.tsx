@@ -56,17 +56,18 @@ interface SectionProps {
   readonly state: ProtectState
 }
 
-type NumberName = { [K in keyof ProtectionView]: ProtectionView[K] extends number ? K : never }[keyof ProtectionView]
+/** The names of the settings that are numbers. */
+type NumberSetting = { [K in keyof ProtectionView]: ProtectionView[K] extends number ? K : never }[keyof ProtectionView]
 
 const Raids = observer(({ state, protection }: SectionProps & { readonly protection: ProtectionView }) => {
   const l = useL()
   const names = namesOf(l)
-  const number = (key: NumberName, label: string, usual: readonly number[], name: (value: number) => string) => (
+  const number = (key: NumberSetting, label: string, usual: readonly number[], name: (value: number) => string) => (
     <NumberChoice
       data-key={key}
       {...{ label, usual, name }}
       value={protection[key]}
-      onChange={(value) => state.protect({ [key]: value })}
+      onChange={(value) => state.changeProtection({ [key]: value })}
     />
   )
   return (
@@ -77,7 +78,7 @@ const Raids = observer(({ state, protection }: SectionProps & { readonly protect
           title={l.raidModeTitle}
           note={l.raidModeExplain}
           checked={protection.raid}
-          onChange={(raid) => state.protect({ raid })}
+          onChange={(raid) => state.changeProtection({ raid })}
         />
       </div>
       <SwitchRow
@@ -85,7 +86,7 @@ const Raids = observer(({ state, protection }: SectionProps & { readonly protect
         title={l.protectionPauseInvites}
         note={l.protectionPauseInvitesExplain}
         checked={protection.paused}
-        onChange={(paused) => state.protect({ paused })}
+        onChange={(paused) => state.changeProtection({ paused })}
       />
       {number('joinWait', l.protectionNewMemberWait, [0, 5, 10, 30, 60, minutesADay], names.minutes)}
       {number('accountDays', l.protectionAccountAge, [0, 1, 3, 7, 30], names.days)}
@@ -136,8 +137,8 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
       />
       <h3 className={dialog.heading}>{l.filterActionTitle}</h3>
       <RadioGroup aria-label={l.filterActionTitle} value={hide ? 'hide' : 'block'}>
-        <Choice value="block" label={l.filterActionBlock} onChoose={() => state.filter({ hide: false })} />
-        <Choice value="hide" label={l.filterActionHide} onChoose={() => state.filter({ hide: true })} />
+        <Choice value="block" label={l.filterActionBlock} onChoose={() => state.changeFilters({ hide: false })} />
+        <Choice value="hide" label={l.filterActionHide} onChoose={() => state.changeFilters({ hide: true })} />
       </RadioGroup>
       <h3 className={dialog.heading}>{l.filterLinksTitle}</h3>
       <RadioGroup aria-label={l.filterLinksTitle} value={links}>
@@ -151,7 +152,7 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
               value={Math.max(1, linkDays)}
               usual={[1, 3, 7, 14, 30]}
               name={namesOf(l).days}
-              onChange={(linkDays) => state.filter({ linkDays })}
+              onChange={(linkDays) => state.changeFilters({ linkDays })}
             />
           </div>
         )}
@@ -162,13 +163,14 @@ const Filters = observer(({ state, filters }: SectionProps & { readonly filters:
         title={l.filterBlockInvites}
         note={l.filterOwnInvitesWork}
         checked={blockInvites}
-        onChange={(blockInvites) => state.filter({ blockInvites })}
+        onChange={(blockInvites) => state.changeFilters({ blockInvites })}
       />
     </fieldset>
   )
 })
 
 const Sections = observer(({ state }: SectionProps) => {
+  // here and not in the dialog, because the saved words have to be loaded first
   useStored(state, `filters:${state.communityId}`, ['words'])
   const { section, protection, filters } = state
   return (

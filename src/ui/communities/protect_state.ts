@@ -14,12 +14,15 @@ const wordsIn = (typed: string) =>
 export class ProtectState extends FormState {
   readonly saved = new Fetched(async () => {
     const { communityId } = this
-    const saved = { protection: await core.protection({ communityId }), filters: await core.filters({ communityId }) }
-    Object.assign(this, saved, { words: saved.filters.words.join('\n') })
-    return saved
+    const protection = await core.protection({ communityId })
+    const filters = await core.filters({ communityId })
+    this.protection = protection
+    this.filters = filters
+    this.words = filters.words.join('\n')
+    return { protection, filters }
   }, tr.protectionLoadFailed)
   @observableRef accessor protection: core.ProtectionView | undefined = undefined
-  /** Its `words` are ignored: the field's text is in `words` below. */
+  /** The chosen filters, but with the saved words: those in the field are in `words`. */
   @observableRef accessor filters: core.FiltersView | undefined = undefined
   /** The filtered words, one per line. */
   @observable accessor words = ''
@@ -36,18 +39,18 @@ export class ProtectState extends FormState {
     this.saved.load()
   }
 
-  protect(changes: Partial<core.ProtectionView>) {
+  changeProtection(changes: Partial<core.ProtectionView>) {
     if (this.protection) this.protection = { ...this.protection, ...changes }
   }
 
-  filter(changes: Partial<core.FiltersView>) {
+  changeFilters(changes: Partial<core.FiltersView>) {
     if (this.filters) this.filters = { ...this.filters, ...changes }
   }
 
   chooseLinks(links: core.FiltersView['links']) {
     // 0 days would exclude nobody
     const linkDays = links === 'members' ? Math.max(1, this.filters?.linkDays ?? 0) : this.filters?.linkDays
-    this.filter({ links, linkDays })
+    this.changeFilters({ links, linkDays })
   }
 
   async save() {

@@ -3,7 +3,7 @@ import LinearProgress from '@mui/material/LinearProgress'
 import MenuItem from '@mui/material/MenuItem'
 import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
-import type { CommunityStorageView } from '../../core_bridge/core'
+import type { CommunityStorageView, CommunityView } from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'
 import { useL } from '../../l10n/use_l'
 import { showDialog } from '../../toolkit/launchers'
@@ -15,12 +15,9 @@ import { WhenFetched } from '../parts/when_fetched'
 import style from './storage_dialog.module.css'
 import { StorageDialogState } from './storage_dialog_state'
 
-interface StoringCommunity {
-  readonly communityId: string
-  readonly name: string
-}
+type NamedCommunity = Pick<CommunityView, 'communityId' | 'name'>
 
-interface StorageDialogProps extends StoringCommunity {
+interface StorageDialogProps extends NamedCommunity {
   readonly close: (saved: boolean) => void
 }
 
@@ -126,5 +123,5 @@ const StorageDialog = observer(({ communityId, name, close }: StorageDialogProps
 })
 
 /** Returns true if the settings were changed. */
-export const showStorageDialog = (community: StoringCommunity) =>
+export const showStorageDialog = (community: NamedCommunity) =>
   showDialog<boolean>((close) => <StorageDialog {...community} close={close} />)

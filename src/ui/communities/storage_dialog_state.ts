@@ -6,13 +6,14 @@ import { FormState } from '../../toolkit/form_state'
 import { numberChoices } from '../parts/number_choices'
 
 /** After how many days files are deleted; 0 means never. */
-const usualChoices = [0, 30, 90, 180, 365]
+const usualKeepDays = [0, 30, 90, 180, 365]
 
 export class StorageDialogState extends FormState {
   /** "unknown" if the community's server is too old to answer. */
   readonly storage = new Fetched(
     async () => (await core.communityStorage({ communityId: this.communityId })) ?? 'unknown',
   )
+  /** If there is no room for a new file, the oldest files are deleted. */
   @observable accessor oldestFirst = false
   @observable accessor keepDays = 0
 
@@ -42,7 +43,7 @@ export class StorageDialogState extends FormState {
 
   /** The usual numbers of days and the present one. */
   @computed get keepChoices() {
-    return numberChoices(usualChoices, this.stored?.keepDays ?? 0)
+    return numberChoices(usualKeepDays, this.stored?.keepDays ?? 0)
   }
 
   @computed get changed() {

@@ -20,22 +20,22 @@ import { pictureTypes } from '../parts/pictures'
 import type { Draft } from './composer_draft'
 import type { ComposerText } from './composer_text'
 
-const addPicture = async (text: ComposerText) => {
+const addPicture = async (draft: ComposerText) => {
   const [file] = await pickFiles({ accept: pictureTypes })
-  if (file) await text.attachments.attachPicture(file)
-  text.field?.focus()
+  if (file) await draft.attachments.attachPicture(file)
+  draft.field?.focus()
 }
 
-const addGif = async (text: ComposerText) => {
+const addGif = async (draft: ComposerText) => {
   const { showGifPicker } = await import('./gif_picker')
   const gif = await showGifPicker()
-  if (gif) text.attachments.attachGif(gif)
-  text.field?.focus()
+  if (gif) draft.attachments.attachGif(gif)
+  draft.field?.focus()
 }
 
-const addFiles = async (text: ComposerText) => {
-  await text.attachments.attachFiles(await pickFiles({ multiple: true }))
-  text.field?.focus()
+const addFiles = async (draft: ComposerText) => {
+  await draft.attachments.attachFiles(await pickFiles({ multiple: true }))
+  draft.field?.focus()
 }
 
 /** Shows a message that was sent without the outbox. */
@@ -60,13 +60,13 @@ const postPoll = async (home: HomeScreenState, { channel }: Draft) => {
 
 const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] => {
   const { currentCommunity, currentChannel } = home.place
-  const disabled = !currentChannel?.canAttach
+  const cantAttach = !currentChannel?.canAttach
   return actionsOf(
     {
       key: 'attach-image',
       label: tr.composerUploadImage,
       icon: <PictureIcon />,
-      disabled,
+      disabled: cantAttach,
       run: async () => home.composer.attach(await pickFiles({ accept: pictureTypes, multiple: true })),
     },
     layout.isNarrow &&
@@ -74,21 +74,21 @@ const attachActions = (home: HomeScreenState, draft: Draft): readonly Action[] =
         key: 'attach-gif',
         label: tr.mediaGifsAndStickers,
         icon: <GifIcon />,
-        disabled,
+        disabled: cantAttach,
         run: () => addGif(draft),
       },
     currentCommunity?.kind === 'community' && {
       key: 'attach-sticker',
       label: tr.stickerLabel,
       icon: <StickerIcon />,
-      disabled,
+      disabled: cantAttach,
       run: () => sendSticker(home, draft, currentCommunity),
     },
     {
       key: 'attach-file',
       label: tr.fileUpload,
       icon: <FileIcon />,
-      disabled: disabled || !draft.attachments.hasRoom,
+      disabled: cantAttach || !draft.attachments.hasRoom,
       run: () => addFiles(draft),
     },
     {
@@ -118,30 +118,30 @@ export const AttachButton = observer(({ home, draft, disabled }: AttachButtonPro
 ))
 
 interface AddToTextProps {
-  readonly text: ComposerText
+  readonly draft: ComposerText
   readonly disabled: boolean
 }
 
-export const PictureButton = ({ text, disabled }: AddToTextProps) => (
+export const PictureButton = ({ draft, disabled }: AddToTextProps) => (
   <IconAction
     data-key="composer-picture"
     label={useL().composerUploadImage}
     disabled={disabled}
-    onClick={() => addPicture(text)}
+    onClick={() => addPicture(draft)}
   >
     <PictureIcon />
   </IconAction>
 )
 
-export const GifButton = observer(({ text, disabled }: AddToTextProps) => {
+export const GifButton = observer(({ draft, disabled }: AddToTextProps) => {
   const l = useL()
   return (
-    text.gifsOffered && (
+    draft.gifsOffered && (
       <IconAction
         data-key="composer-gif"
         label={l.mediaGifsAndStickers}
         disabled={disabled}
-        onClick={() => addGif(text)}
+        onClick={() => addGif(draft)}
       >
         <GifIcon />
       </IconAction>

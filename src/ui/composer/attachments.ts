@@ -1,4 +1,4 @@
-/** The attachments of a message that is being written: a picture or a GIF, and files. */
+/** The attachments of a message that is being written: a picture or a GIF, files, and further pictures. */
 import { computed, observableRef, runInAction } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

@@ -32,7 +32,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
   const { encrypted, hasKeys, canSend, canAttach } = channel
   const { communityId, timeoutUntil } = community
   const disabled = !canSend || (encrypted && !hasKeys) || place.isOpening
-  const ReaderIcon = isSealed(channel) ? LockIcon : OpenIcon
+  const EncryptionIcon = isSealed(channel) ? LockIcon : OpenIcon
   const removeAndFocus = (remove: () => void) => {
     remove()
     // the pressed button disappears, so the focus moves to the text field
@@ -53,7 +53,7 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
           <ComposerField
             // a field of its own for each channel: its undo history must not bring back the text of another channel
             key={place.key}
-            text={draft}
+            draft={draft}
             dataKey="composer"
             hint={home.voiceNotes.recorder.hint ?? hintFor(l, community, channel)}
             sendLabel={l.composerSend}
@@ -67,11 +67,11 @@ export const Composer = observer(({ home, community, channel }: ChannelContext) 
               <>
                 <AttachButton home={home} draft={draft} disabled={disabled} />
                 {!layout.isNarrow && (
-                  <ReaderIcon sx={{ color: isSealed(channel) ? 'var(--accent)' : 'var(--warning)' }} />
+                  <EncryptionIcon sx={{ color: isSealed(channel) ? 'var(--accent)' : 'var(--warning)' }} />
                 )}
               </>
             }
-            after={!layout.isNarrow && <GifButton text={draft} disabled={disabled || !canAttach} />}
+            after={!layout.isNarrow && <GifButton draft={draft} disabled={disabled || !canAttach} />}
           />
         </VoiceComposer>
       )}

@@ -13,7 +13,8 @@ import type { Typed } from './suggestions'
 const hasAttachments = ({ picture, gif, files }: Attached) =>
   picture !== undefined || gif !== undefined || files.length > 0
 
-export const nothingWritten = { text: '', written: { text: '', mentionIds: new Map() } }
+/** For messages without text: neither one to send, nor one that was typed. */
+export const noText = { text: '', written: { text: '', mentionIds: new Map() } }
 
 export class Draft extends StoredText {
   readonly link: ComposerLink
@@ -51,14 +52,15 @@ export class Draft extends StoredText {
     const { more = [], ...first } = attached
     const messages: readonly Unsent[] = [
       { channel, text, ...writing, attached: first, linkPreview: this.link.take() },
-      ...more.map((picture) => ({ ...nothingWritten, channel, attached: { picture, files: [] } })),
+      ...more.map((picture) => ({ ...noText, channel, attached: { picture, files: [] } })),
     ]
     for (const message of messages) this.keepStoring(message)
     return messages
   }
 
   /**
-   * Puts back a message with attachments that couldn't be sent, unless something else is being written. Returns whether it did.
+   * Puts back a message with attachments that the core couldn't store. Returns false, and does nothing, if something else is
+   * being written.
    */
   restoreUnsent(message: Unsent) {
     if (this.hasContent || !hasAttachments(message.attached)) return false
@@ -66,7 +68,8 @@ export class Draft extends StoredText {
   }
 
   /**
-   * Puts back a refused message, so that the person can correct it. Returns false, and does nothing, if both have attachments.
+   * Puts back a refused message, so that the person can correct it. Returns false, and does nothing, if the message and the
+   * draft both have attachments.
    */
   editAgain(message: Unsent) {
     if (hasAttachments(message.attached) && !this.attachments.isEmpty) return false

@@ -60,6 +60,7 @@ const ComposerPanel = ({ field, communityId, open, close, remove }: ComposerPane
         <div ref={panel} className={style.panel} onMouseDown={(event) => event.preventDefault()}>
           <EmojiPicker
             communityId={communityId}
+            // a custom emoji is followed by a space, as when it is picked from the suggestions
             onPick={(emoji) => insertText(field, isWholeEmojiToken(emoji) ? `${emoji} ` : emoji)}
           />
         </div>
@@ -69,7 +70,7 @@ const ComposerPanel = ({ field, communityId, open, close, remove }: ComposerPane
   )
 }
 
-/** Does nothing if the panel is open: pressing its button then counts as a click outside of the panel, which closes it. */
+/** Does nothing if the panel is open. A press on the button closes it already, like any click outside of the panel. */
 export const showComposerEmojiPicker = async (field: Field, communityId?: string) => {
   if (isShown) return
   await launch<void>(

@@ -14,7 +14,7 @@ import type { ComposerText } from './composer_text'
 import { entryId, SuggestionList } from './suggestion_list'
 
 interface ComposerFieldProps {
-  readonly text: ComposerText
+  readonly draft: ComposerText
   readonly dataKey: string
   readonly hint: string
   readonly sendLabel: string
@@ -40,39 +40,42 @@ const pastedFiles = ({ clipboardData }: ClipboardEvent) => {
   return isText ? [] : [...clipboardData.files]
 }
 
-/** Handles keys while suggestions are shown. Returns whether the key was one of them. */
-export const chooseByKey = (text: ComposerText, key: string) => {
-  if (text.suggestions.length === 0) return false
-  if (key === 'ArrowUp' || key === 'ArrowDown') text.choose(key === 'ArrowUp' ? -1 : 1)
-  else if (key === 'Tab') text.pick(text.suggestions[Math.max(text.chosen, 0)])
-  else if (key === 'Enter' && text.chosen >= 0) text.pick()
-  else if (key === 'Escape') text.closeSuggestions()
+/**
+ * Handles keys while suggestions are shown. Returns whether the key was one of them. While none is selected (`chosen` is -1),
+ * Tab picks the first one, and Enter sends the text.
+ */
+export const chooseByKey = (draft: ComposerText, key: string) => {
+  if (draft.suggestions.length === 0) return false
+  if (key === 'ArrowUp' || key === 'ArrowDown') draft.choose(key === 'ArrowUp' ? -1 : 1)
+  else if (key === 'Tab') draft.pick(draft.suggestions[Math.max(draft.chosen, 0)])
+  else if (key === 'Enter' && draft.chosen >= 0) draft.pick()
+  else if (key === 'Escape') draft.closeSuggestions()
   else return false
   return true
 }
 
 export const ComposerField = observer((props: ComposerFieldProps) => {
-  const { text, dataKey, hint, sendLabel, disabled, onSend, onUp, onEscape, before, after, onFiles } = props
+  const { draft, dataKey, hint, sendLabel, disabled, onSend, onUp, onEscape, before, after, onFiles } = props
   const { sendShown = true } = props
   const l = useL()
   const field = useRef<HTMLTextAreaElement>(null)
   const listId = useId()
   useLayoutEffect(() => {
-    text.field = field.current ?? undefined
+    draft.field = field.current ?? undefined
     // so that the person can write at once, after the text that is there already
-    text.field?.focus()
-    text.field?.setSelectionRange(text.text.length, text.text.length)
+    draft.field?.focus()
+    draft.field?.setSelectionRange(draft.text.length, draft.text.length)
     return () => {
-      text.field = undefined
+      draft.field = undefined
     }
-  }, [text])
+  }, [draft])
   const pressKey = (event: KeyboardEvent) => {
     const { key, shiftKey, nativeEvent } = event
     // while characters are composed, as for Chinese, the keys belong to the input method
     if (nativeEvent.isComposing) return
-    if (!chooseByKey(text, key)) {
+    if (!chooseByKey(draft, key)) {
       if (key === 'Enter' && !shiftKey) onSend()
-      else if (key === 'ArrowUp' && text.text === '' && onUp) onUp()
+      else if (key === 'ArrowUp' && draft.text === '' && onUp) onUp()
       else if (key === 'Escape' && onEscape) onEscape()
       else return
     }
@@ -80,18 +83,18 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
   }
   return (
     <>
-      {text.suggestions.length > 0 && (
+      {draft.suggestions.length > 0 && (
         <SuggestionList
           id={listId}
-          communityId={text.communityId}
-          suggestions={text.suggestions}
-          selected={text.chosen}
-          onPick={(suggestion) => text.pick(suggestion)}
+          communityId={draft.communityId}
+          suggestions={draft.suggestions}
+          selected={draft.chosen}
+          onPick={(suggestion) => draft.pick(suggestion)}
         />
       )}
-      {text.tooLongBy > 0 && (
+      {draft.tooLongBy > 0 && (
         <p role="status" data-key="too-long" className={style.tooLong}>
-          {l.messageTooLongBy(text.tooLongBy)}
+          {l.messageTooLongBy(draft.tooLongBy)}
         </p>
       )}
       <div className={style.box}>
@@ -104,13 +107,13 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
             data-key={dataKey}
             className={style.field}
             aria-label={hint}
-            {...(text.suggestions.length > 0 && {
+            {...(draft.suggestions.length > 0 && {
               'aria-controls': listId,
-              'aria-activedescendant': entryId(listId, text.chosen),
+              'aria-activedescendant': entryId(listId, draft.chosen),
             })}
             disabled={disabled}
-            value={text.text}
-            onChange={({ target }) => text.type({ text: target.value, cursor: target.selectionEnd })}
+            value={draft.text}
+            onChange={({ target }) => draft.type({ text: target.value, cursor: target.selectionEnd })}
             onKeyDown={pressKey}
             onPaste={(event) => {
               const files = onFiles ? pastedFiles(event) : []
@@ -119,7 +122,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
               onFiles?.(files)
             }}
           />
-          {text.text === '' && (
+          {draft.text === '' && (
             <span aria-hidden className={style.hint}>
               {hint}
             </span>
@@ -130,7 +133,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           data-key="composer-emoji"
           label={l.composerEmoji}
           disabled={disabled}
-          onClick={() => field.current && showComposerEmojiPicker(field.current, text.communityId)}
+          onClick={() => field.current && showComposerEmojiPicker(field.current, draft.communityId)}
         >
           <EmojiIcon />
         </IconAction>
@@ -139,7 +142,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
             data-key={`${dataKey}-send`}
             color="primary"
             label={sendLabel}
-            disabled={disabled || !text.canSend}
+            disabled={disabled || !draft.canSend}
             onClick={() => {
               onSend()
               field.current?.focus()

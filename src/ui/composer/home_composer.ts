@@ -9,7 +9,7 @@ import { mentionsEveryone, nameMentions } from '../messages/mentions'
 import { type ChannelIds, channelKey } from '../messages/message_ids'
 import type { Unsent } from '../messages/outgoing'
 import { confirm } from '../parts/confirmation'
-import { Draft, nothingWritten } from './composer_draft'
+import { Draft, noText } from './composer_draft'
 import { StoredText } from './stored_text'
 
 export class HomeComposer extends HomePart {
@@ -125,7 +125,7 @@ export class HomeComposer extends HomePart {
     const { replyTo } = draft
     draft.dropReply()
     this.home.history.toNewest()
-    return this.home.outbox.send({ ...nothingWritten, channel, attached: { files: [] }, replyTo, voice })
+    return this.home.outbox.send({ ...noText, channel, attached: { files: [] }, replyTo, voice })
   }
 
   /** Deletes the draft's copy of a message: the core has stored it now, or the person discarded it. */

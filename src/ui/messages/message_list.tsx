@@ -22,7 +22,7 @@ interface MessageListProps extends MessageListEvents {
   /** The list's name for screen readers. */
   readonly label: string
   /** The first message is the one that the others reply to. The list is scrolled to it at first. */
-  readonly isThread?: boolean
+  readonly startsThread?: boolean
   /** Shown above the first message. */
   readonly beginning?: string
   /** The message that was jumped to. */
@@ -49,8 +49,8 @@ const useSteps = (rows: readonly Row[], state: MessageListState) => {
 }
 
 export const MessageList = observer((props: MessageListProps) => {
-  const { rows: wanted, context, label, isThread = false, beginning, highlight, ref } = props
-  const state = useViewState(() => new MessageListState(props, { atNewest: !isThread }))
+  const { rows: wanted, context, label, startsThread = false, beginning, highlight, ref } = props
+  const state = useViewState(() => new MessageListState(props, { atNewest: !startsThread }))
   const { rows, atStart } = useSteps(wanted, state)
   const { current } = state
   useImperativeHandle(ref, () => state, [state])
@@ -70,17 +70,17 @@ export const MessageList = observer((props: MessageListProps) => {
         <MessageRow
           line={line}
           context={context}
-          startsDay={isNewDay(above, line) && !(isThread && index === 0)}
-          continues={continuesGroup(above, line) && !(isThread && index === 1)}
+          startsDay={isNewDay(above, line) && !(startsThread && index === 0)}
+          continues={continuesGroup(above, line) && !(startsThread && index === 1)}
           highlighted={line.id === highlight?.messageId}
           avatarSize={appearance.compact ? 24 : 40}
           outgoing={row instanceof Outgoing ? row : undefined}
         />
       </Guarded>
     )
-    if (index > 0 || !(isThread || beginning)) return message
+    if (index > 0 || !(startsThread || beginning)) return message
     return (
-      <div key={keyOf(row)} className={isThread ? style.root : undefined}>
+      <div key={keyOf(row)} className={startsThread ? style.root : undefined}>
         {beginning && <p className={style.beginning}>{beginning}</p>}
         {message}
       </div>
@@ -116,7 +116,7 @@ export const MessageList = observer((props: MessageListProps) => {
           if (target === currentTarget && target.matches(':focus-visible')) state.focus()
         }}
       >
-        {!isThread && <div className={style.space} />}
+        {!startsThread && <div className={style.space} />}
         <Virtualizer
           ref={(list) => {
             state.list = list

@@ -24,7 +24,7 @@ interface SearchProps {
   readonly hasChannels: boolean
   readonly showPerson: (userId: string) => void
   /** Why the server can't search at the moment. Only messages on this device are found then. */
-  readonly problem: () => string | undefined
+  readonly serverProblem: () => string | undefined
 }
 
 interface SearchDialogProps extends SearchProps {
@@ -81,38 +81,40 @@ const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) =
   )
 }
 
-const SearchDialog = observer(({ communityId, name, hasChannels, showPerson, problem, close }: SearchDialogProps) => {
-  const state = useViewState(() => new SearchDialogState(communityId))
-  const searchProblem = hasChannels ? problem() : undefined
-  const l = useL()
-  const found = state.hits.value?.length ?? 0
-  return (
-    <ListDialog
-      title={l.searchTitle(name)}
-      width={560}
-      fetched={state.hits}
-      empty={state.query === '' ? undefined : l.searchEmpty}
-      above={
-        <>
-          <SearchField
-            data-key="search-query"
-            hint={l.searchHint}
-            {...bindText(state, 'text')}
-            onKeyDown={(event) => (event.key === 'Enter' ? state.hits.load() : moveWithArrows(event))}
-            autoFocus
-          />
-          <p className={dialog.note}>{hasChannels ? l.searchExplainChannels : l.searchExplain}</p>
-          {searchProblem !== undefined && <StatusLine text={searchProblem} />}
-          <p role="status" className="visually-hidden">
-            {found > 0 && l.searchFound(found)}
-          </p>
-        </>
-      }
-    >
-      {(hit) => <SearchHit hit={hit} hasChannels={hasChannels} showPerson={showPerson} onChoose={() => close(hit)} />}
-    </ListDialog>
-  )
-})
+const SearchDialog = observer(
+  ({ communityId, name, hasChannels, showPerson, serverProblem, close }: SearchDialogProps) => {
+    const state = useViewState(() => new SearchDialogState(communityId))
+    const searchProblem = hasChannels ? serverProblem() : undefined
+    const l = useL()
+    const found = state.hits.value?.length ?? 0
+    return (
+      <ListDialog
+        title={l.searchTitle(name)}
+        width={560}
+        fetched={state.hits}
+        empty={state.query === '' ? undefined : l.searchEmpty}
+        above={
+          <>
+            <SearchField
+              data-key="search-query"
+              hint={l.searchHint}
+              {...bindText(state, 'text')}
+              onKeyDown={(event) => (event.key === 'Enter' ? state.hits.load() : moveWithArrows(event))}
+              autoFocus
+            />
+            <p className={dialog.note}>{hasChannels ? l.searchExplainChannels : l.searchExplain}</p>
+            {searchProblem !== undefined && <StatusLine text={searchProblem} />}
+            <p role="status" className="visually-hidden">
+              {found > 0 && l.searchFound(found)}
+            </p>
+          </>
+        }
+      >
+        {(hit) => <SearchHit hit={hit} hasChannels={hasChannels} showPerson={showPerson} onChoose={() => close(hit)} />}
+      </ListDialog>
+    )
+  },
+)
 
 export const showSearchDialog = (search: SearchProps) =>
   showDialog<SearchHitView | undefined>((close) => <SearchDialog {...search} close={close} />)

@@ -23,7 +23,7 @@ export class ClosedConversations extends HomePart {
   }
 
   async close(communityId: string) {
-    this.home.friends.openIfLeaving(communityId)
+    this.home.friends.showInsteadOf(communityId)
     await this.#closed.add(communityId)
   }
 

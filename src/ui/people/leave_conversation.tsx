@@ -29,7 +29,7 @@ const leaveDirect = async (home: HomeScreenState, { communityId, name, memberCou
     danger: true,
   })
   if (!sure) return
-  home.friends.openIfLeaving(communityId)
+  home.friends.showInsteadOf(communityId)
   await home.place.leave(communityId, () =>
     home.change(() => core.leaveCommunity({ communityId }), tr.conversationCloseFailed, tr.conversationClosed),
   )

@@ -20,7 +20,7 @@ export const profileAction = (home: HomeScreenState, userId: string, name: strin
 })
 
 /** For the menu of a conversation with one person: opens their profile. */
-export const partnerAction = (home: HomeScreenState, { kind, name, userIds }: CommunityView): Action | false => {
+export const partnerProfileAction = (home: HomeScreenState, { kind, name, userIds }: CommunityView): Action | false => {
   const [person] = userIds
   return kind === 'direct' && person !== undefined && profileAction(home, person, name)
 }
