@@ -53,7 +53,7 @@ export const IncomingCallCard = observer(({ home }: { readonly home: HomeScreenS
       slotProps={{ paper: { 'aria-label': l.callFrom(title), role: 'alertdialog' } }}
     >
       <Card>
-        <Avatar id={event.from} name={title} size={72} />
+        <Avatar id={event.from} name={caller} size={72} />
         <p className={style.caller}>{title}</p>
         {/* in a group, this names the person who calls */}
         <p className={style.incoming}>{caller === title ? l.callIncoming : l.callFrom(caller)}</p>

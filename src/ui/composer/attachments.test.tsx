@@ -4,7 +4,10 @@ import { line, lines, startChat } from '../../../tests/chat'
 import { chooseFiles } from '../../../tests/choose_files'
 import { drawPicture } from '../../../tests/pictures'
 import { key } from '../../../tests/views'
+import { GifItemView } from '../../core_bridge/core'
 import { CoreError } from '../../core_bridge/native_core'
+import { make } from '../../core_bridge/wire'
+import { Attachments } from './attachments'
 
 const fileOf = (name: string, content: Uint8Array | string = 'content') =>
   new File([typeof content === 'string' ? content : new Uint8Array(content)], name)
@@ -69,6 +72,16 @@ test('pictures are recognised by their content, and each is sent as a message of
     { text: 'Look', picture: expect.any(Uint8Array), files: [{ name: 'no picture.png' }] },
     { text: '', picture: expect.any(Uint8Array), files: [] },
   ])
+})
+
+test('a picture beside a GIF can be removed without the GIF', async () => {
+  const attachments = new Attachments()
+  const gif = make(GifItemView, { id: 'cat' })
+  attachments.attachGif(gif)
+  await attachments.attach([fileOf('a', await drawPicture(4, 4)), fileOf('b', await drawPicture(8, 8))])
+  const [first, second] = attachments.attached.more ?? []
+  attachments.removePicture(first)
+  expect(attachments.attached).toEqual({ gif, more: [second], files: [] })
 })
 
 test('after sending, the chat shows the new message, also if it was scrolled up', async () => {

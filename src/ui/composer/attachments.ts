@@ -24,8 +24,10 @@ const nothing: Attached = { files: [] }
 
 /** The attachments of a draft that was stored before the last restart. */
 export const restoreAttached = async ({ pictures, gif, files }: core.DraftView): Promise<Attached> => {
-  const [picture, ...more] = await Promise.all(pictures.map(measurePicture))
-  return { picture, more, gif: picture ? undefined : gif, files }
+  const measured = await Promise.all(pictures.map(measurePicture))
+  if (gif) return { gif, more: measured, files }
+  const [picture, ...more] = measured
+  return { picture, more, files }
 }
 
 /** Undefined if the file isn't a picture, whatever its name says. */
@@ -64,7 +66,11 @@ export class Attachments {
 
   /** Without `removed`, removes the first picture or the GIF. The next picture takes its place. */
   removePicture(removed = this.attached.picture) {
-    const { picture, more = [], files } = this.attached
+    const { picture, gif, more = [], files } = this.attached
+    if (gif && removed) {
+      this.attached = { gif, more: more.filter((one) => one !== removed), files }
+      return
+    }
     const [first, ...others] = (picture ? [picture, ...more] : more).filter((one) => one !== removed)
     this.attached = { files, picture: first, more: others }
   }

@@ -31,7 +31,7 @@ export class HomeFriends extends HomePart {
   }
 
   /** Called before a conversation is closed or left: if it is open, the friends page is shown, rather than another chat. */
-  openIfLeaving(conversationId: string) {
+  showInsteadOf(conversationId: string) {
     if (this.home.place.communityId === conversationId) this.open()
   }
 
