@@ -39,7 +39,7 @@ const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
         server={homeServer}
         busy={busy}
         error={error}
-        openExisting={() => state.openExisting()}
+        tryAgain={() => state.openExisting()}
         unlock={(server, words) => state.unlock(server, words)}
       />
     )
@@ -66,7 +66,7 @@ const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
       busy={busy}
       error={error}
       accountDeleted={state.accountDeleted}
-      open={(server, name, invite) => state.open(server, name, invite)}
+      create={(server, name, invite) => state.create(server, name, invite)}
       restore={(server, words) => state.restore(server, words)}
       link={(server, code) => state.link(server, code)}
       cancelLink={() => state.cancelLink()}

@@ -74,7 +74,7 @@ export class VelwynAppState extends FormState {
    * Creates the account, or opens it if an earlier try has created it and then failed. If the person came by an invite link,
    * they join its community while they write down their recovery words.
    */
-  open(server: string, name: string, invite: string) {
+  create(server: string, name: string, invite: string) {
     return this.run(async () => {
       const stored = core.hasAccount({ dataDirectory: this.dataDirectory })
       await this.enter(stored ? '' : server, stored ? '' : name)

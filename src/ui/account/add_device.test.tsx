@@ -70,6 +70,6 @@ test('the scanner accepts the code of another device and rejects other codes', a
   hideCode()
 
   const hideLinkCode = showCodeToCamera('velwyn://link?node=x&code=y')
-  expect(await scanLinkCode()).toEqual([home, 'R3VD-8NWC-J6LZ'])
+  expect(await scanLinkCode()).toEqual({ server: home, code: 'R3VD-8NWC-J6LZ' })
   hideLinkCode()
 })

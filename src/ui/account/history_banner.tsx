@@ -58,7 +58,8 @@ export const HistoryBanner = observer(({ onReceived }: HistoryBannerProps) => {
   const state = useViewState(() => new HistoryBannerState(onReceived))
   const l = useL()
   const { progress } = state
-  if (!progress?.direction) return null
+  // empty: nothing is copied
+  if (!progress || progress.direction === '') return null
   const Icon = progress.direction === 'send' ? UploadIcon : DownloadIcon
   const isActive = isHistoryActive(progress)
   return (

@@ -14,10 +14,11 @@ import style from './first_screen.module.css'
 interface LockedScreenProps {
   /** Why the account couldn't be opened; empty if its key is missing, which the screen explains itself. */
   readonly reason: string
+  /** The home server's address to begin with. The person can change it. */
   readonly server: string
   readonly busy: boolean
   readonly error: string | undefined
-  readonly openExisting: () => void
+  readonly tryAgain: () => void
   readonly unlock: (server: string, words: string) => void
 }
 
@@ -46,15 +47,15 @@ class LockedScreenState extends ViewState {
   }
 }
 
-export const LockedScreen = observer(({ reason, server, busy, error, openExisting, unlock }: LockedScreenProps) => {
+export const LockedScreen = observer(({ reason, server, busy, error, tryAgain, unlock }: LockedScreenProps) => {
   const state = useViewState(() => new LockedScreenState(server, unlock))
   const l = useL()
   return (
     <FirstScreen title={l.lockedTitle} onSubmit={() => state.unlock()}>
       <p className={style.body}>{l.lockedExplain}</p>
-      {/* the code is for programs, the rest for people */}
+      {/* people see the reason without its error code */}
       {reason && <p className={style.note}>{reason.replace(/^KEY_UNAVAILABLE: ?/i, '')}</p>}
-      <BusyButton data-key="locked-retry" variant="outlined" busy={busy} onClick={openExisting}>
+      <BusyButton data-key="locked-retry" variant="outlined" busy={busy} onClick={tryAgain}>
         {l.lockedTryAgain}
       </BusyButton>
       <h2 className={style.heading}>{l.lockedWordsHeading}</h2>

@@ -11,6 +11,7 @@ import dialog from '../parts/app_dialog.module.css'
 interface MoveAccountProps {
   /** The account's present home node. */
   readonly home: string
+  /** The node that was entered with the recovery words. */
   readonly server: string
   readonly close: (address: string) => void
 }

@@ -17,11 +17,12 @@ import { Strip } from '../parts/strip'
 import { openSettings } from '../settings/open_settings'
 import { AddDeviceState } from './add_device_state'
 
-/** How long it may take until a device that the person has let in from here is listed. */
+/** After a new device was approved here, it can take this long until `core.devices` lists it. */
 const listedWithinMs = 60_000
 
 class NewDeviceState extends ViewState {
-  @observableRef accessor added: core.DeviceView | undefined = undefined
+  /** The device that the strip names. */
+  @observableRef accessor announced: core.DeviceView | undefined = undefined
   /** Ids of devices that needn't be announced. */
   readonly #known = new StoredIds('devices-known')
 
@@ -33,17 +34,18 @@ class NewDeviceState extends ViewState {
   async #check() {
     const devices = (await quietly(core.devices())) ?? []
     if (this.ended) return
-    const added = devices.filter(({ id, isThisDevice }) => !isThisDevice && !this.#known.has(id))
+    const newDevices = devices.filter(({ id, isThisDevice }) => !isThisDevice && !this.#known.has(id))
     const isFirstCheck = !devices.some(({ id }) => this.#known.has(id))
-    const isExpected = added.length === 1 && Date.now() < AddDeviceState.approvedAt + listedWithinMs
-    if (isExpected) AddDeviceState.approvedAt = 0
-    if (isFirstCheck || isExpected) for (const { id } of devices) this.#known.add(id)
-    else this.added = added[0]
+    // only one device is approved at a time: if there are more, the others were added elsewhere
+    const isApprovedHere = newDevices.length === 1 && Date.now() < AddDeviceState.approvedAt + listedWithinMs
+    if (isApprovedHere) AddDeviceState.approvedAt = 0
+    if (isFirstCheck || isApprovedHere) for (const { id } of devices) this.#known.add(id)
+    else this.announced = newDevices[0]
   }
 
   dismiss() {
-    if (this.added) this.#known.add(this.added.id)
-    this.added = undefined
+    if (this.announced) this.#known.add(this.announced.id)
+    this.announced = undefined
     this.#check()
   }
 }
@@ -51,7 +53,7 @@ class NewDeviceState extends ViewState {
 export const NewDeviceStrip = observer(({ home }: { readonly home: HomeScreenState }) => {
   const state = useViewState(() => new NewDeviceState())
   const l = useL()
-  if (!state.added) return null
+  if (!state.announced) return null
   const look = () => {
     state.dismiss()
     openSettings(home, 'devices')
@@ -71,7 +73,7 @@ export const NewDeviceStrip = observer(({ home }: { readonly home: HomeScreenSta
         </>
       }
     >
-      {l.deviceAddedElsewhere(state.added.name)}
+      {l.deviceAddedElsewhere(state.announced.name)}
     </Strip>
   )
 })

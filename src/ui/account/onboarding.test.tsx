@@ -10,7 +10,7 @@ const home = 'https://home.velwyn.example'
 const nearby = 'https://north.velwyn.example'
 
 const onboard = ({ busy = false, error = undefined as string | undefined } = {}) => {
-  const actions = { open: vi.fn(), restore: vi.fn(), link: vi.fn(), cancelLink: vi.fn() }
+  const actions = { create: vi.fn(), restore: vi.fn(), link: vi.fn(), cancelLink: vi.fn() }
   setStartData({ builtInHomeServer: home })
   const fake = connectFakeCore({
     appVersion: '1.2.3',
@@ -32,15 +32,15 @@ const name = () => page.getByLabelText('Display name')
 const server = () => page.getByLabelText('Home node')
 
 test('a new account goes to the nearest node, under the trimmed name', async () => {
-  const { open } = onboard()
+  const { create } = onboard()
   await expect.element(server()).toHaveValue(nearby)
   await name().fill('  Ada ')
   await userEvent.keyboard('{Enter}')
-  expect(open).toHaveBeenCalledWith(nearby, 'Ada', '')
+  expect(create).toHaveBeenCalledWith(nearby, 'Ada', '')
 })
 
 test('a blank name and an invalid address are refused, with an error at their field', async () => {
-  const { open } = onboard()
+  const { create } = onboard()
   await expect.element(server()).toHaveValue(nearby)
   await name().fill('   ')
   await key('onboarding-go').click()
@@ -51,7 +51,7 @@ test('a blank name and an invalid address are refused, with an error at their fi
   await key('onboarding-go').click()
   await expect.element(page.getByText('Not a node address: nowhere')).toBeVisible()
   await expect.element(server()).toHaveValue('nowhere')
-  expect(open).not.toHaveBeenCalled()
+  expect(create).not.toHaveBeenCalled()
 })
 
 test('the suggested node is only for new accounts; a typed one stays', async () => {
@@ -73,18 +73,18 @@ test('the suggested node is only for new accounts; a typed one stays', async () 
 })
 
 test('with an invite link, a new account uses the node of the inviting community', async () => {
-  const { open } = onboard()
+  const { create } = onboard()
   await expect.element(server()).toHaveValue(nearby)
   await name().fill('Ada')
   await field('onboarding-invite').fill('chat.example.org')
   await key('onboarding-go').click()
   await expect.element(page.getByText("That isn't a Velwyn invite link.")).toBeVisible()
-  expect(open).not.toHaveBeenCalled()
+  expect(create).not.toHaveBeenCalled()
   const invite = 'chat.example.org/join#abcdefghij'
   await field('onboarding-invite').fill(` ${invite}`)
   await expect.element(page.getByText('Home node: chat.example.org')).toBeVisible()
   await userEvent.keyboard('{Enter}')
-  expect(open).toHaveBeenCalledWith('https://chat.example.org', 'Ada', invite)
+  expect(create).toHaveBeenCalledWith('https://chat.example.org', 'Ada', invite)
 })
 
 test('a code from another device needs the home server, which the person has to name', async () => {

@@ -19,6 +19,8 @@ import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 import { type OnboardingActions, OnboardingState } from './onboarding_state'
 
+const longestName = 40
+
 interface OnboardingProps extends OnboardingActions {
   readonly busy: boolean
   readonly error: string | undefined
@@ -115,7 +117,7 @@ export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }:
             error={state.nameError !== undefined}
             helperText={state.nameError ?? l.onboardPickName}
             autoFocus
-            longest={40}
+            longest={longestName}
           />
           <TextField
             data-key="onboarding-invite"
@@ -143,8 +145,8 @@ export const Onboarding = observer(({ busy, error, accountDeleted, ...actions }:
                   <ChoiceChip
                     key={address}
                     label={l.onboardNodeLatency({
-                      nodeName: address.replace(/^https?:\/\//, ''),
-                      milliseconds: latencyMs ?? 0,
+                      nodeName: new URL(address).host,
+                      milliseconds: latencyMs,
                     })}
                     chosen={address === state.home}
                     choose={() => state.chooseNode(address)}

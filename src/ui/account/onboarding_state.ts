@@ -11,9 +11,11 @@ import { scanLinkCode } from './scan_link_code'
 export interface OnboardingActions {
   /** The home server that is used unless the person chooses another. */
   readonly server: string
-  /** `invite` is an invite link, or empty. */
-  open(server: string, name: string, invite: string): void
+  /** Creates an account. `invite` is an invite link, or empty. */
+  create(server: string, name: string, invite: string): void
+  /** Opens an existing account with its recovery words. */
   restore(server: string, words: string): void
+  /** Opens an existing account with a code from another device. */
   link(server: string, code: string): void
   /** Stops waiting for the other device. */
   cancelLink(): void
@@ -43,8 +45,8 @@ export class OnboardingState extends ViewState {
   /** How to open an existing account: true with a code from another device, false with the recovery words. */
   @observable accessor withCode = false
   /** Known nodes that answered, fastest first. */
-  @observable accessor nodes: readonly core.NodeLatencyView[] = []
-  /** The fastest node, if it was entered as the home server of a new account. */
+  @observable accessor nodes: readonly Required<core.NodeLatencyView>[] = []
+  /** The fastest node, once `loadNodes` has filled it in as the home server of a new account. */
   @observable accessor suggested: string | undefined = undefined
 
   constructor(private readonly actions: OnboardingActions) {
@@ -120,23 +122,22 @@ export class OnboardingState extends ViewState {
     const [name, invite] = [this.name.trim(), this.invite.trim()]
     this.nameError = name === '' ? tr.displayNameMissing : undefined
     this.inviteError = invite === '' || nodeOf(invite) ? undefined : tr.errNotInviteLink
-    if (this.nameError === undefined && this.inviteError === undefined) this.actions.open(server, name, invite)
+    if (this.nameError === undefined && this.inviteError === undefined) this.actions.create(server, name, invite)
   }
 
   /** Scans the code of another device and submits it at once: it contains the account's home server. */
   async scan() {
     const found = await scanLinkCode()
     if (!found || this.ended) return
-    const [server = '', code = ''] = found
-    this.home = server
-    this.code = code
+    this.home = found.server
+    this.code = found.code
     this.submit()
   }
 
   private async loadNodes() {
     const known = (await quietly(core.nodeLatencies())) ?? []
     if (this.ended) return
-    this.nodes = known.filter(({ latencyMs }) => latencyMs !== undefined)
+    this.nodes = known.flatMap(({ address, latencyMs }) => (latencyMs === undefined ? [] : { address, latencyMs }))
     const [first] = this.nodes
     if (first && !this.haveAccount && this.home === this.actions.server) {
       this.home = first.address

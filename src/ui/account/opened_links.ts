@@ -15,6 +15,7 @@ export class OpenedLinks extends HomePart {
       // race: the next home screen may have set its own handler already
       if (appLinks.onOpenLink === open) appLinks.onOpenLink = undefined
     })
+    // `isInviteLink` accepts short invite links only from nodes that the account uses
     this.react(
       () => [this.home.ownHome.server, ...this.home.data.communities.map(({ serverAddress }) => serverAddress)],
       (nodes) => {

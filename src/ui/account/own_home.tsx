@@ -39,19 +39,20 @@ export class OwnHome extends HomePart {
   }
 
   /** The nodes of communities on other computers, whose members can't reach this computer. */
-  get #elsewhere() {
+  get #nodesElsewhere() {
     return this.home.data.communities.flatMap(({ kind, serverAddress }) =>
       kind === 'community' && !isOnThisMachine(serverAddress) ? serverAddress : [],
     )
   }
 
-  @computed get offered() {
-    return isOnThisMachine(this.server) ? this.#elsewhere.find((server) => !this.#declined.has(server)) : undefined
+  /** The node that the strip offers to move to. */
+  @computed get offeredNode() {
+    return isOnThisMachine(this.server) ? this.#nodesElsewhere.find((server) => !this.#declined.has(server)) : undefined
   }
 
   /** Declines all nodes that could be offered now. The person is asked again once they join a community on a further node. */
   decline() {
-    for (const server of this.#elsewhere) this.#declined.add(server)
+    for (const server of this.#nodesElsewhere) this.#declined.add(server)
   }
 }
 
@@ -64,8 +65,8 @@ class HomeOfferState extends FormState {
 export const HomeOffer = observer(({ home }: { readonly home: HomeScreenState }) => {
   const state = useViewState(() => new HomeOfferState())
   const l = useL()
-  const { offered } = home.ownHome
-  if (offered === undefined) return null
+  const { offeredNode } = home.ownHome
+  if (offeredNode === undefined) return null
   const { busy, error } = state
   return (
     <Strip
@@ -81,14 +82,14 @@ export const HomeOffer = observer(({ home }: { readonly home: HomeScreenState })
             variant="contained"
             data-key="home-offer-yes"
             busy={busy}
-            onClick={() => state.move(offered)}
+            onClick={() => state.move(offeredNode)}
           >
             {l.accountMoveYes}
           </BusyButton>
         </>
       }
     >
-      {error ?? `${l.accountOnlyHere} ${l.accountMoveThere(serverName(offered))}`}
+      {error ?? `${l.accountOnlyHere} ${l.accountMoveThere(serverName(offeredNode))}`}
     </Strip>
   )
 })

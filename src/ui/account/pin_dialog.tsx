@@ -27,17 +27,17 @@ const longestPassphrase = 200
 interface PinDialogProps {
   /** Shown to the person: why the PIN is needed. */
   readonly purpose: string
-  /** No PIN or passphrase is set yet, so the person chooses one. */
-  readonly choose: boolean
-  readonly passphrase: boolean
-  /** The key to the stored messages is in a file, not protected by a keychain. */
+  /** False if neither a PIN nor a passphrase is set yet: the person then chooses one. */
+  readonly hasPin: boolean
+  /** True if a passphrase is set, false for a PIN. */
+  readonly isPassphrase: boolean
+  /** The key to the stored messages is in a file, not protected by a keychain. Only people who choose a PIN are told. */
   readonly keyInFile: boolean
   readonly close: (passed: boolean) => void
 }
 
 class PinDialogState extends FormState {
   @observable accessor mode: Mode
-  /** True for a passphrase, false for a PIN. */
   @observable accessor isPassphrase: boolean
   @observable accessor secret = ''
   @observable accessor repeated = ''
@@ -49,8 +49,8 @@ class PinDialogState extends FormState {
 
   constructor(private readonly props: PinDialogProps) {
     super()
-    this.mode = props.choose ? 'choose' : 'enter'
-    this.isPassphrase = props.passphrase
+    this.mode = props.hasPin ? 'enter' : 'choose'
+    this.isPassphrase = props.isPassphrase
   }
 
   get isNew() {
@@ -113,7 +113,7 @@ const SecretField = observer(({ state, name, label, hint }: SecretFieldProps) =>
     type="password"
     label={label}
     helperText={hint}
-    // after "forgot", the field for the recovery words comes first
+    // if the PIN was forgotten, the focus goes to the recovery words first, unless they are typed already
     autoFocus={name === 'secret' && (state.mode !== 'forgot' || state.words !== '')}
     value={state[name]}
     onChange={({ target }) => state.type(name, target.value)}
@@ -195,10 +195,10 @@ const PinDialog = observer((props: PinDialogProps) => {
  */
 export const confirmWithPin = async (purpose: string) => {
   const hasPin = await core.hasPin()
-  const passphrase = hasPin && (await core.usesPassphrase())
+  const isPassphrase = hasPin && (await core.usesPassphrase())
   const keyInFile = !hasPin && (await core.accountInfo()).keyStorage === 'file'
   const passed = await showDialog<boolean>((close) => (
-    <PinDialog purpose={purpose} choose={!hasPin} passphrase={passphrase} keyInFile={keyInFile} close={close} />
+    <PinDialog purpose={purpose} hasPin={hasPin} isPassphrase={isPassphrase} keyInFile={keyInFile} close={close} />
   ))
   return passed === true
 }

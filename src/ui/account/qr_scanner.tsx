@@ -11,8 +11,8 @@ import { IconAction } from '../parts/icon_action'
 import style from './qr_scanner.module.css'
 
 const searchEveryMs = 150
-/** Pictures are scaled down to this width and height before the search: enough for a code held in front of the camera. */
-const mostPixels = 720
+/** Pictures are scaled down to this before the search: enough for a code held in front of the camera. */
+const longestSidePixels = 720
 
 /** Converts a scanned text into the result. Returns undefined for a foreign code; then the camera stays on. */
 type ParseCode<T> = (text: string) => T | undefined
@@ -30,7 +30,7 @@ class QrScannerState<T> extends ViewState {
     super()
   }
 
-  readonly show = (video: HTMLVideoElement | null) => {
+  readonly setVideo = (video: HTMLVideoElement | null) => {
     this.#video = video
   }
 
@@ -52,7 +52,7 @@ class QrScannerState<T> extends ViewState {
   #search() {
     const video = this.#video
     if (this.#isDone || !video?.videoWidth) return
-    const scale = Math.min(1, mostPixels / Math.max(video.videoWidth, video.videoHeight))
+    const scale = Math.min(1, longestSidePixels / Math.max(video.videoWidth, video.videoHeight))
     const width = Math.round(video.videoWidth * scale)
     const height = Math.round(video.videoHeight * scale)
     Object.assign(this.#canvas, { width, height })
@@ -99,7 +99,7 @@ const QrScanner = observer(<T,>({ title, hint, parse, close }: QrScannerProps<T>
         </IconAction>
         <h2>{title}</h2>
       </header>
-      <video ref={state.show} className={style.picture} playsInline muted />
+      <video ref={state.setVideo} className={style.picture} playsInline muted />
       <p role="status" className={style.hint}>
         {state.error ?? hint}
       </p>

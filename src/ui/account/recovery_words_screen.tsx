@@ -20,24 +20,28 @@ import { ScreenTitle } from '../parts/screen_title'
 import { VelwynBrand } from '../velwyn_brand'
 import style from './recovery_words_screen.module.css'
 
-/** Three random positions of words, in ascending order. */
+const wordCount = 12
+const askedCount = 3
+/** Random bytes from here on are left out: they would make the first words more likely. */
+const unevenFrom = 256 - (256 % wordCount)
+
+/** The random positions of the words that are asked for, in ascending order. */
 const randomPositions = () => {
   const positions = new Set<number>()
   const random = new Uint8Array(1)
-  while (positions.size < 3) {
+  while (positions.size < askedCount) {
     const [byte = 0] = crypto.getRandomValues(random)
-    // 256 isn't a multiple of 12: the last four values would make the first four words more likely
-    if (byte < 252) positions.add(byte % 12)
+    if (byte < unevenFrom) positions.add(byte % wordCount)
   }
   return [...positions].sort((a, b) => a - b)
 }
 
 class RecoveryWordsScreenState extends ViewState {
-  @observable accessor confirmed = false
+  @observable accessor writtenDown = false
   @observable accessor checking = false
   @observable accessor error: string | undefined = undefined
   readonly askedPositions = randomPositions()
-  @observable accessor answers: readonly string[] = ['', '', '']
+  @observable accessor answers: readonly string[] = this.askedPositions.map(() => '')
 
   constructor(
     private readonly words: readonly string[],
@@ -144,14 +148,14 @@ const WordsStep = observer(({ state, words }: { state: RecoveryWordsScreenState;
       </div>
       <FormControlLabel
         data-key="recovery-written-down"
-        control={<Checkbox {...bindChecked(state, 'confirmed')} />}
+        control={<Checkbox {...bindChecked(state, 'writtenDown')} />}
         label={l.recoveryWrittenDown}
       />
       <Button
         data-key="recovery-check-start"
         variant="contained"
         size="large"
-        disabled={!state.confirmed}
+        disabled={!state.writtenDown}
         onClick={() => {
           state.checking = true
         }}
@@ -191,9 +195,9 @@ const CheckStep = observer(({ state, busy, error }: CheckStepProps) => {
           value={state.answers[i]}
           onChange={({ target }) => state.answer(i, target.value)}
           autoFocus={i === 0}
-          // Enter checks from the last field only
+          // Enter submits from the last field only
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && i < 2) event.preventDefault()
+            if (event.key === 'Enter' && i < askedCount - 1) event.preventDefault()
           }}
           slotProps={{
             htmlInput: { autoComplete: 'off', autoCorrect: 'off', autoCapitalize: 'none', spellCheck: false },

@@ -1,9 +1,8 @@
 /**
  * Shown when another device removed this one from the account. The recovery words add it back. Without them the person can
- * erase what it has, and begin anew.
+ * erase all data on this device, and begin anew.
  */
 import Button from '@mui/material/Button'
-
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'

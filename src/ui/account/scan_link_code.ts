@@ -4,7 +4,8 @@ import { tr } from '../../l10n/locales'
 
 const readLinkCode = (scannedText: string) => {
   try {
-    return core.parseWords({ scannedText })
+    const [server = '', code = ''] = core.parseWords({ scannedText })
+    return { server, code }
   } catch {
     return undefined // not a link code: the camera stays on
   }

@@ -17,7 +17,7 @@ export const verificationMarks = {
   no: { Icon: ShieldIcon, word: (l: L) => l.verifyNotVerified },
 }
 
-export const VerifyState = ({ state }: VerifiedProps) => {
+export const VerificationLabel = ({ state }: VerifiedProps) => {
   const { Icon, word } = verificationMarks[state]
   return (
     <p data-key="verify-state" className={`${style.state} ${style[state]}`}>
@@ -28,4 +28,4 @@ export const VerifyState = ({ state }: VerifiedProps) => {
 }
 
 /** For profile cards: shows nothing if the codes were never compared. */
-export const VerifiedBadge = ({ state }: VerifiedProps) => state !== 'no' && <VerifyState state={state} />
+export const VerifiedBadge = ({ state }: VerifiedProps) => state !== 'no' && <VerificationLabel state={state} />

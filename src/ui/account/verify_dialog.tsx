@@ -18,7 +18,7 @@ import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { WhenFetched } from '../parts/when_fetched'
 import { QrCode } from './qr_code'
-import { VerifyState } from './verified_badge'
+import { VerificationLabel } from './verified_badge'
 import style from './verify_dialog.module.css'
 import { showWebLoginConfirm } from './web_login_confirm'
 import { parseWebLoginLink } from './web_login_link'
@@ -69,19 +69,19 @@ const Part = ({ heading, children }: PartProps) => (
   </section>
 )
 
-interface ComparedProps {
+interface ComparisonProps {
   readonly state: VerifyDialogState
   readonly info: core.VerifyView
 }
 
-const Compared = observer(({ state, info }: ComparedProps) => {
+const Comparison = observer(({ state, info }: ComparisonProps) => {
   const l = useL()
   const { match } = state
   const groups = info.safetyCode.split(' ')
   return (
     <>
       <p className={dialog.text}>{l.verifyExplain(info.name)}</p>
-      <VerifyState state={info.verification} />
+      <VerificationLabel state={info.verification} />
       <Part heading={l.accountYourAddress}>
         <p>{info.ownAddress}</p>
       </Part>
@@ -133,7 +133,7 @@ const VerifyDialog = observer(({ userId, name, close }: VerifyDialogProps) => {
   }
   return (
     <AppDialog title={l.verifyPerson(name)} width={460} action={action} closeLabel={l.actionClose} {...state.progress}>
-      <WhenFetched fetched={state.info}>{(info) => <Compared state={state} info={info} />}</WhenFetched>
+      <WhenFetched fetched={state.info}>{(info) => <Comparison state={state} info={info} />}</WhenFetched>
     </AppDialog>
   )
 })

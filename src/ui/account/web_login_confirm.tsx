@@ -16,6 +16,7 @@ interface RequestProps {
   readonly link: WebLoginLink
 }
 
+/** Shown instead of the question: people can sign in to a single website, and the link is for another. */
 const ForeignSite = () => {
   const l = useL()
   return (

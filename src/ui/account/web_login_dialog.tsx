@@ -38,6 +38,7 @@ class WebLoginDialogState extends WebLoginState {
 }
 
 interface WebLoginDialogProps {
+  /** The address of the one website that people can sign in to. */
   readonly site: string
   readonly close: () => void
 }
@@ -84,6 +85,7 @@ const WebLoginDialog = observer(({ site, close }: WebLoginDialogProps) => {
   )
 })
 
+/** Does nothing if there is no website that people can sign in to. */
 export const showWebLoginDialog = () => {
   const site = webLoginSite()
   if (site) showDialog<void>((close) => <WebLoginDialog site={site} close={close} />)

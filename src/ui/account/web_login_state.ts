@@ -16,8 +16,9 @@ export class WebLoginState extends FormState {
   }
 }
 
-/**
- * The website's name, or its address. Translations of the name contain this one address, so they can't be used for any other.
- */
+/** The only website with a translated name. The name contains this address, so it would be wrong for any other site. */
+const namedSite = 'https://velwyn.example/feedback'
+
+/** The website's name if it has one, else its address. */
 export const siteLabel = (l: L, site: string, base: string) =>
-  site + base === 'https://velwyn.example/feedback' ? l.webLoginFeedbackSite : site + base
+  site + base === namedSite ? l.webLoginFeedbackSite : site + base

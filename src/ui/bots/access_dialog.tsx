@@ -1,4 +1,4 @@
-/** The dialog in which the owner chooses the encrypted channels that a bot on the server may read. */
+/** The dialog in which the owner chooses the encrypted channels that a bot may read. The server can then read them too. */
 import WarningIcon from '@mui/icons-material/WarningAmberRounded'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
@@ -60,11 +60,11 @@ const ReadingQuestion = ({ channel, close }: { readonly channel: string; readonl
 const confirmReading = (channel: string) =>
   showDialog<boolean>((close) => <ReadingQuestion channel={channel} close={close} />, { floating: true })
 
-const AccessDialog = observer((of: BotOfCommunity) => {
-  const state = useViewState(() => new AccessDialogState(of))
+const AccessDialog = observer((props: BotOfCommunity) => {
+  const state = useViewState(() => new AccessDialogState(props))
   const l = useL()
   return (
-    <AppDialog title={l.botAccessTitle(of.bot.name)} width={460} error={state.error}>
+    <AppDialog title={l.botAccessTitle(props.bot.name)} width={460} error={state.error}>
       <p className={dialog.note}>{l.botAccessExplain}</p>
       <WhenFetched fetched={state.channels} empty={l.botAccessNoEncrypted}>
         {(channels) => (
@@ -86,7 +86,7 @@ const AccessDialog = observer((of: BotOfCommunity) => {
 })
 
 /**
- * A bot on the server can write only in channels that it may read. So this asks the owner to allow each encrypted channel that
+ * A bot made of blocks can write only in channels that it may read. So this asks the owner to allow each encrypted channel that
  * the bot's rules name. Returns false if the owner refuses one.
  */
 export const allowNamedChannels = async (
@@ -101,4 +101,4 @@ export const allowNamedChannels = async (
   return true
 }
 
-export const showAccessDialog = (of: BotOfCommunity) => showDialog(() => <AccessDialog {...of} />)
+export const showAccessDialog = (props: BotOfCommunity) => showDialog(() => <AccessDialog {...props} />)

@@ -15,7 +15,7 @@ import { useViewState, ViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import { IconAction } from '../parts/icon_action'
 import style from './block_dialog.module.css'
-import { BlockFields, type BotPlace } from './block_fields'
+import { BlockFields, type BotTargets } from './block_fields'
 import { blockLabel, conditionLabels } from './bot_labels'
 import {
   type BotBlock,
@@ -74,12 +74,16 @@ class BlockDialogState extends ViewState {
   }
 }
 
-interface PlaceProps {
-  readonly place: BotPlace
+interface TargetsProps {
+  readonly targets: BotTargets
 }
 
 const ConditionCard = observer(
-  ({ state, condition, place }: PlaceProps & { readonly state: BlockDialogState; readonly condition: Condition }) => {
+  ({
+    state,
+    condition,
+    targets,
+  }: TargetsProps & { readonly state: BlockDialogState; readonly condition: Condition }) => {
     const l = useL()
     const { test } = condition
     const labels = conditionLabels(l)
@@ -90,7 +94,7 @@ const ConditionCard = observer(
             select
             data-key="bot-condition"
             label={l.botCondField}
-            // a condition that only a newer core knows is shown as the last one
+            // conditions that only a newer core knows aren't in the list: they are shown as its last one
             value={test.test in labels ? test.test : 'chance'}
             onChange={({ target }) => {
               condition.test = newTest(target.value as ConditionKind)
@@ -119,7 +123,7 @@ const ConditionCard = observer(
         <BlockFields
           key={test.test}
           fields={test}
-          place={place}
+          targets={targets}
           onChange={(name, value) => condition.set(name, value)}
         />
       </li>
@@ -127,7 +131,7 @@ const ConditionCard = observer(
   },
 )
 
-const Conditions = observer(({ state, place }: PlaceProps & { readonly state: BlockDialogState }) => {
+const Conditions = observer(({ state, targets }: TargetsProps & { readonly state: BlockDialogState }) => {
   const l = useL()
   return (
     <>
@@ -143,7 +147,7 @@ const Conditions = observer(({ state, place }: PlaceProps & { readonly state: Bl
       />
       <ul className={style.conditions}>
         {state.conditions.map((condition) => (
-          <ConditionCard key={condition.id} state={state} condition={condition} place={place} />
+          <ConditionCard key={condition.id} state={state} condition={condition} targets={targets} />
         ))}
       </ul>
       <Button data-key="bot-condition-add" className={style.add} startIcon={<AddIcon />} onClick={() => state.add()}>
@@ -153,12 +157,12 @@ const Conditions = observer(({ state, place }: PlaceProps & { readonly state: Bl
   )
 })
 
-interface BlockDialogProps extends PlaceProps {
+interface BlockDialogProps extends TargetsProps {
   readonly block: BotBlock
   readonly close: (edited: BotBlock) => void
 }
 
-const BlockDialog = observer(({ block, place, close }: BlockDialogProps) => {
+const BlockDialog = observer(({ block, targets, close }: BlockDialogProps) => {
   const state = useViewState(() => new BlockDialogState(block))
   const l = useL()
   return (
@@ -167,12 +171,12 @@ const BlockDialog = observer(({ block, place, close }: BlockDialogProps) => {
       width={460}
       action={{ key: 'bot-block-ok', label: l.actionDone, run: () => close(state.edited) }}
     >
-      <BlockFields fields={state.block} place={place} onChange={(name, value) => state.set(name, value)} />
-      {block.kind === 'if' && <Conditions state={state} place={place} />}
+      <BlockFields fields={state.block} targets={targets} onChange={(name, value) => state.set(name, value)} />
+      {block.kind === 'if' && <Conditions state={state} targets={targets} />}
     </AppDialog>
   )
 })
 
 /** Returns the edited block, or undefined if the person cancels. */
-export const showBlockDialog = (block: BotBlock, place: BotPlace) =>
-  showDialog<BotBlock>((close) => <BlockDialog block={block} place={place} close={close} />)
+export const showBlockDialog = (block: BotBlock, targets: BotTargets) =>
+  showDialog<BotBlock>((close) => <BlockDialog block={block} targets={targets} close={close} />)

@@ -14,7 +14,7 @@ import { fieldLabel } from './bot_labels'
 import type { Fields } from './flow_document'
 
 /** The channels and roles that a block can refer to. */
-export interface BotPlace {
+export interface BotTargets {
   readonly channels: readonly ChannelView[]
   /** Without the role that everyone has. */
   readonly roles: readonly RoleView[]
@@ -22,14 +22,14 @@ export interface BotPlace {
 
 interface BlockFieldsProps {
   readonly fields: Fields
-  readonly place: BotPlace
+  readonly targets: BotTargets
   readonly onChange: (name: string, value: unknown) => void
 }
 
 /** Properties without a field here: they name the block or condition, or the dialog edits them itself. */
 const withoutField: ReadonlySet<string> = new Set(['kind', 'test', 'conds', 'any', 'not'])
 
-export const BlockFields = ({ fields, place, onChange }: BlockFieldsProps) =>
+export const BlockFields = ({ fields, targets, onChange }: BlockFieldsProps) =>
   Object.entries(fields)
     .filter(([name]) => !withoutField.has(name))
     .map(([name, value]) => (
@@ -38,14 +38,15 @@ export const BlockFields = ({ fields, place, onChange }: BlockFieldsProps) =>
         name={name}
         value={value}
         fields={fields}
-        place={place}
+        targets={targets}
         onChange={(changed) => onChange(name, changed)}
       />
     ))
 
 type Choices = readonly (readonly [value: string | null, label: string])[]
 
-const choicesFor = (l: L, name: string, fields: Fields, { channels, roles }: BotPlace): Choices | undefined => {
+/** In rules, "#choose" and "@choose" stand for a channel or role that isn't chosen yet. */
+const choicesFor = (l: L, name: string, fields: Fields, { channels, roles }: BotTargets): Choices | undefined => {
   const isCondition = 'test' in fields
   switch (name) {
     case 'channel':
@@ -75,15 +76,15 @@ interface FieldProps {
   readonly name: string
   readonly value: unknown
   readonly fields: Fields
-  readonly place: BotPlace
+  readonly targets: BotTargets
   readonly onChange: (value: unknown) => void
 }
 
-const Field = ({ name, value, fields, place, onChange }: FieldProps) => {
+const Field = ({ name, value, fields, targets, onChange }: FieldProps) => {
   const l = useL()
   const label = fieldLabel(l, name, String(fields.kind))
   const key = `bot-field-${name}`
-  const choices = choicesFor(l, name, fields, place)
+  const choices = choicesFor(l, name, fields, targets)
   if (choices) {
     // if the chosen channel or role no longer exists, the field asks to choose one
     const shown = choices.find(([choice]) => choice === value) ?? choices.find(([choice]) => choice?.endsWith('choose'))
@@ -126,10 +127,11 @@ interface KeyboardFieldProps {
 /** A text field that shows the text exactly as typed, and passes on the number, list or text that it stands for. */
 const KeyboardField = ({ name, label, value, onChange }: KeyboardFieldProps) => {
   const l = useL()
+  // its type decides how the text is read, whatever is typed later
   const [initial] = useState(value)
   const isList = Array.isArray(initial)
   const [typed, setTyped] = useState(isList ? initial.join('\n') : String(initial ?? ''))
-  // what a stored value is set to or compared with
+  // the values that a bot stores are numbers or texts
   const isNumberOrText = name === 'value'
   const isNumber = typeof initial === 'number' && !isNumberOrText
 
@@ -143,6 +145,7 @@ const KeyboardField = ({ name, label, value, onChange }: KeyboardFieldProps) => 
         .filter(Boolean)
     }
     if (isNumberOrText) return wholeNumber(text) ?? text
+    // null: the rule names no emoji
     return name === 'emoji' && text === '' ? null : text
   }
 

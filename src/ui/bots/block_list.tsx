@@ -71,11 +71,12 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
   const l = useL()
   const { ref, handleRef, isDragSource } = useSortable({ id, index })
   const lineNumber = lineNumberOf(index)
-  const summary = withNames(core.blockSummary({ block: JSON.stringify(block) }), state.place)
+  const summary = withNames(core.blockSummary({ block: JSON.stringify(block) }), state.targets)
   const found = state.problems.find((problem) => problem.line === lineNumber)
   const problem = found && errorText(found.message)
   const kind = blockLabel(l, block.kind)
   const isSelected = state.selected === index
+  /** In the last test, this trigger fired, or this condition held. */
   const isMatched = state.test.value?.matched.includes(lineNumber) ?? false
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

@@ -19,6 +19,7 @@ export const BotButtons = ({ communityId, channelId, messageId, buttons }: BotBu
   const { busy, run } = useAttempt()
   const press = (buttonId: string) =>
     run(async () => {
+      // `attempt` here too, so that the pause also follows a failure
       await attempt(() => core.pressButton({ communityId, channelId, messageId, buttonId }))
       await new Promise((resolve) => setTimeout(resolve, pauseMs))
     })

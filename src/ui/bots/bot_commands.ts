@@ -10,7 +10,7 @@ export class BotCommands extends HomePart {
 
   override start() {
     this.react(
-      // bots offer no commands in channels that they can't read
+      // `serverCanRead` matters because bots offer commands only in channels that they can read
       () => [this.home.place.key, this.home.place.currentChannel?.serverCanRead],
       () => {
         this.offered = []

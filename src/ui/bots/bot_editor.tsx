@@ -21,6 +21,8 @@ import style from './bot_editor.module.css'
 import { BotEditorState, type EditedBot } from './bot_editor_state'
 import { BotTrial } from './bot_trial'
 
+const longestName = 32
+
 interface TabProps {
   readonly state: BotEditorState
 }
@@ -36,7 +38,7 @@ const BlocksTab = observer(({ state }: TabProps) => {
           label={l.fieldName}
           value={state.name}
           onChange={({ target }) => state.describe({ name: target.value })}
-          longest={32}
+          longest={longestName}
         />
         <TextField
           data-key="bot-about"

@@ -11,7 +11,7 @@ import { FormState } from '../../toolkit/form_state'
 import { everyone } from '../roles/role_name'
 import { allowNamedChannels } from './access_dialog'
 import { showBlockDialog } from './block_dialog'
-import type { BotPlace } from './block_fields'
+import type { BotTargets } from './block_fields'
 import { showBlockPalette } from './block_palette'
 import {
   type BotBlock,
@@ -85,13 +85,14 @@ export class BotEditorState extends FormState {
     const { community, bot } = this.edited
     const { communityId } = community
     const { roles = [] } = (await quietly(core.moderation({ communityId }))) ?? {}
+    // with an empty token the answer always contains the members
     const { members = [] } = (await quietly(core.membersUpdate({ communityId, token: '' }))) ?? {}
     const { roleIds = [] } = members.find(({ userId }) => userId === bot.id) ?? {}
     this.roles = roles.filter(({ roleId }) => roleId !== everyone)
     this.granted = roles.flatMap(({ roleId, perms }) => (roleId === everyone || roleIds.includes(roleId) ? perms : []))
   }
 
-  /** The rules as text, for `useStored`. Setting them updates the blocks too. */
+  /** The same as `rules`, for `useStored`: when it sets the rules after a restart, the blocks are updated too. */
   get written() {
     return this.rules
   }
@@ -100,20 +101,20 @@ export class BotEditorState extends FormState {
     this.#blocksFromText(rules)
   }
 
-  get place(): BotPlace {
+  get targets(): BotTargets {
     return { channels: this.edited.community.channels, roles: this.roles }
   }
 
   get missingPermissions() {
     const may = (name: keyof core.PermsView) => this.granted.some((perms) => perms[name])
-    const given = new Map([
+    const isGranted = new Map([
       ['send', may('send')],
-      ['react', true],
+      ['react', true], // needs no permission
       ['kick', may('kick')],
       ['manage_roles', may('manageRoles')],
       ['manage_messages', may('manageMessages')],
     ])
-    return this.neededPermissions.filter((need) => !given.get(need))
+    return this.neededPermissions.filter((need) => !isGranted.get(need))
   }
 
   get canSave() {
@@ -148,7 +149,7 @@ export class BotEditorState extends FormState {
 
   async editBlock(index: number) {
     const line = this.lines[index]
-    const block = line && (await showBlockDialog(line.block, this.place))
+    const block = line && (await showBlockDialog(line.block, this.targets))
     if (block && !this.ended) this.#change(this.lines.with(index, { ...line, block }), index)
   }
 
@@ -183,6 +184,7 @@ export class BotEditorState extends FormState {
     const { community, bot } = this.edited
     const ids = { communityId: community.communityId, botId: bot.id }
     return this.run(async () => {
+      // only the owner can let a bot read encrypted channels; others get an error if the rules need more of them
       if (this.enabled && community.isOwner && !(await allowNamedChannels(ids, this.rules))) return
       await core.saveBot({ ...ids, rules: this.rules, running: this.enabled })
       this.close()

@@ -2,7 +2,7 @@
 import type { L } from '../../l10n/gen/l'
 import type { ConditionKind } from './flow_document'
 
-/** Blocks that only a newer core knows are called "stop". */
+/** A block that only a newer core knows has no name here, and is called "stop". */
 export const blockLabel = (l: L, kind: string) => {
   const labels: Readonly<Record<string, string>> = {
     when_message: l.botBlockWhenMessage,
@@ -47,7 +47,7 @@ export const conditionLabels = (l: L): Readonly<Record<ConditionKind, string>> =
   chance: l.botCondChance,
 })
 
-/** `kind` is the kind of the block or condition that the field belongs to. */
+/** `kind` is the kind of the field's block. For a condition's field it doesn't matter. */
 export const fieldLabel = (l: L, field: string, kind: string) => {
   const labels: Readonly<Record<string, string>> = {
     channel: l.webhookChannelLabel,

@@ -21,7 +21,7 @@ interface BotTrialProps {
   readonly state: BotEditorState
 }
 
-/** Events that contain a text. */
+/** Events that need a text: for "time" it is the time of day. */
 const eventsWithText: ReadonlySet<string> = new Set(['message', 'reaction', 'button', 'time'])
 
 const Outcome = observer(({ state, result }: BotTrialProps & { readonly result: TestRunView }) => {
@@ -35,7 +35,7 @@ const Outcome = observer(({ state, result }: BotTrialProps & { readonly result: 
           {actions.map((action, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a bot may do the same twice
             <li key={index} data-key="bot-test-action">
-              {withNames(action, state.place)}
+              {withNames(action, state.targets)}
             </li>
           ))}
         </ul>

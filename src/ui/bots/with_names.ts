@@ -1,7 +1,7 @@
 /** Replaces the ids of channels and roles by their names, in the core's sentences about what a block does. */
-import type { BotPlace } from './block_fields'
+import type { BotTargets } from './block_fields'
 
-export const withNames = (sentence: string, { channels, roles }: BotPlace) =>
+export const withNames = (sentence: string, { channels, roles }: BotTargets) =>
   sentence
     .replace(/#([a-z0-9]{26})\b/g, (unchanged, id) => {
       const channel = channels.find(({ channelId }) => channelId === id)
