@@ -36,7 +36,7 @@ class HistoryBannerState extends ViewState {
   poll() {
     const progress = core.historyProgress()
     this.progress = progress
-    if (progress.direction !== 'receive' || progress.done <= this.#reportedCount) return
+    if (progress.direction !== 'receive' || progress.done === this.#reportedCount) return
     if (isHistoryActive(progress) && Date.now() - this.#reportedAt <= reportEveryMs) return
     this.#reportedCount = progress.done
     this.#reportedAt = Date.now()
