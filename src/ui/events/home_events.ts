@@ -6,6 +6,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { HomePart } from '../home/home_part'
 import { upcomingEvents } from './event_times'
 
+/** The list changes with time alone: events join it an hour before they start. */
 const refreshEveryMs = 60_000
 
 export class HomeEvents extends HomePart {

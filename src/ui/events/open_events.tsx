@@ -8,10 +8,10 @@ import type { HomeScreenState } from '../home/home_screen_state'
 export const openEvents = async (home: HomeScreenState, { communityId, name, channels }: CommunityView) => {
   const voiceChannels = channels.filter(({ isVoice, canView, isAfk }) => isVoice && canView && !isAfk)
   const { showEventsDialog } = await import('./events_dialog')
-  const channelId = await showEventsDialog({ communityId, name, channels: voiceChannels })
-  if (channelId === undefined) return
-  home.voice.joinVoice({ communityId, channelId })
-  await home.place.open(communityId, channelId, { inDirect: false })
+  const joinedChannel = await showEventsDialog({ communityId, name, channels: voiceChannels })
+  if (joinedChannel === undefined) return
+  home.voice.joinVoice({ communityId, channelId: joinedChannel })
+  await home.place.open(communityId, joinedChannel, { inDirect: false })
 }
 
 export const eventsAction = (home: HomeScreenState, community: CommunityView): Action | false =>

@@ -9,6 +9,7 @@ import { layout } from '../../toolkit/layout'
 import type { ChannelContext } from '../channels/channel_context'
 import { IconAction } from '../parts/icon_action'
 
+/** The `kind` of a voice channel means nothing. */
 const announces = ({ community, channel }: ChannelContext) =>
   community.kind === 'community' && channel.kind === 'announcement' && !channel.isVoice
 

@@ -1,4 +1,4 @@
-/** The dialog with the announcement channels that a community follows, and the number of followers of its own ones. */
+/** The dialog in which managers see the announcement channels that a community follows, and how many follow its own ones. */
 import FollowsIcon from '@mui/icons-material/CampaignOutlined'
 import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
@@ -33,6 +33,7 @@ class FollowsDialogState extends ViewState {
 const FollowsDialog = observer(({ community }: { readonly community: core.CommunityView }) => {
   const state = useViewState(() => new FollowsDialogState(community.communityId))
   const l = useL()
+  // a channel that was made after the dialog opened isn't in `community`
   const nameOf = (id: string) => community.channels.find(({ channelId }) => channelId === id)?.name ?? id.slice(0, 6)
   return (
     <AppDialog title={l.followsTitle} width={480}>
@@ -56,11 +57,9 @@ const FollowsDialog = observer(({ community }: { readonly community: core.Commun
                     </span>
                     {follow.hasEnded && <span className={dialog.note}>{l.followsEnded}</span>}
                   </span>
-                  {community.canManage && (
-                    <Button data-key={`unfollow-${follow.id}`} onClick={() => state.unfollow(follow)}>
-                      {l.followsRemove}
-                    </Button>
-                  )}
+                  <Button data-key={`unfollow-${follow.id}`} onClick={() => state.unfollow(follow)}>
+                    {l.followsRemove}
+                  </Button>
                 </li>
               ))}
             </ul>

@@ -135,7 +135,8 @@ interface PostProps {
 
 const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
   const l = useL()
-  const { id, text, kind, author, replies, lastActivity, callCount } = post
+  const { id, text, kind, author, replies, lastActivity, callCount: unreadMentions } = post
+  const canRead = kind !== ''
   const title = plainTextOf(post.title) || kindText(l, kind) || l.pinsMessageMissing
   const tagNames = post.tags.flatMap((tagId) => tags.find((tag) => tag.id === tagId)?.name || [])
   const row = useRef<HTMLButtonElement>(null)
@@ -161,8 +162,8 @@ const Post = ({ post, tags, isOpen, onOpen }: PostProps) => {
       onClick={onOpen}
     >
       <span className={style.heading}>
-        <span className={kind === '' ? style.missing : style.title}>{title}</span>
-        <UnreadBadge count={callCount} mentions={callCount} />
+        <span className={canRead ? style.title : style.missing}>{title}</span>
+        <UnreadBadge count={unreadMentions} mentions={unreadMentions} />
       </span>
       {text !== '' && <span className={style.text}>{plainTextOf(text)}</span>}
       <span id={facts} className={style.facts}>

@@ -28,7 +28,7 @@ export class ForumState extends ViewState {
     )
     const { communityId } = this.channel
     const onEvent = (event: string) => {
-      // an empty event means that anything may have changed
+      // the id of the community in which something has changed, or empty if anything may have
       if (event === communityId || event === '') this.content.refresh()
     }
     this.own(core.eventStream({ onEvent }))
@@ -38,6 +38,7 @@ export class ForumState extends ViewState {
     return this.query.trim() !== '' || this.tagId !== undefined
   }
 
+  /** Choosing the same tag again shows all posts. */
   chooseTag(tagId: number | undefined) {
     this.tagId = tagId === this.tagId ? undefined : tagId
   }

@@ -35,6 +35,7 @@ class NewPostState extends FormState {
     this.body = new ComposerText(context.home)
   }
 
+  /** For `useStored`, which stores fields of this state. */
   get text() {
     return this.body.text
   }

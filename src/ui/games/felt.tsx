@@ -13,7 +13,7 @@ import { pointOf } from '../../toolkit/point'
 import { useSize } from '../../toolkit/use_size'
 import { IconAction } from '../parts/icon_action'
 import style from './felt.module.css'
-import { feltAround, liesOnFelt, occupied } from './felt_area'
+import { feltAround, liesOnFelt, occupiedArea } from './felt_area'
 import type { SceneState } from './scene_state'
 
 interface FeltProps {
@@ -26,7 +26,7 @@ interface FeltProps {
   readonly inert?: boolean
   /** Buttons that are shown before those for zooming. */
   readonly tools?: ReactNode
-  /** Called when an empty place is pressed. */
+  /** Called when an empty place is pressed. Presses on objects that can be dragged don't arrive here. */
   readonly onPressEmpty?: () => void
 }
 
@@ -41,7 +41,7 @@ export const Felt = ({ scene, objects, children, inert, tools, onPressEmpty }: F
   const shown = objects.filter(liesOnFelt)
   useLayoutEffect(() => {
     scene.felt = { x, y, width, height }
-    scene.occupied = occupied(shown)
+    scene.occupied = occupiedArea(shown)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the visible size or the number of objects changes
   useLayoutEffect(() => scene.fit(), [scene, visibleSize, shown.length])

@@ -34,7 +34,7 @@ const areaOf = ({ x, y, kind }: Obj): Area => {
 }
 
 /** The area in which objects lie; undefined if there are none. */
-export const occupied = (objects: readonly Obj[]): Area | undefined => {
+export const occupiedArea = (objects: readonly Obj[]): Area | undefined => {
   const [first, ...others] = objects.filter(liesOnFelt).map(areaOf)
   return first && others.reduce(unionOf, first)
 }

@@ -116,11 +116,12 @@ interface PointProps extends PlaceProps {
 
 const Point = ({ point, count, onTap, ...marks }: PointProps) => {
   const l = useL()
+  const isUpper = point > 11
   const colour = count > 0 ? 'w' : 'b'
   const number = Math.abs(count)
   const name =
     count === 0 ? l.backgammonPointEmpty(point + 1) : l.backgammonPoint({ point: point + 1, count: number, colour })
-  const classes = [style.point, point > 11 && style.top, point % 2 === 0 && style.pale, markOf(marks)]
+  const classes = [style.point, isUpper && style.top, point % 2 === 0 && style.pale, markOf(marks)]
   return (
     <button
       type="button"
@@ -131,7 +132,7 @@ const Point = ({ point, count, onTap, ...marks }: PointProps) => {
       onClick={onTap}
     >
       <svg viewBox="0 0 100 100" preserveAspectRatio="none" className={style.triangle} aria-hidden="true">
-        <path d={point > 11 ? 'M0 0H100L50 95Z' : 'M0 100H100L50 5Z'} />
+        <path d={isUpper ? 'M0 0H100L50 95Z' : 'M0 100H100L50 5Z'} />
       </svg>
       {Array.from({ length: Math.min(number, mostDrawn) }, (_, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: checkers are alike

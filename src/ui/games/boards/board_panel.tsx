@@ -1,6 +1,6 @@
 /** The panel beside a board: whose turn it is, the moves so far, and requests to the opponent such as a draw. */
 import UndoIcon from '@mui/icons-material/UndoRounded'
-import { type ChessView, highestCube } from '../../../games/model/board_views'
+import { type BackgammonView, type ChessView, highestCube } from '../../../games/model/board_views'
 import type { BackgammonRequest, ChessRequest } from '../../../games/model/intents'
 import { mySeatIndex, type TableView } from '../../../games/model/table_view'
 import { backgammonMoves } from '../../../games/rules/backgammon_table'
@@ -42,7 +42,7 @@ export const BoardPanel = (props: TableProps) => {
   ].filter(Boolean)
   return (
     <section className={style.panel} data-key="board-panel">
-      {/* first, so that it is visible below the board of a phone */}
+      {/* first, because phones show only the top of the panel below the board */}
       {chess?.drawOffered && <DrawOffer {...props} offeredBy={chess.drawOfferedBy} />}
       <h2 className={style.title}>{chess ? l.boardMoves : gameTitleFor(l, view.kind, view.name)}</h2>
       {playerToMove && (
@@ -60,7 +60,7 @@ export const BoardPanel = (props: TableProps) => {
       {chess?.check && !chess.result && <p className={style.check}>{l.boardCheck}</p>}
       {chess && <Moves {...chess} />}
       {chess && <ChessButtons {...props} chess={chess} />}
-      {backgammon && <BackgammonButtons {...props} />}
+      {backgammon && <BackgammonButtons {...props} backgammon={backgammon} />}
       {notes.length > 0 && <p className={style.note}>{notes.join(' · ')}</p>}
     </section>
   )
@@ -103,6 +103,7 @@ const Moves = ({ san, result, whiteToMove }: ChessView) => (
           ]
         : [],
     )}
+    {/* White's next move begins a new line */}
     {whiteToMove && !result && <li className={style.coming}>…</li>}
   </ol>
 )
@@ -130,6 +131,7 @@ const ChessButtons = ({ chess, ...props }: TableProps & { readonly chess: ChessV
         onPress={mayAsk && !chess.drawOffered && ask('offerDraw')}
       />
       <TableButton name="chess-resign" label={l.boardResign} danger onPress={mayAsk && resign} />
+      {/* only practice games allow taking moves back */}
       {chess.takesBack && (
         <TableButton
           name="chess-undo"
@@ -143,11 +145,11 @@ const ChessButtons = ({ chess, ...props }: TableProps & { readonly chess: ChessV
   )
 }
 
-const BackgammonButtons = ({ view, actions }: TableProps) => {
+const BackgammonButtons = ({ view, actions, backgammon }: TableProps & { readonly backgammon: BackgammonView }) => {
   const l = useL()
   const seat = mySeatIndex(view)
   // while nobody owns the cube, both players may double
-  const { rolled = true, cube = 1, cubeOwner = seat } = view.backgammon ?? {}
+  const { rolled, cube, cubeOwner = seat } = backgammon
   const mayRoll = seat !== undefined && seatToMove(view) === seat && !rolled
   const ask = (request: BackgammonRequest) => () => sendIntent(actions, view, { t: 'bgask', request })
   const mayDouble = mayRoll && cube < highestCube && cubeOwner === seat

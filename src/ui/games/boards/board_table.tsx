@@ -27,10 +27,10 @@ export const BoardTable = (props: TableProps) => {
   const l = useL()
   const seat = mySeatIndex(view)
   const lowerSeat = seat ?? 0
-  const isRunning = seat !== undefined && !view.over && view.seats.every(Boolean)
+  const isPlaying = seat !== undefined && !view.over && view.seats.every(Boolean)
   const leave = async () => {
     const question = { title: l.tableLeave, explanation: l.gameLeaveExplain, yes: l.tableLeave, danger: true }
-    if (!isRunning || (await confirm(question))) await actions.leave()
+    if (!isPlaying || (await confirm(question))) await actions.leave()
   }
   return (
     <TableArea>

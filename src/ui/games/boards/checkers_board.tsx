@@ -28,6 +28,7 @@ export const CheckersBoard = ({ view, actions, checkers }: CheckersBoardProps) =
   const l = useL()
   const [path, setPath] = usePicked(view.playedAt, noPath)
   const { pieces, legal, last } = checkers
+  // White begins in the first rows, which are at the top
   const isFlipped = mySeatIndex(view) === checkers.white
   /** The legal moves that begin with these squares and go on from there. */
   const movesFrom = (steps: readonly number[]) =>

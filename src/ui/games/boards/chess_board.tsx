@@ -14,6 +14,8 @@ interface ChessBoardProps extends TableProps {
 }
 
 const files = 'abcdefgh'
+/** In percent of the board's width; a square has 12.5. */
+const pieceSize = '9.75cqw'
 
 export const ChessBoard = ({ view, actions, chess }: ChessBoardProps) => {
   const l = useL()
@@ -43,7 +45,7 @@ export const ChessBoard = ({ view, actions, chess }: ChessBoardProps) => {
       isPicked: name === picked,
       isLast,
       isTarget,
-      piece: piece && <ChessGlyph piece={piece} size="9.75cqw" />,
+      piece: piece && <ChessGlyph piece={piece} size={pieceSize} />,
       rank: column === 0 ? String(rank + 1) : undefined,
       file: row === 7 ? files.charAt(file) : undefined,
     }

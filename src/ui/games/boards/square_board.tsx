@@ -16,6 +16,7 @@ export interface Square {
   /** The player has to move one of the pieces that are marked like this. */
   readonly mustMove?: boolean
   readonly piece?: ReactNode
+  /** Written at the edge of a chess board, as is `file`. */
   readonly rank?: string | undefined
   readonly file?: string | undefined
 }

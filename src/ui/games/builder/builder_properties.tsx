@@ -20,14 +20,14 @@ import style from './builder_properties.module.css'
 import type { BuilderState } from './builder_state'
 import { labelOf } from './builder_table'
 import { NumberField } from './number_field'
-import { SheetCutter } from './sheet_cutter'
+import { SheetPreview } from './sheet_preview'
 
 interface PropertiesProps {
   readonly state: BuilderState
   readonly doc: BuilderDoc
 }
 
-/** Of a single piece. A sheet can have more cards. */
+/** The most copies of a piece. A card sheet can have more cards than this. */
 const mostCopies = 200
 /** How many cards each player gets, if cards are dealt at the start. */
 const usualDeal = 3
@@ -36,15 +36,14 @@ export const BuilderProperties = observer(({ state, doc }: PropertiesProps) => {
   const l = useL()
   const { selected } = state
   const piece = selected && pieceOf(doc, selected.kind)
+  const sheet = selected?.kind.t === 'deck' ? piece : undefined
   return (
     <aside className={style.panel} data-key="builder-properties">
       {/* the key replaces the fields when another object is selected */}
       <div key={selected?.id} className={style.fields}>
         {!selected && <GameProperties state={state} doc={doc} />}
-        {selected && selected.kind.t === 'deck' && piece && <SheetProperties state={state} doc={doc} piece={piece} />}
-        {selected && (selected.kind.t !== 'deck' || !piece) && (
-          <ObjectProperties state={state} object={selected} piece={piece} />
-        )}
+        {sheet && <SheetProperties state={state} doc={doc} piece={sheet} />}
+        {selected && !sheet && <ObjectProperties state={state} object={selected} piece={piece} />}
         {selected && (
           <TableButton
             name="prop-remove"
@@ -199,7 +198,7 @@ const SheetProperties = observer(({ state, doc, piece }: SheetProps) => {
       <p className={style.hint} data-key="prop-deck-info">
         {l.builderDeckFromSheet(count)}
       </p>
-      <SheetCutter asset={findAsset(doc, piece.asset)} piece={piece} />
+      <SheetPreview asset={findAsset(doc, piece.asset)} piece={piece} />
       <div className={style.pair}>
         <NumberField
           name="prop-cols"

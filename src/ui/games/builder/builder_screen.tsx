@@ -30,6 +30,7 @@ export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps
   const state = useViewState(() => new BuilderState(props))
   const l = useL()
   const { doc } = state
+  const canTry = props.room !== undefined
   if (layout.width < smallestWindow.width || layout.height < smallestWindow.height)
     return <TooSmall leading={leading} onClose={() => state.close()} />
   if (!doc) return <main className={style.screen} />
@@ -44,7 +45,7 @@ export const BuilderScreen = observer(({ leading, ...props }: BuilderScreenProps
           name="builder-try"
           label={l.builderTryAlone}
           icon={<PlayIcon />}
-          onPress={props.room !== undefined && (() => state.tryAlone())}
+          onPress={canTry && (() => state.tryAlone())}
         />
         <TableButton
           name="builder-export"

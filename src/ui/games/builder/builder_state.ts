@@ -21,13 +21,13 @@ import { distance, type Point } from '../../../toolkit/point'
 import { ViewState } from '../../../toolkit/view_state'
 import { confirm, confirmDiscard } from '../../parts/confirmation'
 import { measurePicture } from '../../parts/sized_picture'
-import { occupied } from '../felt_area'
+import { occupiedArea } from '../felt_area'
 import { saveBytes } from '../save_file'
 import { SceneState } from '../scene_state'
 
 export interface BuilderProps {
   readonly controller: GameController
-  /** The room in which the game can be tried out; undefined if there is none. */
+  /** The games room of the voice channel in which the game can be tried out; undefined if there is none. */
   readonly room: RoomKey | undefined
   /** "" for a new game. */
   readonly docId: string
@@ -54,7 +54,7 @@ const objectGap = 48
 const perRow = 8
 const rowGap = 240
 
-/** The first of "a1", "a2", … that isn't used yet. */
+/** An id that isn't used yet, such as "a3". */
 const freeId = (letter: string, taken: readonly { readonly id: string }[]) => {
   let number = taken.length + 1
   while (taken.some(({ id }) => id === `${letter}${number}`)) number++
@@ -80,8 +80,8 @@ const pickPictures = async ({ multiple }: { readonly multiple: boolean }) => {
 /** The length of a new board's longer side. */
 const boardLength = 480
 
-/** The object that is made from a piece. A board gets the proportions of its picture. */
-const kindOf = ({ id, kind }: BuilderPiece, { width, height } = { width: 1, height: 1 }): Kind => {
+/** What a piece becomes on the table. A board gets the proportions of its picture, a deck its cards when a game starts. */
+const objectKindOf = ({ id, kind }: BuilderPiece, { width, height } = { width: 1, height: 1 }): Kind => {
   const image = `piece:${id}`
   const scale = boardLength / Math.max(width, height)
   switch (kind) {
@@ -135,7 +135,7 @@ export class BuilderState extends ViewState {
     const stored = await (docId ? controller.loadDoc(docId) : controller.newDoc())
     this.stored = { ...stored, name: stored.name || tr.builderNewGame }
     const { objects } = this.doc ?? this.stored
-    this.scene.lookAt(occupied(objects))
+    this.scene.lookAt(occupiedArea(objects))
     this.selectedId = objects.find(({ kind }) => kind.t === 'deck')?.id
   }
 
@@ -188,7 +188,7 @@ export class BuilderState extends ViewState {
 
   /** Pieces lie above boards, and below ready-made objects such as dice. */
   addPiece(piece: BuilderPiece, at = this.#freePlace()) {
-    this.#add(kindOf(piece, this.doc && findAsset(this.doc, piece.asset)), piece.kind === 'board' ? 0 : 3, at)
+    this.#add(objectKindOf(piece, this.doc && findAsset(this.doc, piece.asset)), piece.kind === 'board' ? 0 : 3, at)
   }
 
   addItem(item: keyof typeof readyMade) {
@@ -210,7 +210,7 @@ export class BuilderState extends ViewState {
     if (!this.doc) return
     const id = Math.max(0, ...this.doc.objects.map((object) => object.id)) + 1
     const object: Obj = { id, x: Math.round(x), y: Math.round(y), rot: 0, z, locked: false, layer: 'all', kind }
-    const area = occupied([object])
+    const area = occupiedArea([object])
     if (this.doc.objects.length === 0) this.scene.lookAt(area)
     else if (area) this.scene.include(area)
     this.change({ objects: [...this.doc.objects, object] })
@@ -228,6 +228,7 @@ export class BuilderState extends ViewState {
     if (count >= mostPlayers) return
     const color = seatColors[count % seatColors.length] ?? 0
     this.change({
+      // stored games have a position for each seat, but nothing shows it
       seats: [...seats, { x: 120 + 100 * count, y: 700, color }],
       maxPlayers: Math.max(maxPlayers, count + 1),
     })
@@ -321,7 +322,7 @@ export class BuilderState extends ViewState {
     })
   }
 
-  /** Saves first, because tables are set up from stored documents. Trying it again uses the same stored game. */
+  /** Saves first, because tables are set up from stored documents. */
   async tryAlone() {
     const { controller, room, onShow } = this.props
     if (!this.isStored) await this.save()

@@ -24,13 +24,14 @@ interface BuilderTableProps {
   readonly doc: BuilderDoc
 }
 
+/** An object's name and what it is, such as "Knight: Token". */
 export const labelOf = (l: L, { kind }: Obj, piece: BuilderPiece | undefined) => {
   const names: Partial<Record<Kind['t'], string>> = {
     zone: kind.t === 'zone' ? kind.label : '',
     counter: l.builderCounter,
     note: l.gameObjectNote,
   }
-  const kinds: Partial<Record<Kind['t'], string>> = {
+  const kindNames: Partial<Record<Kind['t'], string>> = {
     deck: 'cards',
     chips: 'chips',
     die: 'die',
@@ -38,7 +39,7 @@ export const labelOf = (l: L, { kind }: Obj, piece: BuilderPiece | undefined) =>
     token: 'token',
   }
   const name = piece?.name ?? names[kind.t] ?? ''
-  return labelWithKind(l, name, kinds[kind.t])
+  return labelWithKind(l, name, kindNames[kind.t])
 }
 
 export const labelWithKind = (l: L, name: string, kindName: string | undefined) => {

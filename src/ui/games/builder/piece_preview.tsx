@@ -11,6 +11,7 @@ import { SizedPicture } from '../../parts/sized_picture'
 import { cssColor } from '../css_color'
 import style from './piece_preview.module.css'
 
+/** By the `icon` of a piece, or by its `kind` if that icon isn't here. */
 const icons: Readonly<Record<string, typeof DieIcon>> = {
   board: BoardIcon,
   cards: CardIcon,

@@ -15,7 +15,7 @@ interface HandStripProps extends TableProps {
   readonly scene: SceneState
 }
 
-/** Where a pressed card is put, if that place is free. */
+/** Where a pressed card is put, if that place is free: the middle of a felt with few objects. */
 const landing = { x: 500, y: 320 }
 
 export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {

@@ -128,13 +128,14 @@ const TableObject = memo(({ object, hasHand, scene, objects, send, picture }: Ta
     onMenu: openMenu,
   })
   const pressKey = (event: KeyboardEvent) => {
-    const to = movedByKey(event.key, object)
     if (event.target !== event.currentTarget) return
+    const to = movedByKey(event.key, object)
     if (to && movable) send({ t: 'move', id, ...to, done: true })
     else if (event.key === 'Enter' || event.key === ' ') openMenu(event.currentTarget)
     else return
     event.preventDefault()
   }
+  /** Empty for a note without text. */
   const label = objectLabel(l, object)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it has a role, which depends on its kind

@@ -3,9 +3,9 @@ import type { BuilderAsset, BuilderPiece } from '../../../games/model/documents'
 import { useL } from '../../../l10n/use_l'
 import { SizedPicture } from '../../parts/sized_picture'
 import { cssColor } from '../css_color'
-import style from './sheet_cutter.module.css'
+import style from './sheet_preview.module.css'
 
-interface SheetCutterProps {
+interface SheetPreviewProps {
   readonly asset: BuilderAsset | undefined
   readonly piece: BuilderPiece
 }
@@ -13,7 +13,7 @@ interface SheetCutterProps {
 /** The width of a card divided by its height, for sheets without a picture. */
 const cardShape = 0.72
 
-export const SheetCutter = ({ asset, piece: { cols, rows, color } }: SheetCutterProps) => {
+export const SheetPreview = ({ asset, piece: { cols, rows, color } }: SheetPreviewProps) => {
   const l = useL()
   const shape = asset?.width && asset.height ? asset.width / asset.height : (cols * cardShape) / rows
   const drawnShape = Math.min(3, Math.max(0.4, shape)) // so that a long sheet fits into the panel
