@@ -45,7 +45,7 @@ export class ThreadPanelState extends ViewState {
   ) {
     super()
     this.#thread = { ...channel, threadId }
-    this.reply = home.composer.replyIn(channel, threadId)
+    this.reply = home.composer.threadDraft(channel, threadId)
   }
 
   override start() {
@@ -153,7 +153,7 @@ export class ThreadPanelState extends ViewState {
     const taken = reply.take()
     reply.keepStoring(taken)
     const sent = {
-      reply: this.home.outbox.createRow({ ...taken, text, channel: this.#thread }),
+      reply: this.home.outbox.createOutgoing({ ...taken, text, channel: this.#thread }),
       before: new Set(this.shown.map(({ id }) => id)),
     }
     const removeRow = () => {

@@ -12,7 +12,7 @@ interface AttachedPartsProps {
 }
 
 export const AttachedParts = observer(({ attachments, removeAndFocus }: AttachedPartsProps) => {
-  const { picture, gif, files, more = [] } = attachments.attached
+  const { picture, gif, files, morePictures = [] } = attachments.attached
   return (
     <div className={style.scroller}>
       <div className={style.parts}>
@@ -23,7 +23,7 @@ export const AttachedParts = observer(({ attachments, removeAndFocus }: Attached
             onRemove={() => removeAndFocus(() => attachments.removePicture())}
           />
         )}
-        {more.map((picture, index) => (
+        {morePictures.map((picture, index) => (
           <AttachmentPreview
             // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may be there twice
             key={index}

@@ -79,9 +79,9 @@ test('a picture beside a GIF can be removed without the GIF', async () => {
   const gif = make(GifItemView, { id: 'cat' })
   attachments.attachGif(gif)
   await attachments.attach([fileOf('a', await drawPicture(4, 4)), fileOf('b', await drawPicture(8, 8))])
-  const [first, second] = attachments.attached.more ?? []
+  const [first, second] = attachments.attached.morePictures ?? []
   attachments.removePicture(first)
-  expect(attachments.attached).toEqual({ gif, more: [second], files: [] })
+  expect(attachments.attached).toEqual({ gif, morePictures: [second], files: [] })
 })
 
 test('after sending, the chat shows the new message, also if it was scrolled up', async () => {

@@ -17,7 +17,7 @@ export interface Attached {
   readonly gif?: core.GifItemView
   readonly files: readonly core.NewFileView[]
   /** Further pictures. Each is sent as a message of its own after this one. */
-  readonly more?: readonly MeasuredPicture[]
+  readonly morePictures?: readonly MeasuredPicture[]
 }
 
 const nothing: Attached = { files: [] }
@@ -25,9 +25,9 @@ const nothing: Attached = { files: [] }
 /** The attachments of a draft that was stored before the last restart. */
 export const restoreAttached = async ({ pictures, gif, files }: core.DraftView): Promise<Attached> => {
   const measured = await Promise.all(pictures.map(measurePicture))
-  if (gif) return { gif, more: measured, files }
-  const [picture, ...more] = measured
-  return { picture, more, files }
+  if (gif) return { gif, morePictures: measured, files }
+  const [picture, ...morePictures] = measured
+  return { picture, morePictures, files }
 }
 
 /** Undefined if the file isn't a picture, whatever its name says. */
@@ -66,13 +66,13 @@ export class Attachments {
 
   /** Without `removed`, removes the first picture or the GIF. The next picture takes its place. */
   removePicture(removed = this.attached.picture) {
-    const { picture, gif, more = [], files } = this.attached
+    const { picture, gif, morePictures = [], files } = this.attached
     if (gif && removed) {
-      this.attached = { gif, more: more.filter((one) => one !== removed), files }
+      this.attached = { gif, morePictures: morePictures.filter((one) => one !== removed), files }
       return
     }
-    const [first, ...others] = (picture ? [picture, ...more] : more).filter((one) => one !== removed)
-    this.attached = { files, picture: first, more: others }
+    const [first, ...others] = (picture ? [picture, ...morePictures] : morePictures).filter((one) => one !== removed)
+    this.attached = { files, picture: first, morePictures: others }
   }
 
   removeFile(file: core.NewFileView) {
@@ -88,10 +88,10 @@ export class Attachments {
       if (picture) pictures.push(picture)
       else others.push(file)
     }
-    const { picture, gif, more = [] } = this.attached
+    const { picture, gif, morePictures = [] } = this.attached
     const [first, ...following] = pictures
-    if (picture || gif) this.attached = { ...this.attached, more: [...more, ...pictures] }
-    else this.attached = { ...this.attached, picture: first, more: following }
+    if (picture || gif) this.attached = { ...this.attached, morePictures: [...morePictures, ...pictures] }
+    else this.attached = { ...this.attached, picture: first, morePictures: following }
     if (others.length > 0) await this.attachFiles(others)
   }
 

@@ -49,10 +49,10 @@ export class Draft extends StoredText {
   takeMessages(text: string): readonly Unsent[] {
     const { channel } = this
     const { attached, ...writing } = this.take()
-    const { more = [], ...first } = attached
+    const { morePictures = [], ...first } = attached
     const messages: readonly Unsent[] = [
       { channel, text, ...writing, attached: first, linkPreview: this.link.take() },
-      ...more.map((picture) => ({ ...noText, channel, attached: { picture, files: [] } })),
+      ...morePictures.map((picture) => ({ ...noText, channel, attached: { picture, files: [] } })),
     ]
     for (const message of messages) this.keepStoring(message)
     return messages

@@ -46,9 +46,9 @@ const pastedFiles = ({ clipboardData }: ClipboardEvent) => {
  */
 export const chooseByKey = (draft: ComposerText, key: string) => {
   if (draft.suggestions.length === 0) return false
-  if (key === 'ArrowUp' || key === 'ArrowDown') draft.choose(key === 'ArrowUp' ? -1 : 1)
-  else if (key === 'Tab') draft.pick(draft.suggestions[Math.max(draft.chosen, 0)])
-  else if (key === 'Enter' && draft.chosen >= 0) draft.pick()
+  if (key === 'ArrowUp' || key === 'ArrowDown') draft.moveSelection(key === 'ArrowUp' ? -1 : 1)
+  else if (key === 'Tab') draft.pick(draft.suggestions[Math.max(draft.selectedIndex, 0)])
+  else if (key === 'Enter' && draft.selectedIndex >= 0) draft.pick()
   else if (key === 'Escape') draft.closeSuggestions()
   else return false
   return true
@@ -88,7 +88,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
           id={listId}
           communityId={draft.communityId}
           suggestions={draft.suggestions}
-          selected={draft.chosen}
+          selected={draft.selectedIndex}
           onPick={(suggestion) => draft.pick(suggestion)}
         />
       )}
@@ -109,7 +109,7 @@ export const ComposerField = observer((props: ComposerFieldProps) => {
             aria-label={hint}
             {...(draft.suggestions.length > 0 && {
               'aria-controls': listId,
-              'aria-activedescendant': entryId(listId, draft.chosen),
+              'aria-activedescendant': entryId(listId, draft.selectedIndex),
             })}
             disabled={disabled}
             value={draft.text}

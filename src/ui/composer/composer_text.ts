@@ -18,28 +18,32 @@ import {
   type Typed,
 } from './suggestions'
 
-/** A text with the people that its names mean. */
-export interface Written {
+/** A text as it was typed, with the ids of the people that its "@" names mean. */
+export interface WrittenText {
   readonly text: string
   readonly mentionIds: MentionIds
 }
 
-/** A text with its attachments, and the message that it replies to. */
-export interface Writing {
-  readonly written: Written
+/** What a draft holds. */
+export interface DraftContent {
+  readonly written: WrittenText
   readonly attached: Attached
+  /** The message that this one replies to. Only a `StoredText` has it. */
   readonly replyTo?: core.LineView
 }
+
+/** Each "@" can become a mention, which is sent as "<@", an id and ">". That is shorter than this. */
+const longestMention = 32
 
 export class ComposerText {
   @observable accessor text = ''
   /** The last change of the text, which suggestions are made for. Undefined if the person has closed the suggestions. */
   @observableRef private accessor typed: Typed | undefined = undefined
   /**
-   * Index of the suggestion that Enter chooses. For commands it is -1 until the person selects one, so that Enter sends the
-   * command as it was typed.
+   * The suggestion that Enter inserts. For commands it is -1 until the person selects one, so that Enter sends the command as
+   * it was typed.
    */
-  @observable accessor chosen = 0
+  @observable accessor selectedIndex = 0
   /** The text's field, set by the view. */
   field: HTMLTextAreaElement | undefined
   readonly attachments = new Attachments()
@@ -61,10 +65,10 @@ export class ComposerText {
    * names.
    */
   @computed get tooLongBy() {
-    // a sent mention has 29 characters, so short texts needn't be encoded at each key press
-    const mostGrowth = 32 * this.text.split('@').length
     const longest = core.maxMessageLength()
-    return this.text.length + mostGrowth > longest ? Math.max(0, this.encoded.length - longest) : 0
+    // short texts aren't encoded, because this runs at each key press
+    const mayBeTooLong = this.text.length + longestMention * this.text.split('@').length > longest
+    return mayBeTooLong ? Math.max(0, this.encoded.length - longest) : 0
   }
 
   @computed get canSend() {
@@ -83,18 +87,18 @@ export class ComposerText {
     runInAction(() => {
       this.text = typed.text
       this.typed = typed
-      this.chosen = commandQueryAt(typed) ? -1 : 0
+      this.selectedIndex = commandQueryAt(typed) ? -1 : 0
     })
   }
 
   /** Selects the next suggestion (`step` 1) or the previous one (-1). After the last one comes the first. */
-  choose(step: number) {
+  moveSelection(step: number) {
     const { length } = this.suggestions
-    this.chosen = this.chosen < 0 && step < 0 ? length - 1 : (this.chosen + step + length) % length
+    this.selectedIndex = this.selectedIndex < 0 && step < 0 ? length - 1 : (this.selectedIndex + step + length) % length
   }
 
   /** Replaces what was typed with a suggestion, by default the selected one. */
-  pick(suggestion = this.suggestions[this.chosen]) {
+  pick(suggestion = this.suggestions[this.selectedIndex]) {
     const { field, query } = this
     if (!query || !suggestion || !field) return
     const { start } = query
@@ -111,7 +115,7 @@ export class ComposerText {
   }
 
   /** Empties the field, and returns what was in it. */
-  take(): Writing {
+  take(): DraftContent {
     const written = { text: this.text, mentionIds: this.#mentionIds }
     this.#mentionIds = new Map()
     return runInAction(() => {
@@ -122,7 +126,7 @@ export class ComposerText {
   }
 
   /** Puts back what couldn't be sent, before the text that was written since. */
-  putBack({ written: { text, mentionIds }, attached }: Writing) {
+  putBack({ written: { text, mentionIds }, attached }: DraftContent) {
     this.#mentionIds = new Map([...mentionIds, ...this.#mentionIds])
     runInAction(() => {
       this.text = [text, this.text].filter((part) => part.trim() !== '').join('\n')
@@ -137,7 +141,7 @@ export class ComposerText {
     const sign = typed.text[query.start]
     if (sign === '/') return commandSuggestions(query.query, home.botCommands.offered)
     if (sign === '@') return mentionSuggestions(query.query, home.data.members, this.#mayMentionEveryone)
-    return emojiSuggestions(query.query, CommunityEmojis.itemsOfKind(this.communityId, 'emoji'))
+    return emojiSuggestions(query.query, CommunityEmojis.usableItems(this.communityId, 'emoji'))
   }
 
   @computed private get query(): Query | undefined {
@@ -149,6 +153,7 @@ export class ComposerText {
     return this.home.composer.gifsOffered
   }
 
+  /** Empty if no community or conversation is open. */
   get communityId() {
     return this.home.place.communityId ?? ''
   }

@@ -27,6 +27,7 @@ interface FileDropProps {
   readonly children: ReactNode
 }
 
+/** Draws the chat (`children`), and over it where to drop files while some are dragged. */
 export const FileDrop = ({ home, className, takesFiles, children }: FileDropProps) => {
   const l = useL()
   const [isDragging, setDragging] = useState(false)

@@ -46,16 +46,18 @@ const Results = observer(({ results, onPick }: ResultsProps) => (
 const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => void }) => {
   const state = useViewState(() => new GifPickerState())
   const l = useL()
-  const { stickers, query } = state
+  const { findsStickers, query } = state
+  const fillsWindow = useIsPage()
   return (
-    <div className={useIsPage() ? `${style.picker} ${style.page}` : style.picker}>
+    <div className={fillsWindow ? `${style.picker} ${style.page}` : style.picker}>
       <div className={style.header}>
         <ToggleButtonGroup
           exclusive
           size="small"
-          value={stickers}
+          value={findsStickers}
           aria-label={l.mediaGifsAndStickers}
-          onChange={(_event, chosen: boolean | null) => chosen !== null && state.choose(chosen)}
+          // null if the selected button is clicked again
+          onChange={(_event, chosen: boolean | null) => chosen !== null && state.switchTo(chosen)}
         >
           <ToggleButton value={false}>{l.gifPickerTab}</ToggleButton>
           <ToggleButton value={true}>{l.stickerPickerTab}</ToggleButton>
@@ -67,7 +69,7 @@ const GifPicker = observer(({ close }: { readonly close: (gif?: GifItemView) => 
       <SearchField
         data-key="gif-query"
         size="small"
-        hint={stickers ? l.stickerPickerSearch : l.gifPickerSearch}
+        hint={findsStickers ? l.stickerPickerSearch : l.gifPickerSearch}
         value={query}
         onChange={({ target }) => state.type(target.value)}
         onKeyDown={({ key }) => key === 'Enter' && state.search()}

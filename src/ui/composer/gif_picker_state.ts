@@ -9,10 +9,11 @@ const searchAfterMs = 400
 
 export class GifPickerState extends ViewState {
   @observable accessor query = ''
-  /** Stickers are searched, not GIFs. */
-  @observable accessor stickers = false
+  /** False while GIFs are searched. */
+  @observable accessor findsStickers = false
+  /** Only the first page of what the service finds. */
   readonly results = new Fetched(async () => {
-    const page = await core.gifSearch({ stickers: this.stickers, query: this.query.trim(), page: 1 })
+    const page = await core.gifSearch({ stickers: this.findsStickers, query: this.query.trim(), page: 1 })
     return page.items
   })
   #cancelSearch: (() => void) | undefined
@@ -27,8 +28,8 @@ export class GifPickerState extends ViewState {
     this.#cancelSearch = this.after(searchAfterMs, () => this.search())
   }
 
-  choose(stickers: boolean) {
-    this.stickers = stickers
+  switchTo(findsStickers: boolean) {
+    this.findsStickers = findsStickers
     this.search()
   }
 

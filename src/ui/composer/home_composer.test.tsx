@@ -82,7 +82,7 @@ test('a stored draft is put before text that is typed already, and deleted once 
   loaded.resolve('late')
   await new Promise((done) => setTimeout(done, 50))
   await expect.element(composer()).toHaveValue('late\ntyped')
-  const reply = home.composer.replyIn({ communityId: 'engine', channelId: 'general' }, 'm1')
+  const reply = home.composer.threadDraft({ communityId: 'engine', channelId: 'general' }, 'm1')
   await expect.poll(() => reply.text).toBe('from before')
 })
 

@@ -1,4 +1,4 @@
-/** What the person is writing. Each channel and each thread has a draft of its own. */
+/** The drafts of all channels and threads. Sends that of the open channel, and voice messages. */
 import { observable, observableRef, runInAction } from 'mobx'
 import { gifsOffered, type LineView, type VoiceRecordingView } from '../../core_bridge/core'
 import { quietly } from '../../core_bridge/quietly'
@@ -13,9 +13,10 @@ import { Draft, noText } from './composer_draft'
 import { StoredText } from './stored_text'
 
 export class HomeComposer extends HomePart {
+  /** By channel. */
   readonly #drafts = new Map<string, Draft>()
-  /** Drafts of replies, by channel and thread. */
-  readonly #replies = new Map<string, StoredText>()
+  /** By channel and thread. */
+  readonly #threadDrafts = new Map<string, StoredText>()
 
   /** The open channel's draft. */
   @observableRef accessor draft: Draft | undefined = undefined
@@ -50,23 +51,26 @@ export class HomeComposer extends HomePart {
     if (typed !== '') this.draft?.type({ text, cursor: text.length })
   }
 
-  /** The draft of a reply in a thread. It is kept while the thread is closed, and over restarts. */
-  replyIn(channel: ChannelIds, threadId: string) {
+  /** The draft for a thread. It is kept while the thread is closed, and over restarts. */
+  threadDraft(channel: ChannelIds, threadId: string) {
     const key = `${channelKey(channel)}/${threadId}`
     const setting = `draft:${channel.communityId}:${channel.channelId}:${threadId}`
-    const reply = this.#replies.get(key) ?? new StoredText(this.home, this, setting)
-    this.#replies.set(key, reply)
-    return reply
+    const draft = this.#threadDrafts.get(key) ?? new StoredText(this.home, this, setting)
+    this.#threadDrafts.set(key, draft)
+    return draft
   }
 
-  /** All unsent texts of a channel with its threads, or of a whole community: drafts, and messages that are still waiting. */
+  /**
+   * The texts that weren't sent in a channel and its threads, or without `channelId` in a whole community: drafts, and messages
+   * that are still waiting. Each text is returned once.
+   */
   unsentTextsIn({ communityId, channelId }: Partial<ChannelIds>) {
     // each text has a key such as "community/channel/thread"
     const prefix = `${communityId}/${channelId === undefined ? '' : `${channelId}/`}`
     const waiting = this.home.outbox.outgoing.map(
       ({ channel, line }) => [channelKey(channel), { text: nameMentions(line.text, line.mentions) }] as const,
     )
-    const texts = [...waiting, ...this.#drafts, ...this.#replies].flatMap(([key, { text }]) =>
+    const texts = [...waiting, ...this.#drafts, ...this.#threadDrafts].flatMap(([key, { text }]) =>
       `${key}/`.startsWith(prefix) && text.trim() !== '' ? text : [],
     )
     return [...new Set(texts)]
@@ -74,13 +78,14 @@ export class HomeComposer extends HomePart {
 
   /** Whether any draft has a text or an attachment. */
   get hasUnsent() {
-    return this.#texts.some(({ hasContent }) => hasContent)
+    return this.#allDrafts.some(({ hasContent }) => hasContent)
   }
 
-  get #texts(): readonly StoredText[] {
-    return [...this.#drafts.values(), ...this.#replies.values()]
+  get #allDrafts(): readonly StoredText[] {
+    return [...this.#drafts.values(), ...this.#threadDrafts.values()]
   }
 
+  /** Makes the open channel's draft a reply to this message. */
   reply(line: LineView) {
     this.draft?.reply(line)
     this.focus()
@@ -107,7 +112,10 @@ export class HomeComposer extends HomePart {
     return sure === true
   }
 
-  /** Sends the open draft to its own channel, also if the person opens another one while `confirmEveryone` asks. */
+  /**
+   * Sends the open draft to its own channel, also if the person opens another one while `confirmEveryone` asks. A draft with
+   * several pictures becomes several messages.
+   */
   async send() {
     const { draft } = this
     if (!draft?.canSend) return

@@ -41,8 +41,8 @@ export class HomeOutbox extends HomePart {
     return inChannel.filter(({ localId = '' }) => !arrived.has(localId))
   }
 
-  /** Makes the row that shows a message while it is being sent. */
-  createRow(message: Unsent) {
+  /** What the list shows for a message until it is sent. */
+  createOutgoing(message: Unsent) {
     const { channel, text, replyTo, attached, voice } = message
     const reply = replyTo && quoteOf(replyTo)
     const line = this.#lineOf({ id: crypto.randomUUID(), text, reply, voice, ...attachedParts(attached) })
@@ -51,7 +51,7 @@ export class HomeOutbox extends HomePart {
 
   /** Shows a message below the newest one, and sends it. */
   send(message: Unsent) {
-    return this.deliver(this.createRow(message))
+    return this.deliver(this.createOutgoing(message))
   }
 
   /** Sends a message, or tries again. A message that the core has already is never queued twice. */
@@ -66,6 +66,7 @@ export class HomeOutbox extends HomePart {
     })
     this.after(lateAfterMs, () => this.refresh())
     try {
+      // without `message` it was restored, and has its `localId`
       if (message) outgoing.localId ??= await this.#queueInTurn(message)
       const { localId = '' } = outgoing
       // the sent message will have this id, and shows the same picture at once
@@ -80,6 +81,7 @@ export class HomeOutbox extends HomePart {
       }
       runInAction(() => {
         outgoing.sending = false
+        // once the core has a message, it tries again by itself
         outgoing.failed = outgoing.localId === undefined
         outgoing.error = errorText(error)
       })
@@ -117,7 +119,7 @@ export class HomeOutbox extends HomePart {
         const message = queuedById.get(outgoing.localId ?? '')
         if (message) setProblem(outgoing, message)
       }
-      // a message that is just being queued may be in the answer, but its row has no `localId` yet, and would appear twice
+      // a message that is just being queued may be in the answer, but has no `localId` here yet, and would appear twice
       if (this.outgoing.some(({ sending, localId }) => sending && localId === undefined)) return
       const shownIds = new Set(this.outgoing.map(({ localId }) => localId))
       this.outgoing.push(
@@ -147,7 +149,7 @@ export class HomeOutbox extends HomePart {
     return queued
   }
 
-  /** Gives a message to the core, which stores it from then on. */
+  /** Gives a message to the core, which stores it from then on. Until then the draft stores it, except for recordings. */
   async #queue(message: Unsent) {
     const { channel, text, replyTo, linkPreview, attached, voice } = message
     if (voice) {
@@ -163,13 +165,14 @@ export class HomeOutbox extends HomePart {
       picture: attached.picture?.bytes,
       gif: attached.gif,
       files: attached.files,
+      // for versions that can't show the attachment
       fallbackText: tr.fileNeedsUpdate,
     })
     this.home.composer.stopStoring(message)
     return localId
   }
 
-  /** The row for a message that was queued before the last restart. */
+  /** For a message that was queued before the last restart. */
   #restore(queued: core.QueuedView) {
     const { localId, communityId, channelId, text, picture, gif, files, voice, replyAuthorName, queuedAt } = queued
     const size = picture && readPictureHeader(picture)
@@ -179,18 +182,10 @@ export class HomeOutbox extends HomePart {
       text,
       sentAt: queuedAt,
       ...attachedParts({ picture: size && { bytes: picture, ...size }, gif, files: [] }),
+      // the core returns files as a line has them
       files,
       voice,
-      reply:
-        replyAuthorName === undefined
-          ? undefined
-          : {
-              messageId: '',
-              authorId: '',
-              authorName: replyAuthorName,
-              text: tr.replyingTo(replyAuthorName),
-              kind: 'text',
-            },
+      reply: replyAuthorName === undefined ? undefined : quoteWithoutText(replyAuthorName),
     })
     const outgoing = new Outgoing(this, { communityId, channelId }, line)
     outgoing.localId = localId
@@ -202,6 +197,15 @@ export class HomeOutbox extends HomePart {
     this.outgoing = this.outgoing.filter((other) => other !== outgoing)
   }
 }
+
+/** For a restored reply: the core only returns whose message it answers. */
+const quoteWithoutText = (authorName: string): core.LineView['reply'] => ({
+  messageId: '',
+  authorId: '',
+  authorName,
+  text: tr.replyingTo(authorName),
+  kind: 'text',
+})
 
 const setProblem = (outgoing: Outgoing, { error, failed }: core.QueuedView) => {
   outgoing.error = error === undefined ? undefined : errorText(error)

@@ -10,7 +10,7 @@ import { storeSoon } from '../../toolkit/store_soon'
 import type { ViewState } from '../../toolkit/view_state'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { restoreAttached } from './attachments'
-import { ComposerText, type Writing } from './composer_text'
+import { ComposerText, type DraftContent } from './composer_text'
 
 const isText = (text: string) => text.trim() !== ''
 
@@ -18,7 +18,7 @@ export class StoredText extends ComposerText {
   /** The message that is replied to. */
   @observableRef accessor replyTo: core.LineView | undefined = undefined
   /** What was taken out of the field to be sent, until the core has stored it. */
-  @observableShallow private accessor beingSent: Writing[] = []
+  @observableShallow private accessor beingSent: DraftContent[] = []
   readonly #storeNow: readonly (() => void)[]
 
   constructor(
@@ -28,6 +28,7 @@ export class StoredText extends ComposerText {
     key: string,
   ) {
     super(home)
+    // a setting holds only text, so the core stores everything else separately
     this.#storeNow = [
       storeSoon(
         owner,
@@ -36,53 +37,47 @@ export class StoredText extends ComposerText {
       ),
       storeSoon(
         owner,
-        () => Object.values(this.#allParts).flat(),
-        () => quietly(core.keepDraft({ key, draft: this.#allParts })),
+        // a flat list, because only its direct elements are compared to notice a change
+        () => Object.values(this.#allButText).flat(),
+        () => quietly(core.keepDraft({ key, draft: this.#allButText })),
       ),
     ]
     this.#load(key)
   }
 
-  override take(): Writing {
+  override take(): DraftContent {
     const { replyTo } = this
     this.replyTo = undefined
     return { ...super.take(), replyTo }
   }
 
-  override putBack(writing: Writing) {
-    super.putBack(writing)
-    this.replyTo ??= writing.replyTo
+  override putBack(content: DraftContent) {
+    super.putBack(content)
+    this.replyTo ??= content.replyTo
   }
 
   /** Stores something that was taken out of the field, until `stopStoring` is called for it. */
-  keepStoring(writing: Writing) {
-    this.beingSent.push(writing)
+  keepStoring(content: DraftContent) {
+    this.beingSent.push(content)
   }
 
   /** Called when the core has it, when it is back in its field, or when the person has discarded it. */
-  stopStoring(writing: Writing) {
-    this.beingSent = this.beingSent.filter((other) => other !== writing)
+  stopStoring(content: DraftContent) {
+    this.beingSent = this.beingSent.filter((other) => other !== content)
     for (const store of this.#storeNow) store()
   }
 
-  get #all(): readonly Writing[] {
-    const { text, attachments, replyTo } = this
-    return [...this.beingSent, { written: { text, mentionIds: new Map() }, attached: attachments.attached, replyTo }]
-  }
-
   get #allText() {
-    return this.#all
-      .map(({ written }) => written.text)
-      .filter(isText)
-      .join('\n')
+    return [...this.beingSent.map(({ written }) => written.text), this.text].filter(isText).join('\n')
   }
 
-  get #allParts(): core.DraftView {
-    const attached = this.#all.map((writing) => writing.attached)
+  get #allButText(): core.DraftView {
+    const { beingSent, attachments, replyTo } = this
+    const attached = [...beingSent.map((content) => content.attached), attachments.attached]
     return {
-      replyTo: this.#all.find(({ replyTo }) => replyTo)?.replyTo,
+      replyTo: beingSent.find((content) => content.replyTo)?.replyTo ?? replyTo,
       pictures: attached
-        .flatMap(({ picture, more = [] }) => (picture ? [picture, ...more] : more))
+        .flatMap(({ picture, morePictures = [] }) => (picture ? [picture, ...morePictures] : morePictures))
         .map(({ bytes }) => bytes),
       gif: attached.find(({ gif }) => gif)?.gif,
       files: attached.flatMap(({ files }) => files),
@@ -93,6 +88,7 @@ export class StoredText extends ComposerText {
   async #load(key: string) {
     const [text, parts] = await Promise.all([recall(key), quietly(core.keptDraft({ key }))])
     const attached = parts ? await restoreAttached(parts) : { files: [] }
+    // `mentionIds` isn't stored: `encoded` finds people by their full names
     this.putBack({ written: { text, mentionIds: new Map() }, attached, replyTo: parts?.replyTo })
   }
 }

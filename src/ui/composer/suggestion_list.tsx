@@ -13,8 +13,8 @@ interface SuggestionListProps {
   readonly id: string
   readonly communityId: string
   readonly suggestions: readonly Suggestion[]
-  /** The index of the entry that Enter chooses. */
-  readonly selected?: number
+  /** The index of the entry that Enter chooses, -1 if there is none. */
+  readonly selected: number
   readonly onPick: (suggestion: Suggestion) => void
 }
 
@@ -66,7 +66,7 @@ const keyOf = (suggestion: Suggestion) => {
 
 export const entryId = (listId: string, index: number) => `${listId}-${index}`
 
-export const SuggestionList = ({ id, communityId, suggestions, selected = 0, onPick }: SuggestionListProps) => {
+export const SuggestionList = ({ id, communityId, suggestions, selected, onPick }: SuggestionListProps) => {
   const l = useL()
   const [first] = suggestions
   const [key, label] =

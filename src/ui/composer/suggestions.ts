@@ -52,6 +52,7 @@ export const mentionSuggestions = (
   ].slice(0, mostSuggestions)
 }
 
+/** Emoji are suggested from the second character on: their names have 2 to 32. */
 export const emojiQueryAt = ({ text, cursor }: Typed): Query | undefined => {
   const [, , query] = /(^|\s):([A-Za-z0-9_]{2,32})$/.exec(text.slice(0, cursor)) ?? []
   return query === undefined ? undefined : { query, start: cursor - query.length - 1 }

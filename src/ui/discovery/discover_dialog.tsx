@@ -34,7 +34,7 @@ class DiscoverDialogState extends FormState {
   @observable accessor joining: core.ListingView | undefined = undefined
   readonly found = new Fetched(() => {
     const { query, tag, language } = this
-    // `tags` has no effect: the core searches for a single tag
+    // `tags` is part of the contract, but the core searches for a single tag
     return core.discover({ query, tag, language, tags: [] })
   })
 

@@ -129,7 +129,7 @@ const ListingDialog = observer(({ community }: { readonly community: CommunityVi
   const state = useViewState(() => new ListingDialogState(community))
   const l = useL()
   const markSaved = useMarkSaved()
-  const { busy, entry } = state
+  const { busy, hasDirectory } = state
   const run = async () => {
     if (await state.save()) markSaved()
   }
@@ -138,12 +138,12 @@ const ListingDialog = observer(({ community }: { readonly community: CommunityVi
     <AppDialog
       title={l.discoveryTitle}
       width={480}
-      action={entry.value?.hasDirectory ? save : undefined}
+      action={hasDirectory.value ? save : undefined}
       closeLabel={l.actionClose}
       {...state.progress}
     >
-      <WhenFetched fetched={entry}>
-        {({ hasDirectory }) =>
+      <WhenFetched fetched={hasDirectory}>
+        {(hasDirectory) =>
           hasDirectory ? (
             <Fields state={state} community={community} />
           ) : (

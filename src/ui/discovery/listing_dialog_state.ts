@@ -6,13 +6,6 @@ import { tr } from '../../l10n/locales'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 
-interface DirectoryEntry {
-  /** Whether the community's server has a directory at all. */
-  readonly hasDirectory: boolean
-  /** Undefined while the community isn't listed there. */
-  readonly listing: core.ListingView | undefined
-}
-
 const tagsIn = (typed: string) =>
   typed
     .split(',')
@@ -20,18 +13,20 @@ const tagsIn = (typed: string) =>
     .filter(Boolean)
 
 export class ListingDialogState extends FormState {
-  readonly entry = new Fetched<DirectoryEntry>(async () => {
+  /** Whether the community's server has a directory. Also fills the fields if the community is listed there. */
+  readonly hasDirectory = new Fetched(async () => {
     const { communityId } = this
     const hasDirectory = await core.discoveryAvailable({ communityId })
     const listing = hasDirectory ? await core.myListing({ communityId }) : undefined
-    if (listing) this.#show(listing)
-    return { hasDirectory, listing }
+    if (listing) this.#fillFields(listing)
+    return hasDirectory
   })
   @observable accessor listed = false
   @observable accessor name: string
   @observable accessor description = ''
   @observable accessor tags = ''
   @observable accessor language = ''
+  /** The name in the short link. Without one there is no such link. */
   @observable accessor linkName = ''
   @observable accessor shortLink: string | undefined = undefined
   /** The text that confirms the last saving. */
@@ -46,15 +41,16 @@ export class ListingDialogState extends FormState {
   }
 
   override start() {
-    this.entry.load()
+    this.hasDirectory.load()
   }
 
-  #show({ name, description, tags, language, vanity = '', shortLink }: core.ListingView) {
+  #fillFields({ name, description, tags, language, vanity = '', shortLink }: core.ListingView) {
     runInAction(() => {
       this.listed = true
       this.name = name
       this.description = description
       this.tags = tags.join(', ')
+      // empty for a language that this version doesn't know, because the field can't show it
       this.language = languageByCode(language)?.code ?? ''
       this.linkName = vanity
       this.shortLink = shortLink

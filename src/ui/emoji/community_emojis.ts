@@ -11,7 +11,7 @@ const settleMs = 700
 
 const byName = (a: core.EmojiItemView, b: core.EmojiItemView) => (a.name < b.name ? -1 : a.name > b.name ? 1 : 0)
 
-/** In the order of their names. */
+/** In the order of their names. Those whose name can't be decrypted have an empty one. */
 export const itemsOfKind = (view: core.CommunityEmojiView | undefined, kind: string) =>
   (view?.items ?? []).filter((item) => item.kind === kind).sort(byName)
 
@@ -20,7 +20,7 @@ class Emojis {
   readonly #followed = new Set<string>()
   readonly #refreshTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-  of(communityId: string) {
+  fetchedFor(communityId: string) {
     const fetched =
       this.#fetched.get(communityId) ??
       new Fetched(
@@ -31,15 +31,16 @@ class Emojis {
     return fetched
   }
 
+  /** Undefined until the core has answered. */
   view(communityId: string) {
-    return this.of(communityId).value
+    return this.fetchedFor(communityId).value
   }
 
   /** Loads this community's emoji, and from now on updates them after changes. */
   follow(communityId: string) {
     if (this.#followed.has(communityId)) return
     this.#followed.add(communityId)
-    this.of(communityId).refresh()
+    this.fetchedFor(communityId).refresh()
   }
 
   /** To be called when something in the community may have changed. */
@@ -48,12 +49,12 @@ class Emojis {
     clearTimeout(this.#refreshTimers.get(communityId))
     this.#refreshTimers.set(
       communityId,
-      setTimeout(() => this.of(communityId).refresh(), settleMs),
+      setTimeout(() => this.fetchedFor(communityId).refresh(), settleMs),
     )
   }
 
-  /** Leaves out items whose name can't be decrypted: it is empty. */
-  itemsOfKind(communityId: string, kind: string) {
+  /** Items that can be used in messages: those whose name could be decrypted. */
+  usableItems(communityId: string, kind: string) {
     return itemsOfKind(this.view(communityId), kind).filter(({ name }) => name !== '')
   }
 }

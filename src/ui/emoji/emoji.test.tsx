@@ -40,7 +40,7 @@ test("a text shows the community's own emoji and leaves other names as they are"
 
 test('a removed sticker is shown by its name', async () => {
   connectFakeCore({ communityEmojis: viewOf(item('sticker', 'hello')), emojiPicture: await drawPicture(8, 8) })
-  await CommunityEmojis.of('stickers').load()
+  await CommunityEmojis.fetchedFor('stickers').load()
   draw(
     <main>
       <MessageSticker communityId="stickers" sticker={{ id: 'sticker-hello', name: 'hello' }} />

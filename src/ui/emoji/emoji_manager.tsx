@@ -68,7 +68,7 @@ const ItemRow = observer(({ communityId, item, state, canChange }: ItemRowProps)
     <li data-key={`emoji-row-${name}`} className={style.row}>
       <div className={style.picture}>
         {kind === 'sound' ? (
-          <IconAction size="medium" label={l.listenToSound(name)} onClick={() => state.preview(item)}>
+          <IconAction size="medium" label={l.listenToSound(name)} onClick={() => state.playSound(item)}>
             <PlayIcon />
           </IconAction>
         ) : (

@@ -44,7 +44,7 @@ export class EmojiManagerState extends FormState {
   ) {
     super()
     this.kind = kind
-    this.emojis = CommunityEmojis.of(communityId)
+    this.emojis = CommunityEmojis.fetchedFor(communityId)
   }
 
   override start() {
@@ -84,7 +84,7 @@ export class EmojiManagerState extends FormState {
     })
   }
 
-  preview({ id }: core.EmojiItemView) {
+  playSound({ id }: core.EmojiItemView) {
     return this.run(() => core.soundboardPreview({ communityId: this.communityId, soundId: id }))
   }
 }

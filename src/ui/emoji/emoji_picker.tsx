@@ -20,6 +20,7 @@ import { emojiGroups } from './emoji_table'
 interface EmojiPickerProps {
   /** Gets an emoji, or the ":name:" of a community's own. */
   readonly onPick: (emoji: string) => void
+  /** Empty if there is no community whose own emoji could be chosen. */
   readonly communityId?: string
 }
 
@@ -29,7 +30,7 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
   const l = useL()
   const hasCommunityTab = CommunityEmojis.view(communityId) !== undefined
   const [openTab, setOpenTab] = useState(() =>
-    CommunityEmojis.itemsOfKind(communityId, 'emoji').length > 0 ? communityTab : emojiGroups[0]?.key,
+    CommunityEmojis.usableItems(communityId, 'emoji').length > 0 ? communityTab : emojiGroups[0]?.key,
   )
   const group = emojiGroups.find(({ key }) => key === openTab)
   const tabs = emojiGroups.map(({ key, label, Icon }) => ({ key, label: l[label], Icon }))
@@ -68,7 +69,7 @@ export const EmojiPicker = observer(({ onPick, communityId = '' }: EmojiPickerPr
         <CommunityEmojiGrid
           communityId={communityId}
           kind="emoji"
-          tile={40}
+          tileSize={40}
           onPick={({ name }) => onPick(`:${name}:`)}
         />
       )}

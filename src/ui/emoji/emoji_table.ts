@@ -14,7 +14,7 @@ interface EmojiGroup {
   readonly key: string
   readonly Icon: typeof SmileysIcon
   /** The key of its name's text. */
-  readonly label: { [K in keyof L]: K extends `emojiPicker${string}` ? K : never }[keyof L]
+  readonly label: Extract<keyof L, `emojiPicker${string}`>
   readonly emoji: readonly string[]
 }
 

@@ -17,9 +17,9 @@ const StickerPicker = observer(({ community, close }: StickerPickerProps) => {
   const l = useL()
   const { communityId } = community
   const view = CommunityEmojis.view(communityId)
-  const isEmpty = CommunityEmojis.itemsOfKind(communityId, 'sticker').length === 0
-  const canAddFirst = isEmpty && view?.canManage && view.available
-  const addFirst = async () => {
+  const isEmpty = CommunityEmojis.usableItems(communityId, 'sticker').length === 0
+  const offersUpload = isEmpty && view?.canManage && view.available
+  const openManager = async () => {
     const { showEmojiManager } = await import('./emoji_manager')
     await showEmojiManager(community, 'sticker')
   }
@@ -29,9 +29,9 @@ const StickerPicker = observer(({ community, close }: StickerPickerProps) => {
       width={420}
       height={360}
       closeLabel={l.actionCancel}
-      action={canAddFirst ? { key: 'stickers-add', label: l.emojiUpload, run: addFirst } : undefined}
+      action={offersUpload ? { key: 'stickers-add', label: l.emojiUpload, run: openManager } : undefined}
     >
-      <CommunityEmojiGrid communityId={communityId} kind="sticker" tile={110} onPick={close} />
+      <CommunityEmojiGrid communityId={communityId} kind="sticker" tileSize={110} onPick={close} />
     </AppDialog>
   )
 })
@@ -39,6 +39,6 @@ const StickerPicker = observer(({ community, close }: StickerPickerProps) => {
 /** Returns undefined if the person chose none. */
 export const showStickerPicker = (community: ManagedCommunity) => {
   // the dialog opens with the stickers that were loaded before, and is redrawn when the core has answered
-  CommunityEmojis.of(community.communityId).refresh()
+  CommunityEmojis.fetchedFor(community.communityId).refresh()
   return showDialog<EmojiItemView>((close) => <StickerPicker community={community} close={close} />)
 }

@@ -24,6 +24,13 @@ import { dateLocaleOf } from './date_locale'
 import style from './event_editor.module.css'
 import { type EventCommunity, EventEditorState } from './event_editor_state'
 
+const longestTitle = 100
+/** Of the description, and of the place. */
+const longestText = 1000
+
+/** Nodes refuse events that start later. */
+const mostDaysAhead = 365
+
 interface TimeFieldProps {
   readonly dataKey: string
   readonly label: string
@@ -35,7 +42,7 @@ interface TimeFieldProps {
 
 const TimeField = ({ dataKey, label, value, saved, onChange }: TimeFieldProps) => {
   const today = dayjs().startOf('day')
-  const furthest = dayjs().add(365, 'day')
+  const furthest = dayjs().add(mostDaysAhead, 'day')
   return (
     <div data-key={dataKey} className={style.time}>
       <DateTimePicker
@@ -84,7 +91,7 @@ const EventEditor = observer(({ community, event, close }: EventEditorProps) => 
         label={l.eventTitleLabel}
         {...bindText(state, 'title')}
         autoFocus={!event}
-        longest={100}
+        longest={longestTitle}
       />
       <LimitedField
         data-key="event-description"
@@ -93,7 +100,7 @@ const EventEditor = observer(({ community, event, close }: EventEditorProps) => 
         multiline
         minRows={2}
         maxRows={6}
-        longest={1000}
+        longest={longestText}
       />
       {channels.length > 0 && (
         <Choices
@@ -119,7 +126,7 @@ const EventEditor = observer(({ community, event, close }: EventEditorProps) => 
           {...bindText(state, 'place')}
           // shown from the start, since saving needs a place
           helperText={l.errEventPlaceMissing}
-          longest={1000}
+          longest={longestText}
         />
       )}
       <LocalizationProvider dateAdapter={AdapterDayjs} {...dateLocaleOf(l.localeName)}>
@@ -136,7 +143,7 @@ const EventEditor = observer(({ community, event, close }: EventEditorProps) => 
               dataKey="event-end"
               label={l.eventEnds}
               value={endsAt}
-              saved={event?.end || undefined}
+              saved={state.savedEnd}
               onChange={(value) => {
                 state.endsAt = value
               }}

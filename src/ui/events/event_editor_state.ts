@@ -36,11 +36,17 @@ export class EventEditorState extends FormState {
     this.title = event?.title ?? ''
     this.description = event?.description ?? ''
     this.place = event?.place ?? ''
-    this.inVoice = channels.length > 0 && event?.channelId !== ''
+    const isElsewhere = event?.channelId === ''
+    this.inVoice = channels.length > 0 && !isElsewhere
     this.channelId = event?.channelId || (channels[0]?.channelId ?? '')
     this.startsAt = event?.start ?? proposedStart(Date.now())
-    this.endsAt = event?.end || undefined
+    this.endsAt = this.savedEnd
     this.hasEnd = this.endsAt !== undefined
+  }
+
+  /** The event's end when the dialog was opened. The core returns 0 if it has none. */
+  get savedEnd() {
+    return this.event?.end || undefined
   }
 
   @computed get hasCover() {
@@ -97,6 +103,7 @@ export class EventEditorState extends FormState {
         end: endsAt,
         cover,
         coverRemoved,
+        // fields that weren't changed here keep what others have saved meanwhile
         known: event,
       })
       this.close(true)

@@ -97,7 +97,7 @@ const PostText = observer(({ body, tooLongBy }: { readonly body: ComposerText; r
         slotProps={{
           htmlInput: hasSuggestions && {
             'aria-controls': listId,
-            'aria-activedescendant': entryId(listId, body.chosen),
+            'aria-activedescendant': entryId(listId, body.selectedIndex),
           },
         }}
       />
@@ -106,7 +106,7 @@ const PostText = observer(({ body, tooLongBy }: { readonly body: ComposerText; r
           id={listId}
           communityId={body.communityId}
           suggestions={body.suggestions}
-          selected={body.chosen}
+          selected={body.selectedIndex}
           onPick={(suggestion) => body.pick(suggestion)}
         />
       )}

@@ -77,7 +77,7 @@ export const UpdateStrip = observer(({ home }: { readonly home: HomeScreenState 
   const { version, downloadPlace } = available
   return (
     <Strip icon={<UpdateIcon fontSize="small" />}>
-      <FormattedText text={l.updateAvailableDetail({ version, detail: downloadPlace })} ownId="" />
+      <FormattedText text={l.updateAvailableDetail({ version, detail: downloadPlace })} />
     </Strip>
   )
 })
@@ -86,8 +86,8 @@ const UpdateDialog = ({ update }: { readonly update: core.UpdateView }) => {
   const l = useL()
   return (
     <AppDialog title={l.updateAvailable(update.version)} width={460} focusButton>
-      <FormattedText text={update.notes} ownId="" />
-      <FormattedText text={l.updateGetAt(update.downloadPlace)} ownId="" />
+      <FormattedText text={update.notes} />
+      <FormattedText text={l.updateGetAt(update.downloadPlace)} />
     </AppDialog>
   )
 }

@@ -15,7 +15,8 @@ interface FormattedTextProps {
   readonly mentions?: readonly MentionView[]
   /** An @everyone in the text is highlighted. False if its author may not notify everyone. */
   readonly highlightEveryone?: boolean
-  readonly ownId: string
+  /** Mentions of this person are highlighted. */
+  readonly ownId?: string
   readonly selectable?: boolean
   readonly emojiOf?: EmojiOf
   /** Called when a mentioned person is clicked. */

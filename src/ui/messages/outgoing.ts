@@ -3,13 +3,13 @@ import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
 import type { Attached } from '../composer/attachments'
-import type { Writing } from '../composer/composer_text'
+import type { DraftContent } from '../composer/composer_text'
 import { contentKind } from './content_kind'
 import { nameMentions } from './mentions'
 import type { ChannelIds } from './message_ids'
 
 /** A message as it was taken out of its draft. It is put back there if the core refuses it. */
-export interface Unsent extends Writing {
+export interface Unsent extends DraftContent {
   readonly channel: ChannelIds
   /** The text as it is sent, with people's ids instead of their names. */
   readonly text: string
