@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { loadL } from './locales'
-import { formatAudioLength, whenTextFor, whenWithinText } from './times'
+import { formatDuration, whenTextFor, whenWithinText } from './times'
 
 // a time zone with summer time: the 29th of March has 23 hours
 process.env.TZ = 'Europe/Berlin'
@@ -38,6 +38,6 @@ test('the day before is yesterday, also when the clocks have changed', async () 
 })
 
 test('a part of a second of sound counts as a whole one', () => {
-  const lengths = [0, 1, 1000, 1001, 65_000, 4_500_000].map(formatAudioLength)
+  const lengths = [0, 1, 1000, 1001, 65_000, 4_500_000].map(formatDuration)
   expect(lengths).toEqual(['0:00', '0:01', '0:01', '0:02', '1:05', '75:00'])
 })

@@ -66,14 +66,14 @@ export const whenWithinText = (l: L, at: number, now = new Date()) =>
 
 const twoDigits = (number: number) => String(number).padStart(2, '0')
 
-/** The length of a sound, such as "1:05" or "75:00". A started second counts as a whole one. */
-export const formatAudioLength = (milliseconds: number) => {
+/** A length of time, such as "1:05" or "75:00". A started second counts as a whole one. */
+export const formatDuration = (milliseconds: number) => {
   const seconds = Math.ceil(milliseconds / 1000)
   return `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`
 }
 
 /** A position in a sound, such as "1:05". Only whole seconds count. */
-export const formatMinSec = (milliseconds: number) => formatAudioLength(Math.floor(milliseconds / 1000) * 1000)
+export const formatMinSec = (milliseconds: number) => formatDuration(Math.floor(milliseconds / 1000) * 1000)
 
 /** The duration of something that is still going on: "1:05", from one hour on "1:00:05". */
 export const formatLiveTime = (milliseconds: number) => {

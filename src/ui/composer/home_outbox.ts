@@ -8,7 +8,7 @@ import { quietly } from '../../core_bridge/quietly'
 import { make } from '../../core_bridge/wire'
 import { errorText } from '../../l10n/errors'
 import { tr } from '../../l10n/locales'
-import { formatAudioLength } from '../../l10n/times'
+import { formatDuration } from '../../l10n/times'
 import { readPictureHeader } from '../../platform/picture_header'
 import { attempt } from '../../toolkit/attempt'
 import { showNotice } from '../../toolkit/launchers'
@@ -153,7 +153,7 @@ export class HomeOutbox extends HomePart {
   async #queue(message: Unsent) {
     const { channel, text, replyTo, linkPreview, attached, voice } = message
     if (voice) {
-      const duration = formatAudioLength(voice.durationMs)
+      const duration = formatDuration(voice.durationMs)
       const fallback = { text: tr.voiceMessageFallbackText(duration), fileName: voiceFileName }
       return core.queueVoiceNote({ ...channel, ...voice, ...fallback, replyMessageId: replyTo?.id })
     }

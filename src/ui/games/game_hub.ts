@@ -28,8 +28,8 @@ export const makeGameController = async () => {
   return new LiveGames()
 }
 
-/** When a community without games is asked again. */
-const askAgainAfterMs = 30_000
+/** No table can be started in a community whose node isn't known yet. It is checked again after this time. */
+const checkAgainAfterMs = 30_000
 
 interface OpenBuilder {
   /** "" for a new document. */
@@ -87,6 +87,7 @@ export class GameHub extends HomePart {
       this.shownTable = { ...table }
       this.builder = undefined
       this.home.panels.closeDrawers()
+      // a stream in full screen would cover the table
       this.home.share.giveWay()
     })
   }
@@ -97,8 +98,7 @@ export class GameHub extends HomePart {
   }
 
   /** Opens a table from the list. Unless the person is there already, they take a seat or watch. */
-  enterTable({ key, kind, joined }: TableSummary, watch: boolean) {
-    if (kind === 'dnd') return
+  enterTable({ key, joined }: TableSummary, watch: boolean) {
     return attempt(async () => {
       // if the person has opened something else while they joined, that stays open
       const isStillHere = joined || (await this.home.place.staysDuring(this.controller?.join(key, watch)))
@@ -152,14 +152,15 @@ export class GameHub extends HomePart {
   async #checkAvailable(controller: GameController, community: string) {
     if (this.available.has(community)) return
     if (await controller.available(community)) this.available.add(community)
-    else this.after(askAgainAfterMs, () => this.#checkAvailable(controller, community))
+    else this.after(checkAgainAfterMs, () => this.#checkAvailable(controller, community))
   }
 
   /** The rooms whose tables may be visible now. */
   #nearRooms() {
-    const { place } = this.home
-    const channels = place.currentCommunity?.channels.filter(({ isVoice, canView }) => isVoice && canView) ?? []
-    const rooms = channels.map(({ channelId }) => ({ community: place.communityId ?? '', channel: channelId }))
+    const { communityId = '', channels = [] } = this.home.place.currentCommunity ?? {}
+    const rooms = channels
+      .filter(({ isVoice, canView }) => isVoice && canView)
+      .map(({ channelId }) => ({ community: communityId, channel: channelId }))
     const call = voicePlace(this.home)
     if (call) rooms.push({ community: call.community.communityId, channel: call.channel.channelId })
     return this.shownTable ? [...rooms, this.shownTable.room] : rooms

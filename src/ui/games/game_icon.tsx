@@ -32,11 +32,12 @@ const byKind: Readonly<Record<GameKind, typeof DiceIcon>> = {
 
 interface GameIconProps {
   readonly kind: GameKind
-  readonly name?: string
+  /** The name of the icon that the game's maker chose. */
+  readonly icon?: string
   readonly size: number
 }
 
-export const GameIcon = ({ kind, name = '', size }: GameIconProps) => {
-  const Icon = byName[name] ?? byKind[kind]
+export const GameIcon = ({ kind, icon = '', size }: GameIconProps) => {
+  const Icon = byName[icon] ?? byKind[kind]
   return <Icon sx={{ fontSize: size }} />
 }

@@ -60,7 +60,7 @@ const TileIcon = ({ kind, icon }: GameInfo) => {
     case 'freeDice':
       return <DieFace sides={6} value={5} size={28} />
     default:
-      return <GameIcon kind={kind} name={icon} size={24} />
+      return <GameIcon kind={kind} icon={icon} size={24} />
   }
 }
 
@@ -71,6 +71,7 @@ interface GameTileProps {
   readonly start: () => void
   /** Opens the game in the builder; false if the person didn't make it. */
   readonly edit: (() => void) | false
+  /** False for built-in games. */
   readonly remove: (() => void) | false
 }
 

@@ -1,4 +1,7 @@
-/** A window that shows a single table. It has a controller of its own, and closing it doesn't leave the table. */
+/**
+ * A window that shows a single table. Nothing in the application opens it yet. It has a controller of its own, and closing it
+ * doesn't leave the table.
+ */
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import type { GameController } from '../../games/model/controller'

@@ -10,6 +10,7 @@ import type { TableProps } from './table_actions'
 
 /** Returns the name that the file got. */
 export const saveBytes = async (name: string, content: Uint8Array) => {
+  // `safeFileName` would drop everything before a slash
   const safeName = safeFileName(name.replace(/[/\\]/g, '_'))
   const path = await callHost(saveNewFile, { directory: await downloadsDirectory(), name: safeName, content })
   return path.split(/[/\\]/).at(-1) ?? safeName

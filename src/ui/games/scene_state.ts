@@ -27,6 +27,7 @@ export class SceneState {
   /** The part that `lookAt` was asked to show; undefined for the whole table. */
   #chosen: Area | undefined
   #scale = 1
+  /** Where the table's origin is in the viewport, in pixels. */
   #x = 0
   #y = 0
   /** The chosen part is kept in view when the window's size changes. False once the person has moved or zoomed the table. */
@@ -118,11 +119,13 @@ export class SceneState {
     if (!this.viewport) return
     const { clientWidth, clientHeight } = this.viewport
     const { felt } = this
-    const between = (to: number, start: number, length: number, room: number) =>
-      within(to, (margin - start) * this.#scale, room - (start + length + margin) * this.#scale)
+    const limited = (origin: number, feltStart: number, feltLength: number, viewportLength: number) => {
+      const feltEnd = feltStart + feltLength
+      return within(origin, (margin - feltStart) * this.#scale, viewportLength - (feltEnd + margin) * this.#scale)
+    }
     this.#isFitted = false
-    this.#x = between(x, felt.x, felt.width, clientWidth)
-    this.#y = between(y, felt.y, felt.height, clientHeight)
+    this.#x = limited(x, felt.x, felt.width, clientWidth)
+    this.#y = limited(y, felt.y, felt.height, clientHeight)
     this.#apply()
   }
 

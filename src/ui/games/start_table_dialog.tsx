@@ -21,6 +21,9 @@ import { DashedBox } from './pieces/dashed_box'
 import style from './start_table_dialog.module.css'
 import { type PickResult, type StartTableProps, StartTableState } from './start_table_state'
 
+/** Has the builder begin a new document. */
+const newDocument = ''
+
 interface DialogProps extends StartTableProps {
   readonly close: (result: PickResult) => void
 }
@@ -128,7 +131,7 @@ const Tiles = observer(({ games, state, areMine = false }: TilesProps) => (
 const MakeOrImport = ({ state }: Pick<TilesProps, 'state'>) => {
   const l = useL()
   const actions = [
-    { key: 'picker-make', label: l.pickerMakeGame, run: () => state.close({ builderDoc: '' }) },
+    { key: 'picker-make', label: l.pickerMakeGame, run: () => state.close({ builderDoc: newDocument }) },
     { key: 'picker-import', label: l.pickerImportGame, run: () => state.importGame() },
   ]
   return (

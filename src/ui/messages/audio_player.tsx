@@ -4,7 +4,7 @@ import { observer } from 'mobx-react-lite'
 import { useEffect, useState } from 'react'
 import type { FileView } from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'
-import { formatAudioLength, formatMinSec } from '../../l10n/times'
+import { formatDuration, formatMinSec } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { VoiceSpeedButton } from '../voice_notes/play_button'
 import { type Clip, speedFromMs, VoicePlayback } from '../voice_notes/voice_playback'
@@ -29,7 +29,7 @@ export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
   const length = current?.durationMs || file.durationMs || VoicePlayback.lengthOf(clip) || 0
   const position = Math.min(length, dragged ?? current?.positionMs ?? 0)
   const sizeText = formatByteSize(l, file.size)
-  const lengthText = formatAudioLength(length)
+  const lengthText = formatDuration(length)
   if (error !== undefined) {
     return (
       <div role="alert" data-key="file-audio-error" className={style.error}>

@@ -6,7 +6,7 @@ import type { ReactNode } from 'react'
 import * as core from '../../core_bridge/core'
 import { formatByteSize } from '../../l10n/byte_size'
 import { tr } from '../../l10n/locales'
-import { formatAudioLength } from '../../l10n/times'
+import { formatDuration } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { isHarmlessToOpen, safeFileName } from '../../platform/file_name'
 import { downloadsDirectory } from '../../platform/host'
@@ -95,7 +95,7 @@ export const FileCard = ({ file, sent, sending }: FileCardProps) => {
           <AudioProgress file={file} clip={clip} name={name} />
         ) : (
           <div aria-hidden className={style.size}>
-            {durationMs === undefined ? sizeText : `${formatAudioLength(durationMs)} · ${sizeText}`}
+            {durationMs === undefined ? sizeText : `${formatDuration(durationMs)} · ${sizeText}`}
           </div>
         )}
       </div>

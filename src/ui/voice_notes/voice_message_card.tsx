@@ -2,7 +2,7 @@
 import { observer } from 'mobx-react-lite'
 import type { KeyboardEvent, PointerEvent } from 'react'
 import type { VoiceMessageView } from '../../core_bridge/core'
-import { formatAudioLength, formatMinSec } from '../../l10n/times'
+import { formatDuration, formatMinSec } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import type { MessageIds } from '../messages/message_ids'
 import { Wave } from './level_bars'
@@ -23,7 +23,7 @@ export const VoiceMessageCard = observer(({ voice, sent }: CardProps) => {
   const { durationMs, levels } = voice
   const current = sent && VoicePlayback.current(sent)
   const position = current?.positionMs ?? 0
-  const length = formatAudioLength(durationMs)
+  const length = formatDuration(durationMs)
   const seek = (positionMs: number) => {
     if (sent) VoicePlayback.seek(sent, Math.min(durationMs, Math.max(0, positionMs)))
   }

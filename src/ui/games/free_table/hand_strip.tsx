@@ -23,7 +23,7 @@ export const HandStrip = ({ view, actions, hand, scene }: HandStripProps) => {
   const play = (index: number, { x, y }: Point) => sendIntent(actions, view, { t: 'play', index, x, y, up: true })
   const card = (code: string | undefined, width: number) => {
     const picture = code === undefined ? undefined : actions.controller.picture(view.key, code)
-    return <PlayingCard code={code} up width={width} picture={picture} />
+    return <PlayingCard code={code} width={width} picture={picture} />
   }
   return (
     <section className={style.strip} data-key="hand-strip" inert={view.hostAway}>

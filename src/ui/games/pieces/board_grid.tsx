@@ -15,11 +15,12 @@ const corners = [-90, -30, 30, 90, 150, 210].map((degrees) => {
 export const hexPath = (x: number, y: number, width: number) =>
   `M${corners.map(([right, down]) => `${(x + right * width).toFixed(2)} ${(y + down * width).toFixed(2)}`).join('L')}Z`
 
+/** Odd rows are shifted by half a cell, so their last cell is cut off at the edge of the board. */
 const hexagons = ({ cols, rows }: Grid, cell: number) =>
   Array.from({ length: cols * rows }, (_, at) => {
     const row = Math.floor(at / cols)
-    const shift = row % 2 === 0 ? 0.5 : 1
-    return hexPath(((at % cols) + shift) * cell, (row * hexRowStep + 0.5) * cell, cell)
+    const shift = row % 2 === 0 ? 0 : 0.5
+    return hexPath(((at % cols) + shift + 0.5) * cell, (row * hexRowStep + 0.5) * cell, cell)
   }).join('')
 
 const lines = ({ cols, rows }: Grid, cell: number, width: number, height: number) =>

@@ -21,7 +21,7 @@ export const rankLabel = (rank: string) => (rank === 'T' ? '10' : rank)
 /** The card's name for screen readers. If the person may not see the card, there is no code. */
 export const cardName = (l: L, code = '') => {
   if (code.startsWith('card:JK')) return l.freeTableJoker
-  // pictures have no name, so the card is named by its number on the sheet
+  // pictures have no name, so the card is named by its number on their sheet: "piece:events#2" is "Card 3"
   const [, cell] = /^(?:piece|asset):.+[#/](\d+)$/.exec(code) ?? []
   if (cell) return `${l.builderPieceKindName('card')} ${Number(cell) + 1}`
   const card = parseCardCode(code)

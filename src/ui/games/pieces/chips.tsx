@@ -32,21 +32,23 @@ const colorOf = (amount: number) => {
   return '#2d2d2d'
 }
 
-/** How high each chip of a stack lies. */
-const levels = [0, 4, 8, 12, 16]
+const chipHeight = 4
+const mostChips = 5
 
 export const ChipStack = ({ amount, size }: { readonly amount: number; readonly size: number }) => {
   const l = useL()
-  // one more chip for each further digit of the amount
-  const chips = levels.slice(0, Math.max(1, Math.floor(Math.log(Math.max(0, amount) + 1) / Math.LN10)))
+  // one more chip whenever the amount is ten times as large
+  const tens = Math.floor(Math.log(Math.max(0, amount) + 1) / Math.LN10)
+  const count = Math.min(mostChips, Math.max(1, tens))
+  const bottoms = Array.from({ length: count }, (_, at) => at * chipHeight)
   return (
     <span
       role="img"
       aria-label={l.gameChipCount(formatChips(amount))}
       className={style.stack}
-      style={{ width: size, height: size + 4 * chips.length }}
+      style={{ width: size, height: size + chipHeight * count }}
     >
-      {chips.map((bottom) => (
+      {bottoms.map((bottom) => (
         <span key={bottom} style={{ bottom }}>
           <ChipDisc size={size} color={colorOf(amount)} />
         </span>

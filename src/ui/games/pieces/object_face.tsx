@@ -4,7 +4,15 @@ import RemoveIcon from '@mui/icons-material/Remove'
 import IconButton from '@mui/material/IconButton'
 import type { ReactElement } from 'react'
 import type { GameIntent } from '../../../games/model/intents'
-import type { BoardKind, CounterKind, DeckKind, GamePicture, Kind, Obj } from '../../../games/model/objects'
+import {
+  type BoardKind,
+  type CounterKind,
+  type DeckKind,
+  type GamePicture,
+  imageOf,
+  type Kind,
+  type Obj,
+} from '../../../games/model/objects'
 import type { L } from '../../../l10n/gen/l'
 import { useL } from '../../../l10n/use_l'
 import type { Size } from '../../../toolkit/use_size'
@@ -21,9 +29,8 @@ import { TokenDisc } from './token_disc'
 
 const cardWidth = 70
 export const cardSize: Size = { width: cardWidth, height: 98 }
-const noSize: Size = { width: 0, height: 0 }
 
-/** The size before the object is rotated. */
+/** The size before the object is rotated. Hands and fog aren't drawn as objects, so they have none. */
 export const canvasObjectSize = (kind: Kind): Size => {
   switch (kind.t) {
     case 'zone':
@@ -44,7 +51,7 @@ export const canvasObjectSize = (kind: Kind): Size => {
       return cardSize
     case 'hand':
     case 'fog':
-      return noSize
+      return { width: 0, height: 0 }
   }
 }
 
@@ -127,20 +134,23 @@ const Board = ({ board, picture }: { readonly board: BoardKind; readonly picture
   )
 }
 
-/** How far the cards below the top one stick out, in pixels. */
-const below = [6, 4, 2]
+/** How far the next three cards below the top one stick out, in pixels. */
+const below = [2, 4, 6]
 
 const Deck = ({ deck, picture }: { readonly deck: DeckKind; readonly picture: GamePicture | undefined }) => {
   const { cards, up } = deck
   if (cards.length === 0) return <div className={style.empty} style={cardSize} />
   return (
     <div className={style.deck} style={cardSize}>
-      {below.slice(Math.max(0, below.length + 1 - cards.length)).map((shift) => (
-        <span key={shift} className={style.below} style={{ translate: `${-shift}px ${-shift}px` }}>
-          <CardBack width={cardWidth} />
-        </span>
-      ))}
-      <PlayingCard code={cards.at(-1)} up={up} width={cardWidth} picture={picture} />
+      {below
+        .slice(0, cards.length - 1)
+        .toReversed()
+        .map((shift) => (
+          <span key={shift} className={style.below} style={{ translate: `${-shift}px ${-shift}px` }}>
+            <CardBack width={cardWidth} />
+          </span>
+        ))}
+      <PlayingCard code={up ? cards.at(-1) : undefined} width={cardWidth} picture={picture} />
       <span className={style.badge}>{cards.length}</span>
     </div>
   )
@@ -148,7 +158,8 @@ const Deck = ({ deck, picture }: { readonly deck: DeckKind; readonly picture: Ga
 
 /** Draws an object so that it fills its element. */
 export const ObjectFace = ({ object: { id, kind }, picture, send }: ObjectFaceProps) => {
-  const pictureOf = (reference: string | undefined) => (reference ? picture(reference) : undefined)
+  const image = imageOf(kind)
+  const shown = image ? picture(image) : undefined
   switch (kind.t) {
     case 'zone':
       return (
@@ -170,20 +181,13 @@ export const ObjectFace = ({ object: { id, kind }, picture, send }: ObjectFacePr
     case 'die':
       return <DieFace sides={kind.sides} value={kind.value} size={48} />
     case 'board':
-      return <Board board={kind} picture={pictureOf(kind.image)} />
+      return <Board board={kind} picture={shown} />
     case 'token':
-      return <TokenDisc token={kind} picture={pictureOf(kind.image)} />
+      return <TokenDisc token={kind} picture={shown} />
     case 'deck':
-      return <Deck deck={kind} picture={pictureOf(kind.up ? kind.cards.at(-1) : kind.back)} />
+      return <Deck deck={kind} picture={shown} />
     case 'card':
-      return (
-        <PlayingCard
-          code={kind.face}
-          up={kind.up}
-          width={cardWidth}
-          picture={pictureOf(kind.up ? kind.face : kind.back)}
-        />
-      )
+      return <PlayingCard code={kind.up ? kind.face : undefined} width={cardWidth} picture={shown} />
     case 'hand':
     case 'fog':
       return null

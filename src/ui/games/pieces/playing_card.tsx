@@ -7,9 +7,8 @@ import { SheetPicture } from './sheet_picture'
 import { inkOf, SuitIcon, SuitShape } from './suit_icon'
 
 interface PlayingCardProps {
-  /** Undefined if the person may not know the card. Then its back is shown. */
+  /** Undefined if the card lies face down or the person may not know it. Then its back is shown. */
   readonly code: string | undefined
-  readonly up: boolean
   readonly width: number
   /** The picture of the side that is visible. */
   readonly picture?: GamePicture
@@ -49,14 +48,13 @@ const Face = ({ code, small }: { readonly code: string; readonly small: boolean 
   )
 }
 
-export const PlayingCard = ({ code, up, width, picture }: PlayingCardProps) => {
+export const PlayingCard = ({ code, width, picture }: PlayingCardProps) => {
   const l = useL()
-  const face = up ? code : undefined
-  // a card that is face down may have a picture on its back
-  if (face === undefined && (up || !picture)) return <CardBack width={width} label={l.gameFaceDownCard} />
+  const face = code !== undefined && <Face code={code} small={width < smallWidth} />
+  if (!picture && !face) return <CardBack width={width} label={l.gameFaceDownCard} />
   return (
-    <span role="img" aria-label={cardName(l, face)} className={style.face} style={{ width }}>
-      {picture ? <SheetPicture picture={picture} /> : <Face code={face ?? ''} small={width < smallWidth} />}
+    <span role="img" aria-label={cardName(l, code)} className={style.face} style={{ width }}>
+      {picture ? <SheetPicture picture={picture} /> : face}
     </span>
   )
 }

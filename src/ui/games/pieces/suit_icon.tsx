@@ -1,11 +1,10 @@
 /** The four suits as shapes, because each font draws them differently. */
 import { isRedSuit } from './card_name'
 
-const clubs =
-  'M29 28a21 21 0 1 1 42 0 21 21 0 1 1-42 0ZM6 58a21 21 0 1 1 42 0 21 21 0 1 1-42 0Z' +
-  'M52 58a21 21 0 1 1 42 0 21 21 0 1 1-42 0ZM50 45 62 97H38Z'
-
 const shapes: Readonly<Record<string, string>> = {
+  C:
+    'M29 28a21 21 0 1 1 42 0 21 21 0 1 1-42 0ZM6 58a21 21 0 1 1 42 0 21 21 0 1 1-42 0Z' +
+    'M52 58a21 21 0 1 1 42 0 21 21 0 1 1-42 0ZM50 45 62 97H38Z',
   D: 'M50 0 90 50 50 100 10 50Z',
   H: 'M50 92C50 92 4 62 4 34 4 15 18 5 31 5 42 5 48 12 50 20 52 12 58 5 69 5 82 5 96 15 96 34 96 62 50 92 50 92Z',
   S:
@@ -24,7 +23,7 @@ interface SuitShapeProps {
 }
 
 export const SuitShape = ({ suit, x, y, size }: SuitShapeProps) => (
-  <path d={shapes[suit] ?? clubs} transform={`translate(${x} ${y}) scale(${size / 100})`} />
+  <path d={shapes[suit]} transform={`translate(${x} ${y}) scale(${size / 100})`} />
 )
 
 interface SuitIconProps {

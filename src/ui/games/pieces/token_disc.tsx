@@ -9,7 +9,8 @@ interface TokenDiscProps {
   readonly token: TokenKind
   /** Without it, the token's own size. */
   readonly size?: number
-  readonly picture: GamePicture | undefined
+  /** Without it, the token's label is drawn. */
+  readonly picture?: GamePicture
   /** The token is hidden from players, and drawn paler. */
   readonly dimmed?: boolean
 }

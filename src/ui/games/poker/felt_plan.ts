@@ -38,6 +38,7 @@ interface SeatExtent {
 const margin = 4
 const largeSeat: SeatExtent = { width: 200, above: 92, below: 54 }
 const smallSeat: SeatExtent = { width: 168, above: 62, below: 42 }
+/** Its cards are on the name plate, not above it. */
 const narrowSeat: SeatExtent = { width: 116, above: 20, below: 40 }
 
 /** The gap between two cards of the board. */
@@ -57,13 +58,13 @@ const wideFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
   const ovalHeight = Math.min(height * 0.84, ovalWidth * 0.72)
   const small = seatCount > 6 || height < 520 || width < 720
   const seat = small ? smallSeat : largeSeat
-  const edge = margin + seat.width / 2
+  const inset = margin + seat.width / 2
   const seats = Array.from({ length: seatCount }, (_, at) => {
     const angle = (at / seatCount + 0.25) * 2 * Math.PI
     const right = (Math.cos(angle) * ovalWidth) / 2
     const down = (Math.sin(angle) * ovalHeight) / 2
     return {
-      x: between(edge, x + right * 0.98, width - edge),
+      x: between(inset, x + right * 0.98, width - inset),
       y: between(margin + seat.above, y + down * 1.02, height - margin - seat.below),
       button: { x: x + right * 0.62, y: y + down * 0.6 },
     }
@@ -97,12 +98,17 @@ const narrowFelt = ({ width, height }: Size, seatCount: number): FeltPlan => {
     ...rowsIn(board.y + halfBoard + potsHeight, height, belowBoard),
   ]
 
-  const edge = margin + seatWidth / 2
-  // at the corner of the name plate, beside the player's cards if those are open
+  const inset = margin + seatWidth / 2
+  // the dealer's button is at an upper corner of the name plate
   const buttonAt = (x: number, y: number) => ({ x, y: y - above })
-  const inwards = edge + seatWidth / 2 + 8
-  const onLeft = (y: number) => ({ x: edge, y, edge: 'left' as const, button: buttonAt(inwards, y) })
-  const onRight = (y: number) => ({ x: width - edge, y, edge: 'right' as const, button: buttonAt(width - inwards, y) })
+  const buttonInset = margin + seatWidth + 8
+  const onLeft = (y: number) => ({ x: inset, y, edge: 'left' as const, button: buttonAt(buttonInset, y) })
+  const onRight = (y: number) => ({
+    x: width - inset,
+    y,
+    edge: 'right' as const,
+    button: buttonAt(width - buttonInset, y),
+  })
   const inMiddle = (y: number) => ({ x: board.x, y, button: buttonAt(board.x + seatWidth / 2, y) })
   const seats = [
     inMiddle(height - margin - below),

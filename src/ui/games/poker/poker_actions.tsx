@@ -60,6 +60,7 @@ const Turn = observer(({ state }: PartProps) => {
   const l = useL()
   const { isMyTurn, secondsLeft, view, poker } = state
   const { toAct, turnEndsAt, turnSeconds } = poker
+  // no text while the rest of the board is dealt because nobody can bet any more
   const pauseText = state.isAlone ? l.gameNeedsPlayer : state.isBetweenHands ? l.pokerNextHand : ''
   const othersText = toAct === undefined ? pauseText : l.pokerToAct(view.seats[toAct]?.name ?? '')
   return (
@@ -99,7 +100,7 @@ const Moves = observer(({ state, isLow }: MovesProps) => {
       </Move>
       {(!isLow || showsAmount) && <Amount state={state} />}
       <Move name="poker-raise" className={style.raise} disabled={!canRaise} onClick={() => state.raise()}>
-        {state.isAllIn ? l.pokerAllIn : raiseLabel}
+        {state.isRaiseAllIn ? l.pokerAllIn : raiseLabel}
       </Move>
       {isLow && (
         <IconAction
@@ -141,6 +142,7 @@ const Amount = observer(({ state }: PartProps) => {
         className={style.slider}
         aria-label={l.pokerRaiseAmount}
         min={minRaiseTo}
+        // a slider needs a range, even if only one amount is possible
         max={Math.max(minRaiseTo + 1, maxRaiseTo)}
         value={canRaise ? raiseAmount : minRaiseTo}
         disabled={!canRaise}
@@ -153,6 +155,7 @@ const Amount = observer(({ state }: PartProps) => {
         disabled={!canRaise}
         inputProps={{ inputMode: 'numeric', 'aria-label': l.pokerRaiseAmount }}
         onChange={({ target }) => state.typeAmount(target.value)}
+        // typed amounts that aren't possible are corrected now
         onBlur={() => state.setRaise(raiseAmount)}
         onKeyDown={({ key }) => key === 'Enter' && state.raise()}
       />

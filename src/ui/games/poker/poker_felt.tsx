@@ -1,5 +1,5 @@
 /** The felt of a poker table: the board with the pots, the players around it, and the dealer's button. */
-import type { PokerLog, PokerPlayer, PokerView } from '../../../games/model/poker_view'
+import type { PokerLog, PokerView } from '../../../games/model/poker_view'
 import { isGone, mySeatIndex } from '../../../games/model/table_view'
 import { useL } from '../../../l10n/use_l'
 import { useSize } from '../../../toolkit/use_size'
@@ -20,14 +20,12 @@ interface PokerFeltProps {
   readonly isLow: boolean
 }
 
-/** Used for a player who has just sat down. */
-const nothingYet: PokerPlayer = { stack: 0, bet: 0, status: 'waiting', last: undefined, hole: [] }
-
 export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
   const [measured, size] = useSize()
   const { poker, seats } = view
   const mySeat = mySeatIndex(view)
   const me = mySeat === undefined ? undefined : seats[mySeat]
+  const myPoker = mySeat === undefined ? undefined : poker.players.get(mySeat)
   const plan = size && planFelt(size, { seatCount: seats.length, isNarrow, hasOwnSeat: me !== undefined })
   const small = isNarrow || isLow
   return (
@@ -36,10 +34,10 @@ export const PokerFelt = ({ view, isNarrow, isLow }: PokerFeltProps) => {
         {plan && <SeatsAroundOval view={view} plan={plan} isNarrow={isNarrow} />}
         {size && !plan && <SeatsInRow view={view} />}
       </div>
-      {me && (
+      {me && myPoker && (
         <OwnSeat
           player={me}
-          poker={poker.players.get(mySeat ?? 0) ?? nothingYet}
+          poker={myPoker}
           isToAct={poker.toAct === mySeat}
           small={small}
           cardWidth={small ? 46 : 72}
@@ -88,6 +86,7 @@ const SeatsAroundOval = ({ view, plan, isNarrow }: AroundProps) => {
   const mySeat = mySeatIndex(view)
   // clockwise from the person's own seat, which is at the bottom
   const placeOf = (seat: number) => places[(seat - (mySeat ?? 0) + seats.length) % seats.length]
+  // hands are counted from 1: before the first one there is no dealer
   const button = poker.hand > 0 && placeOf(poker.button)?.button
   return (
     <>
@@ -150,7 +149,7 @@ const Board = ({ cards, width }: { readonly cards: readonly string[]; readonly w
     <div className={style.board} {...spoken}>
       {boardPlaces.map((place) => (
         <div key={place} data-key={`board-${place}`} className={style.boardPlace} style={{ width }}>
-          {cards[place] && <PlayingCard code={cards[place]} up width={width} />}
+          {cards[place] && <PlayingCard code={cards[place]} width={width} />}
         </div>
       ))}
     </div>
@@ -165,14 +164,13 @@ const Chips = ({ amount, size }: { readonly amount: number; readonly size: numbe
 
 /** How much each winner of this hand got from all pots together. */
 const winnings = (log: PokerView['log']) => {
-  const winners = new Map<number | string, PokerLog>()
+  const winners = new Map<PokerLog['slot'], PokerLog>()
   for (const line of log) {
     if (line.kind !== 'wins') continue
-    const who = line.slot ?? line.name
-    const { amount = 0 } = winners.get(who) ?? {}
-    winners.set(who, { ...line, amount: amount + line.amount })
+    const { amount = 0 } = winners.get(line.slot) ?? {}
+    winners.set(line.slot, { ...line, amount: amount + line.amount })
   }
-  return [...winners]
+  return [...winners.values()]
 }
 
 /** The pots of the hand, or its winners once it is over. */
@@ -196,8 +194,8 @@ const Pots = ({ poker: { pots, log } }: { readonly poker: PokerView }) => {
   return (
     wins.length > 0 && (
       <div role="status" className={style.pots} data-key="poker-winners">
-        {wins.map(([who, line]) => (
-          <span key={who} className={style.mainPot}>
+        {wins.map((line) => (
+          <span key={line.slot} className={style.mainPot}>
             {logText(l, line)}
           </span>
         ))}

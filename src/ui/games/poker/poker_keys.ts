@@ -22,6 +22,7 @@ export const pressPokerKey = (state: PokerTableState, event: KeyboardEvent) => {
   const { key, repeat, target } = event
   if (key === 'ArrowUp' || key === 'ArrowDown') {
     event.preventDefault()
-    state.setRaise(state.raiseAmount + (key === 'ArrowUp' ? 1 : -1) * state.poker.big)
+    const { big: bigBlind } = state.poker
+    state.setRaise(state.raiseAmount + (key === 'ArrowUp' ? bigBlind : -bigBlind))
   } else if (!repeat && !isTyping(target)) moves[letterOf(event)]?.(state)
 }

@@ -59,7 +59,7 @@ export const SeatBox = ({ seat, isGone, isNarrow, ...seatProps }: SeatBoxProps) 
   const cards = (className: string | undefined) => (
     <div className={className}>
       {poker.hole.map((code, at) => (
-        <PlayingCard key={code ?? at} code={code} up width={width} />
+        <PlayingCard key={code ?? at} code={code} width={width} />
       ))}
     </div>
   )
@@ -100,7 +100,7 @@ export const OwnSeat = ({ cardWidth, ...seatProps }: OwnSeatProps) => {
     <div className={style.own} data-small={small} style={{ minHeight: cardWidth * heightOfCard }}>
       {poker.hole.map((code, at) => (
         <span key={code ?? at} data-key={`my-card-${at}`}>
-          <PlayingCard code={code} up width={width} />
+          <PlayingCard code={code} width={width} />
         </span>
       ))}
       <div role="img" aria-label={label.filter(Boolean).join(', ')} className={style.ownPlate}>

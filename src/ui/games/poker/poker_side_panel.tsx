@@ -3,7 +3,7 @@ import MoreIcon from '@mui/icons-material/MoreHoriz'
 import SaveIcon from '@mui/icons-material/SaveOutlined'
 import { observer } from 'mobx-react-lite'
 import type { PokerLog } from '../../../games/model/poker_view'
-import { formatAudioLength } from '../../../l10n/times'
+import { formatDuration } from '../../../l10n/times'
 import { useL } from '../../../l10n/use_l'
 import { showMenu } from '../../../toolkit/menu'
 import { IconAction } from '../../parts/icon_action'
@@ -39,7 +39,7 @@ export const PokerSidePanel = observer(({ state }: { readonly state: PokerTableS
       <div className={style.body}>
         <div>
           {blinds}
-          {risesIn > 0 && ` · ${l.pokerBlindsRise(formatAudioLength(risesIn))}`}
+          {risesIn > 0 && ` · ${l.pokerBlindsRise(formatDuration(risesIn))}`}
         </div>
         <div>
           {poker.hand > 0 && `${l.pokerHandNumber(poker.hand)} · `}

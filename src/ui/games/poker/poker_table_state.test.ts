@@ -34,7 +34,7 @@ test('a raise lies between the least one and all chips, and the presets go by th
   expect([state.amountText, state.raiseAmount]).toEqual(['15', 40])
   state.raise()
   state.setRaise(9999)
-  expect([state.raiseAmount, state.isAllIn]).toEqual([2000, true])
+  expect([state.raiseAmount, state.isRaiseAllIn]).toEqual([2000, true])
   state.raise()
   expect(sent).toEqual([
     { t: 'poker', move: 'raise', amount: 40 },
@@ -45,7 +45,7 @@ test('a raise lies between the least one and all chips, and the presets go by th
 test('with a pot limit, the largest bet isn’t called all in', () => {
   const { state, sent } = sitAt('omaha')
   state.setRaise(9999)
-  expect([state.raiseAmount, state.isAllIn]).toEqual([70, false])
+  expect([state.raiseAmount, state.isRaiseAllIn]).toEqual([70, false])
   state.allIn()
   state.raise()
   expect(sent).toEqual([{ t: 'poker', move: 'raise', amount: 70 }])

@@ -102,6 +102,7 @@ export class PokerTableState extends ViewState {
   }
 
   @computed get nobodyHasBet() {
+    // a player who has left isn't in the list, but what they bet still has to be called
     return this.poker.toCall === 0 && [...this.poker.players.values()].every(({ bet }) => bet === 0)
   }
 
@@ -110,7 +111,8 @@ export class PokerTableState extends ViewState {
     return this.poker.maxRaiseTo === this.myStack + this.#myBet
   }
 
-  get isAllIn() {
+  /** Whether the chosen raise takes all the person's chips. */
+  get isRaiseAllIn() {
     return this.canGoAllIn && this.raiseAmount >= this.poker.maxRaiseTo
   }
 
@@ -155,7 +157,7 @@ export class PokerTableState extends ViewState {
 
   raise() {
     if (!this.canRaise) return
-    if (this.isAllIn) this.allIn()
+    if (this.isRaiseAllIn) this.allIn()
     else this.#send(this.nobodyHasBet ? 'bet' : 'raise', this.raiseAmount)
   }
 

@@ -55,7 +55,7 @@ export const handDescription = (l: L, { category, rank, kicker }: HandRank) => {
   }
 }
 
-/** A line of the log. Dealt cards are drawn after its text. The start of a new hand has no text. */
+/** A line of the log. Dealt cards are drawn after its text. */
 export const logText = (l: L, { kind, name, you, amount: chips }: PokerLog) => {
   const amount = formatChips(chips)
   switch (kind) {
@@ -81,6 +81,7 @@ export const logText = (l: L, { kind, name, you, amount: chips }: PokerLog) => {
       return l.pokerTurn
     case 'river':
       return l.pokerRiver
+    // never written, because each hand begins with an empty log
     case 'newHand':
       return ''
   }

@@ -46,11 +46,11 @@ export class MapGeometry {
     const isThere = (column: number, row: number) => column >= 0 && column < cols && row >= 0 && row < rows
     if (!hex) return isThere(near.column, near.row) ? near.row * cols + near.column : undefined
 
-    // rows of hexagons overlap, so the point may belong to a cell beside this one
+    // hexagons overlap the rows and columns beside them, so the point may belong to a neighbour of this cell
     let nearest: number | undefined
     let least = size
     for (let row = near.row - 1; row <= near.row + 1; row++) {
-      for (let column = near.column - 2; column <= near.column + 1; column++) {
+      for (let column = near.column - 1; column <= near.column + 1; column++) {
         if (!isThere(column, row)) continue
         const centre = this.centre(row * cols + column)
         const distance = Math.hypot(x - centre.x, y - centre.y)

@@ -53,6 +53,7 @@ const paint = (context: CanvasRenderingContext2D, map: MapPaintingProps) => {
 
   context.fillStyle = brushHides ? dark : light
   context.globalAlpha = 0.35
+  // the brush is square, on hexagons too
   for (const cell of brush) context.fill(square(cell, size))
 
   context.globalAlpha = 1

@@ -82,8 +82,12 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
   const { grid, cellSize, scale } = geometry
   const objects = sortedObjects(view.objects.values())
   const fog = objects.find((object) => isKind(object, 'fog'))
-  const hidden = isKind(fog, 'fog') ? fog.kind.hidden : noCells
+  const foggyCells = isKind(fog, 'fog') ? fog.kind.hidden : noCells
   const tokens = objects.filter((object): object is ObjOf<'token'> => isKind(object, 'token'))
+  const isInFog = ({ x, y }: Point) => {
+    const cell = geometry.cellAt({ x: x * scale, y: y * scale })
+    return cell !== undefined && foggyCells.has(cell)
+  }
   const cellUnder = (event: PointerEvent) => {
     const { left, top } = event.currentTarget.getBoundingClientRect()
     return geometry.cellAt({ x: event.clientX - left, y: event.clientY - top })
@@ -112,11 +116,12 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
     setStroke(undefined)
   }
 
-  const hiddenToken = tokens.find(({ layer }) => layer === 'gm')
-  const [firstHidden] = hidden
-  const notePlace = hiddenToken
-    ? { x: hiddenToken.x * scale, y: hiddenToken.y * scale + 2.4 * cellSize }
-    : firstHidden !== undefined && geometry.centre(firstHidden)
+  // the note for the game master is below the first token that only they see, or else in the fog
+  const mastersToken = tokens.find(({ layer }) => layer === 'gm')
+  const [foggyCell] = foggyCells
+  const notePlace = mastersToken
+    ? { x: mastersToken.x * scale, y: mastersToken.y * scale + 2.4 * cellSize }
+    : foggyCell !== undefined && geometry.centre(foggyCell)
   return (
     <div
       className={style.map}
@@ -128,7 +133,7 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
     >
       <MapPainting
         geometry={geometry}
-        fog={hidden}
+        fog={foggyCells}
         youGm={youGm}
         brush={stroke?.cells ?? noCells}
         brushHides={stroke?.hides ?? false}
@@ -140,9 +145,7 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
         <Token
           key={token.id}
           token={token}
-          isHidden={
-            token.layer === 'gm' || hidden.has(geometry.cellAt({ x: token.x * scale, y: token.y * scale }) ?? -1)
-          }
+          isHidden={token.layer === 'gm' || isInFog(token)}
           {...{ view, actions, dnd, tool, geometry }}
         />
       ))}
@@ -165,6 +168,7 @@ const Ground = ({ view, actions, dnd, tool, geometry }: GroundProps) => {
 const Distance = ({ from, to, geometry, text }: Ruler & { readonly geometry: MapGeometry; readonly text: string }) => {
   const one = geometry.centre(from)
   const other = geometry.centre(to)
+  // in the middle above the ruler; the text is about 80 pixels wide
   const left = (one.x + other.x) / 2 - 40
   const top = (one.y + other.y) / 2 - 1.3 * geometry.cellSize
   return (

@@ -46,6 +46,7 @@ export const RolePlayPanel = (props: PanelProps) => {
       </Button>
       <h2 className={style.heading}>{l.dndDice}</h2>
       <ol
+        // drawn anew with each roll, so that it scrolls to the newest
         key={log.length}
         ref={(list) => list?.scrollTo({ top: list.scrollHeight })}
         className={style.log}
@@ -89,9 +90,7 @@ const InitiativeRow = ({ view, actions, dnd, entry, index }: RowProps) => {
       <span className={style.init}>{init}</span>
       <span className={style.picture}>
         {account !== undefined && <Avatar id={account} name={name} size={32} />}
-        {account === undefined && isKind(object, 'token') && (
-          <TokenDisc token={object.kind} size={32} picture={undefined} />
-        )}
+        {account === undefined && isKind(object, 'token') && <TokenDisc token={object.kind} size={32} />}
       </span>
       <span className={style.name}>{name}</span>
       <span className={2 * hp < maxHp ? style.hurt : style.muted}>
@@ -149,10 +148,12 @@ const LogEntry = ({ roll }: { readonly roll: DiceRoll }) => {
 }
 
 const usualDice = [4, 6, 8, 10, 12, 20]
+/** Stands in the field at first, to show what can be typed: the higher of two 20-sided dice, plus 5. */
+const exampleFormula = '2d20kh1+5'
 
 const Dice = ({ view, actions, dnd }: PanelProps) => {
   const l = useL()
-  const [formula, setFormula] = useState('2d20kh1+5')
+  const [formula, setFormula] = useState(exampleFormula)
   const [isWrong, setWrong] = useState(false)
   const [secret, setSecret] = useState(false)
   const roll = (text: string) => {

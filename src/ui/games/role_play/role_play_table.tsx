@@ -38,6 +38,7 @@ export const RolePlayTable = (props: TableProps) => {
       <TableHeader
         {...props}
         title={[dnd.campaign, dnd.map].filter(Boolean).join(' · ')}
+        // the chip says who runs the table
         subtitle=""
         chips={<MasterChip view={view} />}
       >

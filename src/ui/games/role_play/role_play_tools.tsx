@@ -6,6 +6,7 @@ import MeasureIcon from '@mui/icons-material/StraightenOutlined'
 import MasterIcon from '@mui/icons-material/VisibilityOutlined'
 import type { L } from '../../../l10n/gen/l'
 
+/** "gm" hides tokens from the players, or shows them. */
 export type DndTool = 'move' | 'measure' | 'fog' | 'gm' | 'ping'
 
 interface ToolEntry {
