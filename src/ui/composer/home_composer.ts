@@ -132,7 +132,7 @@ export class HomeComposer extends HomePart {
     const draft = this.#draftOf(channel)
     const { replyTo } = draft
     draft.dropReply()
-    this.home.history.toNewest()
+    if (draft === this.draft) this.home.history.toNewest()
     return this.home.outbox.send({ ...noText, channel, attached: { files: [] }, replyTo, voice })
   }
 
