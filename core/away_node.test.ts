@@ -50,6 +50,17 @@ test('the person’s own device shows a new status immediately, also while their
   await home.start()
 })
 
+test('bots on a node look offline while it is', async () => {
+  const { anna, dora, room } = await neighbours()
+  const { botId } = await dora.ask(core.createApiBot, { ...room, name: 'Robo' })
+  const isOnline = async () => (await anna.ask(core.statuses)).some(({ userId }) => userId === botId)
+  await expect.poll(isOnline).toBe(true)
+  await far.kill()
+  await expect.poll(isOnline).toBe(false)
+  await far.start()
+  await expect.poll(isOnline).toBe(true)
+})
+
 test('a community can be left while its node is offline, and joined again later', async () => {
   const { anna, dora, room } = await neighbours()
   const laptop = await anna.onNewDevice()

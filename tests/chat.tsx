@@ -4,7 +4,7 @@ import type { Answers } from '../src/core_bridge/fake_core'
 import { makeChat } from './chat_world'
 import { draw } from './views'
 
-export { ada, bob, line, lines } from './chat_world'
+export { ada, bob, engine, line, lines } from './chat_world'
 
 export const startChat = (messages: readonly LineView[], answers: Answers = {}) => {
   const chat = makeChat(messages, answers)

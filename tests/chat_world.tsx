@@ -45,7 +45,7 @@ const channel = (channelId: string) =>
     canMentionEveryone: true,
   })
 
-const engine = make(core.CommunityView, {
+export const engine = make(core.CommunityView, {
   communityId: 'engine',
   name: 'Engine',
   kind: 'community',

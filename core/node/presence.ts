@@ -72,16 +72,21 @@ export class PresenceBroadcast {
   }
 
   /**
-   * Somebody has left a community. People who share no other one with them won't hear when they go offline, so they are told
-   * now.
+   * Somebody has left a community. They and people who share no other one with them won't hear any more when the other goes
+   * offline, so both are told now: they may still be together at another node, to which the community has moved.
    */
   #leftCommunity(accountId: string, communityId: string) {
-    // `#changed` may contain them too, if they have just gone offline and the others haven't been told yet
-    if (!this.#shown.has(accountId) && !this.#changed.has(accountId)) return
     const { news, rows } = this.node
+    // `#changed` may contain people who have just gone offline, of which the others haven't been told yet
+    const wasShown = (id: string) => this.#shown.has(id) || this.#changed.has(id)
+    const own = news.feedsOf(accountId)
+    if (own.size === 0 && !wasShown(accountId)) return
     const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.feedsOf(id)]))
     for (const other of news.feedsOf(communityId)) {
-      if (other.who.accountId !== accountId && !together.has(other)) this.#tell(other, accountId, offline)
+      const { accountId: otherId } = other.who
+      if (otherId === accountId || together.has(other)) continue
+      if (wasShown(accountId)) this.#tell(other, accountId, offline)
+      if (wasShown(otherId)) for (const feed of own) this.#tell(feed, otherId, offline)
     }
     this.#schedule()
   }

@@ -8,6 +8,8 @@ const typingMs = 6000
 export class PeopleOnline {
   /** By node, because each knows only the people in its own communities. */
   readonly #statuses = new Map<string, Map<string, Status>>()
+  /** The nodes that have sent news since they were last offline. */
+  readonly #reached = new Set<string>()
   /** By channel: who is typing, and until when that holds without a new signal. */
   readonly #typing = new Map<string, Map<string, number>>()
 
@@ -16,9 +18,10 @@ export class PeopleOnline {
 
   constructor(private readonly me: string) {}
 
-  /** Applies the statuses that a node has sent. True if any of them has changed. */
+  /** Applies the statuses that a node has sent. True if any of them has changed, or if the node was offline before. */
   apply(address: string, statuses: News['statuses']) {
-    let isNews = false
+    let isNews = !this.isReached(address)
+    this.#reached.add(address)
     let known = this.#statuses.get(address)
     if (!known) {
       known = new Map()
@@ -43,8 +46,13 @@ export class PeopleOnline {
 
   /** The node can't be reached: nobody there is shown as online any more, except this account itself. */
   lost(address: string) {
+    this.#reached.delete(address)
     const own = this.#statuses.get(address)?.get(this.me)
     this.#statuses.set(address, new Map(own === undefined ? [] : [[this.me, own]]))
+  }
+
+  isReached(address: string) {
+    return this.#reached.has(address)
   }
 
   /** Somebody has sent a message, so they aren't typing any more. True if they were. */

@@ -166,6 +166,8 @@ export class Session extends Owner {
     session.#resolveLoaded()
     account.onProfileChanged = () => {
       events.emit('profile')
+      // the application then syncs and finds out: this page may have been offline when its device was removed
+      if (account.isRemoved) events.emit('')
       session.#connectHome().catch(console.error)
     }
     account.onWordsNeeded = () => events.emit('words')

@@ -135,56 +135,65 @@ const post = async (
   await bot.say(community, channelId, { ...content, ...answer }, { threadId, id })
 }
 
-/** Carries out an action, with the same checks as for people. A message that it sends gets this id, if there is one. */
-export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent, id?: string): Promise<void> => {
+/**
+ * Carries out an action, with the same checks as for people. A message that it sends gets this id, if there is one. False if
+ * there is nothing to do, for example because the text is empty.
+ */
+export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent, id?: string): Promise<boolean> => {
   const { node, who } = bot
   const { memberId: userId, channelId, messageId } = event
   switch (action.kind) {
     case 'send':
     case 'reply': {
       const text = safeText(action.text)
-      if (text.trim() === '') return
+      if (text.trim() === '') return false
       const named = action.kind === 'send' ? action.channel : null
       const content = { ...textContent(text), buttons: buttonsOf(action.buttons) }
-      return post(bot, event, content, { channel: named, isReply: action.kind === 'reply', id })
+      await post(bot, event, content, { channel: named, isReply: action.kind === 'reply', id })
+      return true
     }
     case 'poll': {
       const [question, ...options] = [action.question, ...action.options].map((text) =>
         text.trim().slice(0, longestPollText),
       )
-      if (!question) return
+      if (!question) return false
       const answers = options.filter(Boolean)
       const poll = { question, options: answers.length < 2 ? ['👍', '👎'] : answers, multiple: false }
-      return post(bot, event, { ...textContent(''), poll }, { id })
+      await post(bot, event, { ...textContent(''), poll }, { id })
+      return true
     }
     case 'react': {
       const community = communityOf(bot, event)
       const known = findMessage(node, channelScope(community.id, channelId), messageId)
-      if (!known) return
+      if (!known) return false
       const [messageKey] = known.content.keys
       await bot.react(community, channelId, messageId, messageKey, action.emoji ?? '👍')
-      return
+      return true
     }
     case 'dm':
+      if (action.text.trim() === '') return false
       countSent(bot)
-      return sendDirect(bot, event, safeText(action.text), id)
+      await sendDirect(bot, event, safeText(action.text), id)
+      return true
   }
   // the other actions are for the bot's own community: in a conversation they do nothing
   const { community } = bot
-  if (!community || event.conversationId !== undefined) return
+  if (!community || event.conversationId !== undefined) return false
   const communityId = community.id
   switch (action.kind) {
     case 'delete_message': {
       const rights = channelRights(community, channelId, bot.id)
       if (!(rights & ChannelRight.manageMessages)) demandPermission(bot, community, 'manage_messages')
-      return node.changes.make(() => withdraw(node, whoMayDelete(node, { communityId, channelId, messageId }, who)))
+      await node.changes.make(() => withdraw(node, whoMayDelete(node, { communityId, channelId, messageId }, who)))
+      return true
     }
     case 'timeout':
       demandPermission(bot, community, 'kick')
-      return node.changes.make(() => {
+      await node.changes.make(() => {
         const other = whoMayTimeOut(node, { communityId, userId }, who)
         timeOut(node, other, { seconds: action.minutes * 60, reason: '' }, who)
       })
+      return true
     case 'add_role':
     case 'remove_role': {
       demandPermission(bot, community, 'manage_roles')
@@ -193,13 +202,14 @@ export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent
       if (!known) throw new BotMustPause('That role no longer exists.')
       const isGiven = action.kind === 'add_role'
       const hasRole = community.get(member, userId)?.roleIds.includes(roleId)
-      if (hasRole === isGiven) return
+      if (hasRole === isGiven) return true
       if (!mayGive(community, bot.id, known))
         throw new BotMustPause(`The role "${known.name}" stands above the bot's own.`)
       if (!mayGiveTo(community, bot.id, userId, String(roleId))) throw new StandsAboveBot()
-      return node.changes.make(() =>
+      await node.changes.make(() =>
         giveRole(node, whoMayGiveRole(node, { communityId, userId, roleId }, who), isGiven, who),
       )
+      return true
     }
   }
 }

@@ -112,7 +112,9 @@ export const botPaths: readonly HttpPath[] = [
         if (!(error instanceof SyntaxError)) throw error
       }
       const action = isRecord(request) ? actionIn(request) : undefined
-      if (!isRecord(request) || !action) return json({ error: "the blocks can't be read" }, 400)
+      if (!isRecord(request) || !action) {
+        return json({ error: 'the kind is unknown, or one of its fields is missing or wrong' }, 400)
+      }
       // as if a message with these ids had caused the action
       const event = {
         kind: 'message' as const,
@@ -124,8 +126,8 @@ export const botPaths: readonly HttpPath[] = [
       }
       // if a program repeats a request with the same id, the message is there only once
       const id = typeof request.id === 'string' ? digestId(`${bot.id} ${request.id}`) : undefined
-      await perform(bot, action, event, id)
-      return { status: 204 }
+      if (await perform(bot, action, event, id)) return { status: 204 }
+      return json({ error: 'nothing was done: a text is empty, or the message or member does not exist' }, 400)
     }),
   },
 ]

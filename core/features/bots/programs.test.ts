@@ -68,7 +68,12 @@ test('the program of an API bot gets events, and answers with actions named like
   const reply = { kind: 'reply', text: 'Time for tea.', channel, message, id: 'once' }
   for (let i = 0; i < 2; i++) expect((await call('/do', reply)).status).toBe(204)
   expect((await call('/do', { kind: 'react', emoji: '🫖', channel, message })).status).toBe(204)
-  expect((await call('/do', { kind: 'wait', seconds: 5 })).status).toBe(400)
+  const impossible = [
+    { kind: 'wait', seconds: 5 },
+    { kind: 'send', channel },
+    { kind: 'react', emoji: '🫖', channel },
+  ]
+  for (const action of impossible) expect((await call('/do', action)).status, action.kind).toBe(400)
   expect((await call('/do', { kind: 'timeout', member: ben.id })).status).toBe(403)
   expect(await room.lines(ben)).toMatchObject([
     { text: 'What time is it?', reactions: [{ emoji: '🫖' }] },

@@ -214,6 +214,17 @@ test('a removed device reads nothing new and has no recovery words; typing them 
   await elsewhere.end()
 })
 
+test('a device that was removed while it was offline tells the application as soon as it is back', async () => {
+  const anna = await Person.create('Anna', node)
+  const laptop = await anna.onNewDevice()
+  const laptopId = (await anna.ask(core.devices)).find(({ isThisDevice }) => !isThisDevice)?.id ?? ''
+  laptop.close()
+  await anna.ask(core.removeDevice, { deviceId: laptopId })
+  laptop.events.length = 0
+  await laptop.open()
+  await expect.poll(() => laptop.events).toContain('')
+})
+
 test('a new device names the communities that it can’t show yet, however it is added; their home node knows no names', async () => {
   const elsewhere = await node.other()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])

@@ -206,6 +206,24 @@ test('a community moves with all that was said there, while people write and one
   expect((await room.texts(ben)).at(-1)).toBe('home again')
 })
 
+test('after a move too, members see when another one goes offline', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const sees = async (one: Person, other: Person) =>
+    (await one.ask(core.statuses)).some(({ userId }) => userId === other.id)
+  await expect.poll(() => sees(ben, anna)).toBe(true)
+  await move(anna, room, far)
+  await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+  await room.say(ben, 'here too')
+  ben.close()
+  await expect.poll(() => sees(anna, ben)).toBe(false)
+  await ben.open()
+  await expect.poll(() => sees(ben, anna)).toBe(true)
+  anna.close()
+  await expect.poll(() => sees(ben, anna)).toBe(false)
+})
+
 test('somebody who left before a move and joins again after it writes and reads like the others', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)

@@ -20,12 +20,14 @@ export const servePeople = (table: OperationTable<Session>) => {
       userId,
       status: userId === session.me ? shownBy(session, status) : status,
     })),
-    // bots that run on the node itself have no connection: they count as online unless they are switched off
-    ...session.communities.flatMap(({ community }) =>
-      [...community.all(member)].flatMap(([userId, row]) =>
-        isOnServer(row) && !row.isAsleep ? { userId, status: 'online' as const } : [],
+    // bots that run on the node itself have no connection: they count as online while it is, unless they are switched off
+    ...session.communities
+      .filter(({ node }) => session.presence.isReached(node.copy.address))
+      .flatMap(({ community }) =>
+        [...community.all(member)].flatMap(([userId, row]) =>
+          isOnServer(row) && !row.isAsleep ? { userId, status: 'online' as const } : [],
+        ),
       ),
-    ),
   ])
   table.serve(core.statusOwn, (_args, session) => chosenBy(session))
 

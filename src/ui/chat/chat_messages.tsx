@@ -84,6 +84,11 @@ class ChatMessagesState extends ViewState {
       showPerson: (userId) => openProfile(this.home, userId),
       reply: canSend ? (line) => composer.reply(line) : undefined,
       openThread: (messageId) => place.openThread(messageId),
+      // the core names the oldest thread that has some, and counts those of all threads together
+      callsIn: (messageId) => {
+        const { callingThread, mentionCount = 0 } = place.currentChannel ?? {}
+        return messageId === callingThread ? mentionCount : 0
+      },
       jumpTo: async (messageId) => {
         if (!(await history.jumpTo(messageId))) showNotice(tr.jumpNotLoaded)
       },

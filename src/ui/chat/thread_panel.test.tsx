@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { line, startChat } from '../../../tests/chat'
+import { engine, line, startChat } from '../../../tests/chat'
 import { key } from '../../../tests/views'
 import { CoreError } from '../../core_bridge/native_core'
 import { dismissLayers, showDialog } from '../../toolkit/launchers'
@@ -50,6 +50,19 @@ test('a reply that notifies everyone asks for confirmation too', async () => {
   await key('dialog-cancel').click()
   await expect.element(key('thread-reply')).toHaveValue('@everyone hello')
   expect(fake.asked('sendReply')).toEqual([])
+})
+
+test('in the open channel, the thread with unread replies to the person is marked', async () => {
+  let [channels, token] = [engine.channels, '1']
+  const { home } = startChat([line('m1', 0, { replyCount: 1 }), line('m2', 1, { replyCount: 3 })], {
+    communitiesUpdate: () => ({ token, communities: [{ ...engine, channels }] }),
+  })
+  await expect.element(key('replies').last()).toHaveTextContent(/^3 replies$/)
+  channels = channels.map((channel) => ({ ...channel, unreadCount: 2, mentionCount: 2, callingThread: 'm2' }))
+  token = '2'
+  await home.data.reload()
+  await expect.element(key('replies').last()).toHaveTextContent('2 unread mentions')
+  await expect.element(key('replies').first()).toHaveTextContent(/^1 reply$/)
 })
 
 test('a thread is marked as read when its newest reply is visible', async () => {

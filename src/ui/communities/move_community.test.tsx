@@ -8,12 +8,13 @@ import { showMoveCommunity } from './move_community'
 
 const community = { ...garden, serverAddress: 'https://here.example//' }
 
-test('only other nodes that answer can be chosen for a move', async () => {
+test('only other nodes that answer and that everybody can reach can be chosen for a move', async () => {
   const fake = connectFakeCore({
     nodeLatencies: [
       { address: 'https://here.example', latencyMs: 3 },
       { address: 'https://near.example', latencyMs: 12 },
       { address: 'https://gone.example' },
+      { address: 'http://127.0.0.1:8700', latencyMs: 1 },
     ],
     moveCommunity: undefined,
   })
@@ -21,6 +22,7 @@ test('only other nodes that answer can be chosen for a move', async () => {
   const moved = showMoveCommunity(community)
   await expect.element(page.getByLabelText('here.example')).toBeDisabled()
   await expect.element(page.getByLabelText('gone.example')).toBeDisabled()
+  await expect.element(page.getByLabelText('127.0.0.1')).not.toBeInTheDocument()
   await expect.element(key('community-move')).toBeDisabled()
   await page.getByLabelText('near.example').click()
   await key('community-move').click()

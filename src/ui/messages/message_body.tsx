@@ -106,7 +106,9 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
         />
       )}
       {line.buttons.length > 0 && !line.withdrawn && <BotButtons {...message} buttons={line.buttons} />}
-      {replyCount > 0 && openThread && <RepliesLink count={replyCount} onOpen={() => openThread(id)} />}
+      {replyCount > 0 && openThread && (
+        <RepliesLink count={replyCount} calls={context.callsIn?.(id)} onOpen={() => openThread(id)} />
+      )}
     </>
   )
 })

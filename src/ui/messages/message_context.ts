@@ -22,6 +22,8 @@ export interface MessageContext extends ChannelIds {
   readonly showPerson?: (userId: string) => void
   readonly reply?: (line: LineView) => void
   readonly openThread?: (messageId: string) => void
+  /** The number of unread mentions and replies to the person in a message's thread. */
+  readonly callsIn?: (messageId: string) => number
   readonly jumpTo?: (messageId: string) => void
 }
 

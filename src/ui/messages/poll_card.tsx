@@ -59,7 +59,7 @@ export const PollCard = observer(({ poll, onVoted, ...message }: PollCardProps) 
               <span className={style.bar} style={{ width: `${share * 100}%` }} />
               <span className={style.mark} />
               <span className={style.text}>{option.text}</span>
-              <span className={style.share}>{Math.round(share * 100)}%</span>
+              <span className={style.share}>{l.percentValue(Math.round(share * 100))}</span>
             </button>
           )
         })}

@@ -11,6 +11,7 @@ import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
+import { isOnThisMachine } from '../../platform/this_machine'
 import { bindText } from '../../toolkit/bind'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
@@ -74,6 +75,8 @@ const MoveDialog = observer((props: MoveDialogProps) => {
   const { chosen, address, busy, progressText } = state
   const { title, explain, serverAddress } = props
   const presentNode = serverAddress.trim().replace(/\/+$/, '')
+  // nobody else could reach what moves to this computer's own node
+  const isOffered = ({ address }: core.NodeLatencyView) => address === presentNode || !isOnThisMachine(address)
   return (
     <AppDialog
       title={title}
@@ -102,7 +105,7 @@ const MoveDialog = observer((props: MoveDialogProps) => {
               state.address = ''
             }}
           >
-            {nodes.map(({ address, latencyMs }) => (
+            {nodes.filter(isOffered).map(({ address, latencyMs }) => (
               <FormControlLabel
                 key={address}
                 value={address}

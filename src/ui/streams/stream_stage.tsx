@@ -2,7 +2,6 @@
 import StopIcon from '@mui/icons-material/CloseRounded'
 import OwnWindowIcon from '@mui/icons-material/OpenInNewRounded'
 import SmallWindowIcon from '@mui/icons-material/PictureInPictureAltRounded'
-import Button from '@mui/material/Button'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
@@ -62,16 +61,10 @@ export const StreamStage = observer(({ home, isAlone }: StageProps) => {
           <OwnWindowIcon />
         </IconAction>
       )}
-      {layout.isNarrow ? (
-        // a text would need a line of its own, which the chat below has no room for
-        <IconAction data-key="phone-stop-watching" label={l.streamStopWatching} onClick={() => share.stopWatching()}>
-          <StopIcon />
-        </IconAction>
-      ) : (
-        <Button size="small" color="inherit" data-key="phone-stop-watching" onClick={() => share.stopWatching()}>
-          {l.streamStopWatching}
-        </Button>
-      )}
+      {/* not a text, which would need a line of its own in many languages */}
+      <IconAction data-key="phone-stop-watching" label={l.streamStopWatching} onClick={() => share.stopWatching()}>
+        <StopIcon />
+      </IconAction>
     </StreamFrame>
   )
 })
