@@ -90,11 +90,37 @@ test.each(['community', 'channel'])('a file in another %s doesn’t replace the 
   const piece = await seal(joined(key), forged, fileId)
   const id = where === 'community' ? fileId : copiedFileId(messageId, fileId)
   await eve.links.call(eve.node, storePiece, { ...elsewhere, fileId: id, size: piece.length, from: 0, piece })
-  await eve.write({ ...(await eve.seal(elsewhere, encode(Content, content), { id: messageId })), files: [id] })
+  const own = { ...content, picture: { ...content.picture, digest: new Uint8Array() } }
+  await eve.write({ ...(await eve.seal(elsewhere, encode(Content, own), { id: messageId })), files: [id] })
 
   await ben.ask(core.sync)
   expect(await ben.ask(core.lineImage, { ...elsewhere, messageId })).toEqual(forged)
   expect(await ben.ask(core.lineImage, { ...room, messageId })).toEqual(hers)
+})
+
+test('whoever runs a node and may read a message can’t replace its picture', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const eve = await Stranger.to(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await anna.ask(core.sync)
+  const picture = noisyPng(30, 20)
+  const messageId = await anna.ask(core.queueMessage, { ...room, text: '', picture, files: [], fallbackText: '' })
+  await anna.ask(core.sendQueued, { localId: messageId })
+  await eve.resync()
+  const sent = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content.picture
+  if (!sent) throw new Error('no picture')
+  const forged = await seal(joined(sent.key), noisyPng(20, 30), sent.fileId)
+  await node.alter((_rows, files) => {
+    const { communityId } = room
+    const stored = files.find(communityId, sent.fileId)
+    if (!stored) throw new Error('no file')
+    files.removeAttached(communityId, room.channelId, messageId)
+    files.put(stored, forged)
+  })
+  await ben.ask(core.sync)
+  await expect(ben.ask(core.lineImage, { ...room, messageId })).rejects.toThrow("can't be decrypted")
 })
 
 test('a member’s file doesn’t replace the picture of their community', async () => {

@@ -6,9 +6,10 @@ import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
-import { handoverPurpose, handoverText } from './model/rows'
+import { handoverPurpose, handoverText, noAbout } from './model/rows'
 import { Connections } from './page/connections'
-import { findKeeper, handOver, moveAway } from './protocol/moving_operations'
+import { comeAfter, expectCommunity, findKeeper, handOver, moveAway } from './protocol/moving_operations'
+import { findProfile } from './protocol/node_operations'
 
 let node: TestNode
 beforeAll(async () => {
@@ -357,6 +358,14 @@ test('a community that was handed over since the backup belongs to its new owner
   await give(eve, friend.id, 0)
   const elsewhere = { communityId, address: 'https://elsewhere.example', upTo: Number.MAX_SAFE_INTEGER }
   await friend.links.ask(node.address, moveAway, elsewhere)
+  // the node is told that it comes back from there, with a handover that claims to be older than Ben's
+  await friend.resync()
+  const known = friend.copy.communities.get(communityId)?.about ?? noAbout
+  const owners = [eve, friend].map(({ id: accountId }) => eve.links.call(node.address, findProfile, { accountId }))
+  const profiles = (await Promise.all(owners)).flatMap((person) => person ?? [])
+  const handovers = known.handovers.map((one) => ({ ...one, at: 0 }))
+  await friend.links.ask(node.address, expectCommunity, { about: { ...known, handovers }, profiles })
+  await friend.links.ask(node.address, comeAfter, { communityId, marks: [], code: '' })
   await ben.open()
   await expect.poll(isBens).toBe(true)
   await cleo.open()

@@ -13,6 +13,7 @@ import Database from 'better-sqlite3'
 import { build } from 'vite'
 import { WebSocket } from 'ws'
 import { openDatabase } from '../core/node/database'
+import { Files } from '../core/node/files'
 import { Rows } from '../core/node/rows'
 import { openCore } from '../core/page/main'
 import { DeviceStore } from '../host/device_store'
@@ -158,11 +159,11 @@ export class TestNode {
   }
 
   /** Changes the node's rows directly, as its operator could. */
-  async alter<T>(change: (rows: Rows) => T) {
+  async alter<T>(change: (rows: Rows, files: Files) => T) {
     await this.kill()
     const database = openDatabase(this.folder)
     const rows = new Rows(database)
-    const result = database.transaction(() => change(rows))()
+    const result = database.transaction(() => change(rows, new Files(database, Number.POSITIVE_INFINITY)))()
     rows.keepLatest()
     database.close()
     await this.start()

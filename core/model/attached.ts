@@ -13,7 +13,15 @@ export const mostOptions = 10
 const longestName = 300
 export const longestInLink = { address: 2000, title: 300, description: 1000, siteName: 100 } as const
 
-const sealed = { fileId: field(1, text), key: field(2, bytes) }
+const sealed = {
+  fileId: field(1, text),
+  key: field(2, bytes),
+  /**
+   * Of the content, because everybody who can read the message has the key, and could seal something else with it. Empty in
+   * messages of earlier versions.
+   */
+  digest: field(6, bytes),
+}
 export const SealedFile = growing(sealed)
 export type SealedFile = Value<typeof SealedFile>
 

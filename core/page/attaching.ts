@@ -41,23 +41,23 @@ export const draftPictures = (pictures: readonly Uint8Array[]) =>
 
 export const attachedPicture = async (session: Session, picture: Uint8Array): Promise<AttachedPicture> => {
   const { content, width, height } = await fitPicture(picture, messagePictures)
-  return { ...session.files.add(content), width, height }
+  return { ...(await session.files.add(content)), width, height }
 }
 
 /** Fetches the GIF and attaches it as a file, so that readers don't have to fetch it from the GIF service. */
 export const attachedGif = async (session: Session, { address, width, height, title }: GifItemView): Promise<Gif> => ({
-  ...session.files.add(await gifOf(session, address)),
+  ...(await session.files.add(await gifOf(session, address))),
   width,
   height,
   title,
 })
 
-const linkCard = (session: Session, { picture, ...link }: LinkPreviewView): LinkCard => {
+const linkCard = async (session: Session, { picture, ...link }: LinkPreviewView): Promise<LinkCard> => {
   const { address, title, description, siteName } = link
   if (address.length > longestInLink.address || picture.length > mostLinkBytes)
     throw new CoreError('The link preview is too big.')
   const header = readPictureHeader(picture)
-  const shown = header && { ...session.files.add(picture), width: header.width, height: header.height }
+  const shown = header && { ...(await session.files.add(picture)), width: header.width, height: header.height }
   return { address, title, description, siteName, picture: shown }
 }
 
@@ -74,13 +74,13 @@ interface VoiceNote {
   readonly text: string
 }
 
-export const attachVoice = (session: Session, place: ChannelPlace, note: VoiceNote): AttachedVoice => {
+export const attachVoice = async (session: Session, place: ChannelPlace, note: VoiceNote): Promise<AttachedVoice> => {
   const { audio, durationMs, levels, text } = note
   demandAttaching(session, place, "You can't attach files in this channel.")
   if (audio.length === 0) throw new CoreError('That recording is empty.')
   if (durationMs > longestVoiceMs) throw new CoreError('Voice messages can be at most 5 minutes.')
   if (audio.length > mostFileBytes) throw new CoreError('Files can be at most 5 MB.')
-  return { ...session.files.add(audio), durationMs, levels: levels.slice(0, mostLevels), label: text }
+  return { ...(await session.files.add(audio)), durationMs, levels: levels.slice(0, mostLevels), label: text }
 }
 
 interface Added {
@@ -98,7 +98,9 @@ export const attachAll = async (session: Session, place: ChannelPlace, added: Ad
   return {
     picture: picture && (await attachedPicture(session, picture)),
     gif: gif && (await attachedGif(session, gif)),
-    link: linkPreview && linkCard(session, linkPreview),
-    files: files.map(({ name, bytes }) => ({ ...session.files.add(bytes), name, size: bytes.length })),
+    link: linkPreview && (await linkCard(session, linkPreview)),
+    files: await Promise.all(
+      files.map(async ({ name, bytes }) => ({ ...(await session.files.add(bytes)), name, size: bytes.length })),
+    ),
   }
 }

@@ -7,7 +7,7 @@ import { bytes } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import type { Attached, SealedFile } from '../model/attached'
 import { idFromBytes, randomId } from '../model/ids'
-import { asBytes, digest, joined, randomBytes, sealAlike, unseal } from '../model/keys'
+import { asBytes, digest, joined, randomBytes, sameBytes, sealAlike, unseal } from '../model/keys'
 import { readPiece } from '../protocol/file_operations'
 import type { CachedKind, FileCache } from './file_cache'
 import type { NodeClient } from './node_client'
@@ -50,8 +50,8 @@ export class SealedFiles {
   ) {}
 
   /** Prepares a file for sending. The result belongs into the content of its message. */
-  add(content: Uint8Array): SealedFile {
-    const file = { fileId: randomId(), key: randomBytes(32) }
+  async add(content: Uint8Array): Promise<SealedFile> {
+    const file = { fileId: randomId(), key: randomBytes(32), digest: await digest(asBytes(content)) }
     this.#waiting.set(file.fileId, content)
     return file
   }
@@ -123,6 +123,8 @@ export class SealedFiles {
     const content = await unseal(asBytes(key), sealed, fileId).catch(() => {
       throw new CoreError("the file can't be decrypted")
     })
+    const isGenuine = file.digest.length === 0 || sameBytes(await digest(content), file.digest)
+    if (!isGenuine) throw new CoreError("the file can't be decrypted")
     // if the disk is full, the file is shown all the same
     await this.cache.put(kind, name, content).catch(() => {})
     return content

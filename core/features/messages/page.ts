@@ -114,9 +114,10 @@ export const serveSending = (table: OperationTable<Session>) => {
     return queue(session, place, content, args.replyMessageId)
   })
 
-  table.serve(core.queueVoiceNote, (args, session) => {
+  table.serve(core.queueVoiceNote, async (args, session) => {
     const place = session.channel(args.communityId, args.channelId)
-    return queue(session, place, { ...textContent(''), voice: attachVoice(session, place, args) }, args.replyMessageId)
+    const voice = await attachVoice(session, place, args)
+    return queue(session, place, { ...textContent(''), voice }, args.replyMessageId)
   })
 
   table.serve(core.sendQueued, ({ localId }, session) => session.outbox.send(localId))

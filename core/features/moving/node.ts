@@ -26,6 +26,7 @@ import {
   member,
   membership,
   message,
+  noAbout,
   Reaction,
   reaction,
   reply,
@@ -239,12 +240,17 @@ export const serveMoving = (node: HomeNode) => {
     node.countMemory(who)
     node.countMemory(who, size)
     const id = communityIdOf(known)
-    const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
-    const isOwner = known.ownerId === accountId && ownerOf(id, known, (userId) => owners.get(userId)) === accountId
-    demand(known.kind === 'community' && known.keptBy !== '' && isOwner, 'bad community')
     const existing = communities.find(id)
-    const earlier = existing?.about ?? rows.read(handoversScope, formerHandovers, id)
-    demand(beginWith(known.handovers, earlier?.handovers ?? []), 'community exists')
+    const { handovers: earlier } = existing?.about ?? rows.read(handoversScope, formerHandovers, id) ?? noAbout
+    demand(beginWith(known.handovers, earlier), 'community exists')
+    // The others count from now on, whatever time they name: a former owner mustn't come before somebody whom this node has
+    // forgotten.
+    const at = Date.now()
+    const handovers = known.handovers.map((one, i) => earlier[i] ?? { ...one, at })
+    const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
+    const owner = ownerOf(id, { ...known, handovers }, (userId) => owners.get(userId))
+    const isOwner = known.ownerId === accountId && owner === accountId
+    demand(known.kind === 'community' && known.keptBy !== '' && isOwner, 'bad community')
     if (existing?.about) {
       const isElsewhere = existing.about.keptBy !== ''
       const isPresentOwner = existing.about.ownerId === accountId
@@ -254,7 +260,7 @@ export const serveMoving = (node: HomeNode) => {
       // a former owner has the community open here: it makes way for that of the new owner
       if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
-    rows.put(id, about, id, { ...known, isComing: true })
+    rows.put(id, about, id, { ...known, handovers, isComing: true })
     if (storage) files.setRules(id, storage)
   })
 

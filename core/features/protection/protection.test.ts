@@ -56,7 +56,7 @@ test('attachments, polls and tags of an altered program are filtered and cut lik
   const eve = await Stranger.to(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.resync()
-  const file = { fileId: randomId(), key: new Uint8Array(32) }
+  const file = { fileId: randomId(), key: new Uint8Array(32), digest: new Uint8Array() }
   const long = 'x\n'.repeat(1000)
   const link = { address: 'https://example.com', title: long, description: long, siteName: long }
   const poll = { question: long, options: Array.from({ length: 30 }, () => long), multiple: false }
