@@ -12,6 +12,7 @@ import { about, Content, channel, message, newChannel, noAbout, textContent } fr
 import { minuteMs } from '../../model/times'
 import { openDatabase } from '../../node/database'
 import { HomeNode } from '../../node/home_node'
+import { digestId } from '../../node/signatures'
 import { copyingOf } from './copying'
 import { Posts, Source, source, sourcesScope } from './model'
 
@@ -79,6 +80,23 @@ test('if a source always has more posts, they are copied no faster than people c
     // each follow asks once
     await expect.poll(() => requests).toBe(2 * (round + 1))
   }
+  server.close()
+  database.close()
+})
+
+test('nobody keeps an announcement out of a channel by writing a message with the id of its copy first', async () => {
+  const id = randomId()
+  const box = encode(Content, textContent('The bridge is closed'))
+  const post = { id, authorId: randomId(), device: '', signature: new Uint8Array(), edition: 1 }
+  const posts = [{ ...post, box, sentAt: 1, editedAt: 0, withdrawn: false, botKind: '' as const }]
+  const { server, address } = await serve(() => ({ posts, upTo: 7 }))
+  const { database, node, scope } = await follow(address, 'first')
+  const written = { ...emptyOf(message.codec), authorId: randomId(), edition: 2 }
+  // everybody who reads both channels knows these two ids
+  await node.changes.make(() => node.rows.put(scope, message, digestId(`first ${id}`), written))
+  vi.advanceTimersByTime(minuteMs)
+  await expect.poll(() => node.rows.read(sourcesScope, source, 'first')?.after).toBe(7)
+  expect(node.rows.list(scope, message).map(([, { authorId }]) => authorId)).toEqual([written.authorId, post.authorId])
   server.close()
   database.close()
 })

@@ -191,9 +191,14 @@ class Copying {
     return decode(Posts, new Uint8Array(answer.content))
   }
 
-  #findCopy(followId: string, { communityId, channelId }: Source, { id, withdrawn, edition }: Post) {
-    const messageId = digestId(`${followId} ${id}`)
-    const before = findMessage(this.node, channelScope(communityId, channelId), messageId)
+  #findCopy(followId: string, { communityId, channelId, secret }: Source, { id, withdrawn, edition }: Post) {
+    const find = (messageId: string) => findMessage(this.node, channelScope(communityId, channelId), messageId)
+    const usualId = digestId(`${followId} ${id}`)
+    const usual = find(usualId)
+    // members can work out the usual id, and write a message with it first: then the copy has one that they can't
+    const isTaken = usual !== undefined && !usual.content.origin
+    const messageId = isTaken ? digestId(`${secret} ${id}`) : usualId
+    const before = isTaken ? find(messageId) : usual
     // a copy that a moderator has deleted here stays deleted
     const hasNothingNew = before
       ? before.content.withdrawn || (!withdrawn && before.content.edition >= edition)
