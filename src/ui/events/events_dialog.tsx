@@ -112,11 +112,11 @@ const EventCard = ({ state, communityId, event, mayManage, onJoin }: EventCardPr
       </h3>
       <p className={style.fact}>{eventTimeText(l, event)}</p>
       <div className={style.fact}>
-        {channelId === '' ? <FormattedText text={place} ownId="" /> : l.eventInChannel(channelName)}
+        {channelId === '' ? <FormattedText text={place} /> : l.eventInChannel(channelName)}
       </div>
       {description !== '' && (
         <div className={style.description}>
-          <FormattedText text={description} ownId="" />
+          <FormattedText text={description} />
         </div>
       )}
       <p className={style.count}>

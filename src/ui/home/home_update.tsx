@@ -54,7 +54,7 @@ export class HomeUpdates extends HomePart {
   get #canReloadSafely() {
     const { calls, composer, games, outbox, voice, voiceNotes } = this.home
     const isTalking = voice.status !== undefined || calls.outgoing !== undefined || voiceNotes.recorder.mode !== 'idle'
-    const isPlaying = games.shownTable !== undefined || games.unsaved.size > 0
+    const isPlaying = games.shownTable !== undefined || games.unsavedDocuments.size > 0
     // a message that is being edited isn't in any draft
     const isWriting = composer.hasUnsent || [...document.querySelectorAll('textarea')].some(({ value }) => value !== '')
     const isBusy = isTalking || isPlaying || isWriting || outbox.outgoing.length > 0 || isAnythingOpen()
@@ -77,7 +77,7 @@ export const UpdateStrip = observer(({ home }: { readonly home: HomeScreenState 
   const { version, downloadPlace } = available
   return (
     <Strip icon={<UpdateIcon fontSize="small" />}>
-      <FormattedText text={l.updateAvailableDetail({ version, detail: downloadPlace })} ownId="" />
+      <FormattedText text={l.updateAvailableDetail({ version, detail: downloadPlace })} />
     </Strip>
   )
 })
@@ -86,8 +86,8 @@ const UpdateDialog = ({ update }: { readonly update: core.UpdateView }) => {
   const l = useL()
   return (
     <AppDialog title={l.updateAvailable(update.version)} width={460} focusButton>
-      <FormattedText text={update.notes} ownId="" />
-      <FormattedText text={l.updateGetAt(update.downloadPlace)} ownId="" />
+      <FormattedText text={update.notes} />
+      <FormattedText text={l.updateGetAt(update.downloadPlace)} />
     </AppDialog>
   )
 }

@@ -15,7 +15,8 @@ interface FormattedTextProps {
   readonly mentions?: readonly MentionView[]
   /** An @everyone in the text is highlighted. False if its author may not notify everyone. */
   readonly highlightEveryone?: boolean
-  readonly ownId: string
+  /** The person who reads the text: where it mentions them, that is highlighted. */
+  readonly ownId?: string
   readonly selectable?: boolean
   readonly emojiOf?: EmojiOf
   /** Called when a mentioned person is clicked. */
