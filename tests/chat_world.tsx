@@ -88,7 +88,7 @@ export const makeChat = (messages: readonly core.LineView[], answers: Answers = 
   })
   lifeCycle.state = 'resumed'
   const account = make(core.AccountView, { id: ada, name: 'Ada' })
-  const home = new HomeScreenState({ account, notice: undefined, onRemoved: () => {}, onSignedOut: () => {} })
+  const home = new HomeScreenState({ account, notice: undefined, onRemoved: () => {}, onAccountDeleted: () => {} })
   /** Adds new messages at the end, as if somebody had written them. */
   const arrive = async (...arrived: readonly core.LineView[]) => {
     channels.set('general', [...(channels.get('general') ?? []), ...arrived])

@@ -24,7 +24,7 @@ export const homeProps: HomeScreenProps = {
   account: make(core.AccountView, { id: 'ada', name: 'Ada', serverAddress: 'https://home.velwyn.example/' }),
   notice: undefined,
   onRemoved: () => {},
-  onSignedOut: () => {},
+  onAccountDeleted: () => {},
 }
 
 interface World {

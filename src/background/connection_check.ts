@@ -18,7 +18,7 @@ class ConnectionClock {
   #loaded = false
 
   /** Restarts the interval, because the connection has just worked. */
-  markAlive() {
+  restartInterval() {
     this.#lastAlive = performance.now()
   }
 
@@ -30,7 +30,7 @@ class ConnectionClock {
       if (!Number.isNaN(stored)) this.#intervalSeconds = Math.min(longestSeconds, Math.max(shortestSeconds, stored))
     }
     if (performance.now() - this.#lastAlive < this.#intervalSeconds * 1000) return
-    this.markAlive()
+    this.restartInterval()
     const waiting = await quietly(core.keepAlive({ waitSeconds }))
     if (waiting === undefined) return
     this.#intervalSeconds =

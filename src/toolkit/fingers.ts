@@ -1,8 +1,8 @@
 /** Moving and zooming something with one or two fingers, and zooming it with the wheel. */
 import { distance, type Point, pointOf } from './point'
 
-/** A finger that is held still moves by fewer pixels than this. */
-export const tremble = 4
+/** Fewer pixels don't count as dragging: a finger that is held still trembles that much. */
+export const minDragPixels = 4
 
 export class Fingers {
   readonly #points = new Map<number, Point>()
@@ -20,12 +20,12 @@ export class Fingers {
   }
 
   /**
-   * Returns how far a finger's movement moves and zooms the content. Undefined until the finger has moved more than a tremble,
+   * Returns how far a finger's movement moves and zooms the content. Undefined until the finger has moved by `minDragPixels`,
    * unless the content is moving already.
    */
   drag(finger: number, at: Point, isMoving: boolean) {
     const start = this.#points.get(finger)
-    if (!start || (!isMoving && distance(start, at) < tremble)) return undefined
+    if (!start || (!isMoving && distance(start, at) < minDragPixels)) return undefined
     const before = this.#grip()
     this.#points.set(finger, at)
     const after = this.#grip()

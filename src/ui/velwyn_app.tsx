@@ -30,7 +30,7 @@ export const VelwynApp = () => {
 
 const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
   const { account, busy, error, homeServer, lockError, words } = state
-  if (state.showLanguageScreen) return <LanguageScreen onChosen={(language) => state.chooseLanguage(language)} />
+  if (state.showLanguageScreen) return <LanguageScreen onContinue={(language) => state.chooseLanguage(language)} />
   if (state.removed) return <RemovedScreen onReadded={() => state.onReadded()} onErased={() => state.onErased()} />
   if (!account && lockError !== undefined) {
     return (
@@ -55,7 +55,7 @@ const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
           account={account}
           notice={state.notice}
           onRemoved={() => state.onRemoved()}
-          onSignedOut={() => state.onSignedOut()}
+          onAccountDeleted={() => state.onAccountDeleted()}
         />
       </Suspense>
     )

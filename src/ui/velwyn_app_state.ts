@@ -164,7 +164,7 @@ export class VelwynAppState extends FormState {
     this.notice = tr.accountDeviceBack
   }
 
-  onSignedOut() {
+  onAccountDeleted() {
     this.onErased()
     this.accountDeleted = true
   }

@@ -49,7 +49,7 @@ class ChatMessagesState extends ViewState {
       before = now
     })
     this.react(
-      () => this.home.history.linesLoaded && !this.home.history.hasMore,
+      () => this.home.history.linesLoaded && !this.home.history.hasOlder,
       (isAll) => isAll && this.#readEarlier(),
       { fireImmediately: true },
     )
@@ -166,7 +166,7 @@ export const ChatMessages = observer((context: ChannelContext) => {
         context={state.context}
         label={placeName(context)}
         highlight={history.highlight}
-        beginning={history.hasMore ? undefined : beginning}
+        beginning={history.hasOlder ? undefined : beginning}
         onOldest={() => history.showOlder()}
         onNewest={() => history.resetPageSize()}
         onLeave={() => composer.focus()}

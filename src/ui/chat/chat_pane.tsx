@@ -68,4 +68,4 @@ export const ChatPane = observer(({ home }: { readonly home: HomeScreenState }) 
 })
 
 /** Applies always, but comes last: it is shown if nothing else fills the middle of the home screen. */
-export const chatView: CentreView = { applies: () => true, View: ChatPane, showsChat: true, roomForStream: true }
+export const chatView: CentreView = { applies: () => true, View: ChatPane, showsChat: true, showsWatchedStream: true }

@@ -42,7 +42,7 @@ const invitersWithProfile = async (invites: readonly core.InviteView[]) => {
 
 /** Loads and shows open invitations, then does what the person has chosen. */
 export const openInvites = async (home: HomeScreenState) => {
-  await home.sync.refreshInvites()
+  await home.sync.refreshInvitesAndFriends()
   if (home.ended) return
   const { invites } = home.sync
   const { showInvitesDialog } = await import('./invites_dialog')
@@ -54,7 +54,7 @@ export const openInvites = async (home: HomeScreenState) => {
     const [only] = people
     if (only && people.length === 1) await block(home, only)
     else await blockAll(home, people)
-    return home.sync.refreshInvites()
+    return home.sync.refreshInvitesAndFriends()
   }
   const inviteId = choice.accepted
   const inDirect = invites.find(({ id }) => id === inviteId)?.kind !== 'community'
@@ -67,7 +67,7 @@ export const openInvites = async (home: HomeScreenState) => {
     // the person has opened something else meanwhile, and stays there
     else showNotice(tr.communityJoined)
   }, tr.communityJoinFailed)
-  await home.sync.refreshInvites()
+  await home.sync.refreshInvitesAndFriends()
 }
 
 /** Invites people to the open community, with a link or by their address. */

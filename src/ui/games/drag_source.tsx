@@ -1,7 +1,7 @@
 /** An item in a list beside a table, which can be pressed or dragged onto the table. */
 import { type ButtonHTMLAttributes, type ReactNode, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { tremble } from '../../toolkit/fingers'
+import { minDragPixels } from '../../toolkit/fingers'
 import { distance, type Point, pointOf } from '../../toolkit/point'
 import style from './drag_source.module.css'
 import type { SceneState } from './scene_state'
@@ -38,7 +38,7 @@ export const DragSource = ({ scene, carried, onPut, onPress, className = '', ...
           const { current: start } = pressed
           const to = pointOf(event)
           // drawn synchronously, because the pointer may be released before the next frame
-          if (start && (draggedTo || distance(start, to) >= tremble)) flushSync(() => setDraggedTo(to))
+          if (start && (draggedTo || distance(start, to) >= minDragPixels)) flushSync(() => setDraggedTo(to))
         }}
         onPointerUp={() => {
           if (draggedTo && scene.contains(draggedTo)) onPut(scene.sceneAt(draggedTo))

@@ -40,7 +40,7 @@ const start = async () => {
     voiceStatus: () => ({ ...voice.status, people: players }),
   })
   const account = make(core.AccountView, { id: 'ada', name: 'Ada', serverAddress: 'https://home.velwyn.example/' })
-  draw(<HomeScreen account={account} notice={undefined} onRemoved={() => {}} onSignedOut={() => {}} />)
+  draw(<HomeScreen account={account} notice={undefined} onRemoved={() => {}} onAccountDeleted={() => {}} />)
   await key('channel-parlour').click()
 }
 

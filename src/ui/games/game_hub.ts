@@ -37,7 +37,7 @@ interface OpenBuilder {
   /** The room in which the game can be tried out. */
   readonly room: RoomKey
   /** Counts how often the builder was opened. If a new game is started while another one is open, it gets a new screen. */
-  readonly opening: number
+  readonly openingNumber: number
 }
 
 export class GameHub extends HomePart {
@@ -49,7 +49,7 @@ export class GameHub extends HomePart {
   /** The table at which the person tries out their game. When they leave it, the builder opens again. */
   #trial: { readonly table: TableKey; readonly builder: OpenBuilder } | undefined
   /** Documents with changes that aren't saved, by id. */
-  @observableShallow accessor unsaved = new Map<string, BuilderDoc>()
+  @observableShallow accessor unsavedDocuments = new Map<string, BuilderDoc>()
   #openings = 0
   /** The communities in which tables can be started. */
   @observableShallow private accessor available = new Set<string>()
@@ -60,7 +60,7 @@ export class GameHub extends HomePart {
 
   override start() {
     this.listen(window, 'beforeunload', (event) => {
-      if (this.unsaved.size > 0) event.preventDefault()
+      if (this.unsavedDocuments.size > 0) event.preventDefault()
     })
     this.#connect()
   }
@@ -107,7 +107,7 @@ export class GameHub extends HomePart {
   }
 
   openBuilder(docId: string, room: RoomKey) {
-    this.builder = { docId, room, opening: ++this.#openings }
+    this.builder = { docId, room, openingNumber: ++this.#openings }
   }
 
   closeBuilder() {

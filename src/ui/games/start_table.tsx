@@ -14,7 +14,7 @@ const startTable = async ({ home, community, channel }: ChannelContext) => {
     room,
     roomTitle: channel.name,
     encrypted: channel.encrypted,
-    onRemoved: (gameId) => games.unsaved.delete(gameId),
+    onRemoved: (gameId) => games.unsavedDocuments.delete(gameId),
   })
   if (!result) return
   if ('table' in result) games.show(result.table)

@@ -95,7 +95,12 @@ const StartTableDialog = observer(({ close, ...props }: DialogProps) => {
           {state.note}
         </p>
       )}
-      <BusyButton data-key="picker-load-save" className={style.load} busy={state.busy} onClick={() => state.loadSave()}>
+      <BusyButton
+        data-key="picker-load-save"
+        className={style.load}
+        busy={state.busy}
+        onClick={() => state.openSavedTable()}
+      >
         {l.pickerLoadSave}
       </BusyButton>
     </AppDialog>

@@ -29,7 +29,7 @@ export class StartTableState extends FormState {
   @observable accessor query = ''
   @observable accessor note: string | undefined = undefined
   @observableRef accessor chosen: GameInfo | undefined
-  @observableRef private accessor saved: readonly GameInfo[] = []
+  @observableRef private accessor allMyGames: readonly GameInfo[] = []
   readonly #builtIn: readonly GameInfo[]
 
   constructor(
@@ -42,7 +42,7 @@ export class StartTableState extends FormState {
   }
 
   override start() {
-    this.#loadSaved().catch((error) => {
+    this.#loadMyGames().catch((error) => {
       this.error = errorText(error)
     })
   }
@@ -52,7 +52,7 @@ export class StartTableState extends FormState {
   }
 
   @computed get myGames() {
-    return this.saved.filter((game) => this.#matches(game))
+    return this.allMyGames.filter((game) => this.#matches(game))
   }
 
   /** Called when the person presses Enter in the search field. */
@@ -64,7 +64,7 @@ export class StartTableState extends FormState {
     if (game) this.#open((controller, room) => controller.start(room, game))
   }
 
-  async loadSave() {
+  async openSavedTable() {
     const [file] = await pickFiles({ accept: '.vwsave' })
     if (file && !this.ended) this.#open(async (controller, room) => controller.loadSave(room, await bytesOf(file)))
   }
@@ -74,7 +74,7 @@ export class StartTableState extends FormState {
     if (!file || this.ended) return
     const bringIn = async () => {
       const game = await this.props.controller.importGame(file.name, await bytesOf(file))
-      await this.#loadSaved()
+      await this.#loadMyGames()
       if (isPlayable(game)) this.chosen = game
       this.note = isPlayable(game) ? tr.pickerAddedToMyGames(game.name) : tr.gameNotAvailable
     }
@@ -89,7 +89,7 @@ export class StartTableState extends FormState {
       await controller.removeGame(id)
       onRemoved(id)
       if (this.chosen?.id === id) this.chosen = this.#builtIn[0]
-      await this.#loadSaved()
+      await this.#loadMyGames()
     })
   }
 
@@ -100,8 +100,8 @@ export class StartTableState extends FormState {
     return isOfCategory && names.some((name) => name.toLowerCase().includes(query))
   }
 
-  async #loadSaved() {
-    this.saved = (await this.props.controller.myGames()).filter(isPlayable)
+  async #loadMyGames() {
+    this.allMyGames = (await this.props.controller.myGames()).filter(isPlayable)
   }
 
   #open(open: (controller: GameController, room: RoomKey) => Promise<TableKey>) {

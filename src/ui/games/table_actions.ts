@@ -9,7 +9,7 @@ export interface TableActions {
   leave(): Promise<void>
   /** Shows a short notice. */
   say(text: string): void
-  /** The room's name, for tables that don't know it. */
+  /** The name of the table's channel. Tables that run on another computer don't send it. */
   readonly roomTitle?: string
   /** Shown first in the header, for example the button that opens the channel list. */
   readonly leading?: ReactNode
@@ -20,6 +20,9 @@ export interface TableProps {
   readonly actions: TableActions
 }
 
-/** The result arrives as the next view of the table, a refusal as a notice. */
+/**
+ * Asks the table for a move or another change. The result arrives as the table's next view, a refusal as a notice. `seq` tells
+ * the table which view the person has seen.
+ */
 export const sendIntent = ({ controller }: TableActions, { key, seq }: TableView, intent: GameIntent) =>
   controller.act(key, intent, seq)

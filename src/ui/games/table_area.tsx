@@ -1,6 +1,6 @@
 /**
- * The outermost element of a table's screen. It takes the keyboard focus if no other element has it, for example because the
- * pressed button was disabled.
+ * The outermost element of a table's screen. It takes the keyboard focus when it appears, and later whenever no other element
+ * has it, for example because the pressed button was disabled.
  */
 import { type ComponentProps, useEffect, useRef } from 'react'
 import { useL } from '../../l10n/use_l'

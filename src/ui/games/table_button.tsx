@@ -21,6 +21,7 @@ export const TableButton = ({ name, label, onPress, danger = false, icon }: Tabl
     aria-label={label}
     onClick={onPress || undefined}
   >
+    {/* hidden in narrow headers if there is an icon */}
     <span data-label>{label}</span>
   </Button>
 )

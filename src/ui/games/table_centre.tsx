@@ -23,15 +23,15 @@ const BuilderScreen = lazy(async () => ({ default: (await import('./builder/buil
 
 const BuilderCentre = observer(({ home }: { readonly home: HomeScreenState }) => {
   const { games } = home
-  const { builder, controller, unsaved } = games
+  const { builder, controller, unsavedDocuments } = games
   if (!builder || !controller) return null
   return (
     <BuilderScreen
-      key={builder.opening}
+      key={builder.openingNumber}
       docId={builder.docId}
       room={builder.room}
       controller={controller}
-      unsaved={unsaved}
+      unsaved={unsavedDocuments}
       onClose={() => games.closeBuilder()}
       onShow={(table, docId) => games.tryOut(table, { ...builder, docId })}
       say={showNotice}
@@ -52,5 +52,5 @@ export const tableView: CentreView = {
   View: TableCentre,
   close: ({ games }) => games.closeTable(),
   hidesThreadAndMembers: true,
-  roomForStream: true,
+  showsWatchedStream: true,
 }

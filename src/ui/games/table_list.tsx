@@ -9,16 +9,9 @@ import { gameTitleFor } from './game_title'
 import { DieFace } from './pieces/die_face'
 import style from './table_list.module.css'
 
-interface TableListProps {
-  readonly tables: readonly TableSummary[]
-  readonly onOpen: (table: TableSummary, watch: boolean) => void
-}
-
-const TableList = ({ tables, onOpen }: TableListProps) =>
-  tables.map((table) => <TableRow key={table.key.id} table={table} onOpen={onOpen} />)
-
-interface TableRowProps extends Pick<TableListProps, 'onOpen'> {
+interface TableRowProps {
   readonly table: TableSummary
+  readonly onOpen: (watch: boolean) => void
 }
 
 const TableRow = ({ table, onOpen }: TableRowProps) => {
@@ -26,6 +19,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
   const { key, kind, name, players, maxPlayers, hostName, joined } = table
   const game = gameTitleFor(l, kind, name)
   const text = l.tableListPlaying({ game, count: players })
+  const textWithoutGame = l.tableListPlaying({ game: '', count: players })
   const button = (action: 'open' | 'join' | 'watch', label: string) => (
     <button
       type="button"
@@ -35,7 +29,7 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
       tabIndex={-1}
       className={style.button}
       aria-label={`${label}, ${text}`}
-      onClick={() => onOpen(table, action === 'watch')}
+      onClick={() => onOpen(action === 'watch')}
     >
       {label}
     </button>
@@ -47,8 +41,8 @@ const TableRow = ({ table, onOpen }: TableRowProps) => {
       </span>
       <span aria-hidden="true" className={style.name} data-tip={hostName && l.tableListHost(hostName)}>
         <span className={style.game}>{game}</span>
-        {/* separate from the name, so that it isn't cut off if the name is long */}
-        <span>{l.tableListPlaying({ game: '', count: players })}</span>
+        {/* an element of its own, so that it isn't cut off if the game's name is long */}
+        <span>{textWithoutGame}</span>
       </span>
       <span className={style.buttons}>
         {joined && button('open', l.tableListOpen)}
@@ -73,9 +67,11 @@ interface ChannelTablesProps {
   readonly channel: RoomKey
 }
 
-export const ChannelTables = observer(({ home, channel }: ChannelTablesProps) => (
-  <TableList tables={home.games.tablesIn(channel)} onOpen={(table, watch) => home.games.enterTable(table, watch)} />
-))
+export const ChannelTables = observer(({ home: { games }, channel }: ChannelTablesProps) =>
+  games
+    .tablesIn(channel)
+    .map((table) => <TableRow key={table.key.id} table={table} onOpen={(watch) => games.enterTable(table, watch)} />),
+)
 
 /** Above the messages of a voice channel while the channel list, which has the same tables, is hidden. */
 export const TablesNotice = observer(({ home, community, channel }: ChannelContext) => {

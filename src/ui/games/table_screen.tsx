@@ -41,6 +41,7 @@ class TableScreenState extends ViewState {
 
   override start() {
     const { controller, say } = this.actions
+    // the table may have changed since the constructor
     this.view = controller.table(this.table)
     this.own(
       controller.tableUpdates(this.table, (view) => {
@@ -71,8 +72,8 @@ export const TableScreen = observer(({ table, actions }: TableScreenProps) => {
   const { view } = useViewState(() => new TableScreenState(table, actions))
   const l = useL()
   const screen = useRef<HTMLElement>(null)
-  // also runs when `table` is replaced by an equal object
-  useEffect(() => pointOut(table && screen.current?.querySelector('section')), [table])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: has to run when `table` is replaced by an equal object
+  useEffect(() => pointOut(screen.current?.querySelector('section')), [table])
   const waiting = <p className={style.waiting}>{l.gameWaitingForTable}</p>
   const View = view && views[view.kind]
   if (view && !View) return <NotAvailable leave={actions.leave} />

@@ -3,7 +3,7 @@
  * it is.
  */
 import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef } from 'react'
-import { tremble } from '../../toolkit/fingers'
+import { minDragPixels } from '../../toolkit/fingers'
 import { dismissLayers } from '../../toolkit/launchers'
 import { distance, type Point, pointOf } from '../../toolkit/point'
 import type { SceneState } from './scene_state'
@@ -21,8 +21,8 @@ interface DragProps {
 }
 
 const longPressMs = 500
-/** How far a finger may slip after a long press before that counts as dragging. */
-const longPressSlip = 24
+/** A finger slips more easily during a long press, so it has to move further before that counts as dragging. */
+const minDragAfterLongPress = 24
 
 const keyStep = 10
 
@@ -42,8 +42,8 @@ export const movedByKey = (key: string, { x, y }: Point): Point | undefined => {
 interface Grip {
   /** Where the press began, in the window. */
   readonly start: Point
-  /** From the object's centre to the point where it was touched, on the table. */
-  readonly offset: Point
+  /** From the object's centre to the point where it was touched, on the table; undefined if it can't be moved. */
+  readonly offset: Point | undefined
   /** Where the object has been dragged to; undefined if it hasn't moved yet. */
   to?: Point
   /** Fires when the press has become a long one. */
@@ -70,7 +70,7 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       if (event.button !== 0 || isButton) return
       if (at) currentTarget.setPointerCapture(event.pointerId)
       const touched = scene.sceneAt(pointOf(event))
-      const offset = at ? { x: touched.x - at.x, y: touched.y - at.y } : touched
+      const offset = at && { x: touched.x - at.x, y: touched.y - at.y }
       const start = pointOf(event)
       const longPressTimer =
         onMenu &&
@@ -86,13 +86,13 @@ export const useDrag = ({ scene, at, onMove, onDrop, onTap, onMenu }: DragProps)
       const { current } = grip
       if (!current) return
       const { x, y } = pointOf(event)
-      const way = distance(current.start, { x, y })
-      if (!current.to && way < (isLongPress.current ? longPressSlip : tremble)) return
+      const minDrag = isLongPress.current ? minDragAfterLongPress : minDragPixels
+      if (!current.to && distance(current.start, { x, y }) < minDrag) return
       clearTimeout(current.longPressTimer)
       // a person who drags after a long press doesn't want its menu
       if (isLongPress.current) dismissLayers()
       isLongPress.current = false
-      if (!at) {
+      if (!at || !current.offset) {
         grip.current = undefined
         return
       }

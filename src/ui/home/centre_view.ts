@@ -12,5 +12,5 @@ export interface CentreView {
   /** It isn't about the open channel: neither a thread nor the list of members is shown beside it. */
   readonly hidesThreadAndMembers?: boolean
   /** A stream that the person watches is shown above it. */
-  readonly roomForStream?: boolean
+  readonly showsWatchedStream?: boolean
 }

@@ -19,15 +19,17 @@ export class HomeData extends HomePart {
    */
   async reload() {
     const { place, history } = this.home
+    // first, because it changes the numbers of unread messages
     await history.markRead()
     const { here } = place
     await this.#readCommunities()
     if (this.ended || place.here !== here) return
+    // opens another channel if none was open, or if the open one is gone
     place.follow(this.communities)
-    const isOtherChannel = place.here !== here
+    const hasOpenedAnother = place.here !== here
     await Promise.all([this.#readBlocked(), history.load(), this.#readMembers()])
-    if (!isOtherChannel || this.ended) return
-    // `follow` has opened a channel: marking it as read changes the numbers of unread messages
+    if (!hasOpenedAnother || this.ended) return
+    // the newly opened channel isn't marked as read yet
     await history.markRead()
     await this.#readCommunities()
   }

@@ -18,8 +18,9 @@ const rememberedChannels = 8
 const nothing: readonly never[] = []
 
 export class HomeHistory extends HomePart {
-  @observable accessor hasMore = false
-  @observable accessor loadingMore = false
+  /** The open channel has older messages than those in `lines`. */
+  @observable accessor hasOlder = false
+  @observable accessor loadingOlder = false
   /** The message that was jumped to. The list scrolls to it, and highlights it for a moment. */
   @observableRef accessor highlight: { readonly messageId: string } | undefined = undefined
   @observableRef private accessor recentLines: ReadonlyMap<string, readonly core.LineView[]> = new Map()
@@ -76,7 +77,7 @@ export class HomeHistory extends HomePart {
   async load(): Promise<void> {
     const { here, key, channel } = this.home.place
     if (!channel || key === undefined) return
-    const wantsOlder = this.loadingMore
+    const wantsOlder = this.loadingOlder
     // while the list is scrolled up, new messages must not push older ones out of the answer
     const limit =
       this.isAtNewest || wantsOlder ? this.#pageSize : Math.max(this.#pageSize, this.lines.length) + pageOfLines
@@ -90,17 +91,16 @@ export class HomeHistory extends HomePart {
     if (this.ended || here !== this.home.place.here || limit < this.#pageSize) return
     const { lines } = answer
     // while the list is scrolled up, it keeps its first message, so that nothing moves when others write
-    const shown = new Set(wantsOlder || this.isAtNewest ? [] : this.lines.map(({ id }) => id))
-    const firstShown = Math.max(0, lines?.findIndex(({ id }) => shown.has(id)) ?? 0)
-    // the person has scrolled up since the request, and the answer lacks messages that are on the screen
-    const isTooShort =
-      firstShown === 0 && shown.size > 0 && lines?.length === limit && lines[0]?.id !== this.lines[0]?.id
-    if (isTooShort) return this.load()
+    const keptIds = new Set(wantsOlder || this.isAtNewest ? [] : this.lines.map(({ id }) => id))
+    const firstKept = Math.max(0, lines?.findIndex(({ id }) => keptIds.has(id)) ?? 0)
+    // the person has scrolled up since the request, which therefore asked for too few messages
+    const lacksFirst = keptIds.size > 0 && firstKept === 0 && lines?.[0]?.id !== this.lines[0]?.id
+    if (lacksFirst && lines?.length === limit) return this.load()
     this.#lastAnswer.keep(page, answer.token)
     if (lines) {
       runInAction(() => {
-        this.#remember(key, lines.slice(firstShown))
-        this.hasMore = firstShown > 0 || lines.length >= limit
+        this.#remember(key, lines.slice(firstKept))
+        this.hasOlder = firstKept > 0 || lines.length >= limit
       })
     }
     if (this.lines.some(({ fromFollowedChannel, authorName }) => fromFollowedChannel && authorName === '')) {
@@ -116,7 +116,7 @@ export class HomeHistory extends HomePart {
 
   /** Loads older messages. Called when the person scrolls near the first one. */
   async showOlder() {
-    if (this.hasMore && !this.loadingMore) await this.#loadMore()
+    if (this.hasOlder && !this.loadingOlder) await this.#loadOlder()
   }
 
   /** Called when the list is back at the newest message: fewer messages are loaded from now on, unless a jump has just begun. */
@@ -142,14 +142,14 @@ export class HomeHistory extends HomePart {
     this.#page = { key: this.home.place.key ?? '', size }
   }
 
-  async #loadMore() {
+  async #loadOlder() {
     // the list may be longer than a page, if messages came while it was scrolled up
     this.#pageSize = 2 * Math.max(this.#pageSize, this.lines.length)
-    this.loadingMore = true
+    this.loadingOlder = true
     try {
       await this.load()
     } finally {
-      this.loadingMore = false
+      this.loadingOlder = false
     }
   }
 
@@ -170,16 +170,16 @@ export class HomeHistory extends HomePart {
     const { place } = this.home
     const { key } = place
     let before = 0
-    while (!this.lines.some(isWanted) && this.hasMore && this.lines.length > before && key === place.key) {
+    while (!this.lines.some(isWanted) && this.hasOlder && this.lines.length > before && key === place.key) {
       before = this.lines.length
-      await this.#loadMore()
+      await this.#loadOlder()
     }
     return key === place.key ? this.lines.find(isWanted) : undefined
   }
 
   #remember(key: string, lines: readonly core.LineView[]) {
-    const others = [...this.recentLines].filter(([other]) => other !== key).slice(1 - rememberedChannels)
-    this.recentLines = new Map([...others, [key, lines]])
+    const others = [...this.recentLines].filter(([other]) => other !== key)
+    this.recentLines = new Map([...others.slice(-(rememberedChannels - 1)), [key, lines]])
   }
 
   /** Forgets channels that are gone: if the person is let in again, they are loaded as if for the first time. */

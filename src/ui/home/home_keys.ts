@@ -1,5 +1,5 @@
 /** Keys that work in the whole window. */
-import { isWriting } from '../messages/message_list_state'
+import { typesCharacter } from '../messages/message_list_state'
 import type { HomeScreenState } from './home_screen_state'
 
 /**
@@ -12,7 +12,7 @@ const isIdleButton = (target: EventTarget | null) =>
 const isOutsideFields = ({ target }: KeyboardEvent) => target === document.body || isIdleButton(target)
 
 /** The element with the focus comes first: dialogs, menus and the composer handle Escape themselves. */
-export const followKeys = (home: HomeScreenState) =>
+export const handleWindowKeys = (home: HomeScreenState) =>
   home.listen(window, 'keydown', (event) => {
     if (event.defaultPrevented) return
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k') {
@@ -25,12 +25,12 @@ export const followKeys = (home: HomeScreenState) =>
     } else if (
       home.place.isOpening &&
       isOutsideFields(event) &&
-      (isWriting(event) || [' ', 'Enter'].includes(event.key))
+      (typesCharacter(event) || [' ', 'Enter'].includes(event.key))
     ) {
       // otherwise Enter or the space bar would press the focused button once more
       event.preventDefault()
       if (event.key !== 'Enter') home.place.typeAhead(event.key)
-    } else if (isWriting(event) && isOutsideFields(event)) {
+    } else if (typesCharacter(event) && isOutsideFields(event)) {
       // the element that had the focus may be gone, such as a button that is only shown while the pointer is over its row
       home.composer.focus()
     }

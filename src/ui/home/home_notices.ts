@@ -43,7 +43,7 @@ export class HomeNotices extends HomePart {
 
   /** Communities that other people own. Stored, because one may be handed over to this person while Velwyn is closed. */
   readonly #ofOthers = new StoredIds('communities_of_others')
-  #loading = Promise.resolve()
+  #ofOthersLoaded = Promise.resolve()
 
   /** Who was in the voice channels of each community at its last voice event. */
   readonly #voiceRooms = new Map<string, readonly VoiceRoomView[]>()
@@ -56,7 +56,7 @@ export class HomeNotices extends HomePart {
     | undefined = undefined
 
   override start() {
-    this.#loading = this.#ofOthers.load()
+    this.#ofOthersLoaded = this.#ofOthers.load()
     this.react(
       () => this.lastBanner !== undefined && this.home.sight.shows(this.lastBanner.message),
       (isVisible) => isVisible && this.lastBanner?.close(),
@@ -120,6 +120,7 @@ export class HomeNotices extends HomePart {
     for (const { communityId, name, kind, isOwner, memberCount: count } of communities) {
       const before = this.#members.get(communityId)
       if (kind !== 'community' || !isOwner || before?.count === count) continue
+      // before the names are fetched, so that another call meanwhile doesn't notify of the same people
       this.#members.set(communityId, { count, names: before?.names ?? new Map() })
       const names = await this.#namesIn(communityId, count)
       this.#members.set(communityId, { count, names })
@@ -134,9 +135,10 @@ export class HomeNotices extends HomePart {
 
   /** Notifies of communities that somebody has handed over to this person. */
   async #notifyOfOwnership(communities: readonly CommunityView[]) {
-    await this.#loading
+    await this.#ofOthersLoaded
     for (const { communityId, kind, name, isOwner } of communities) {
-      if (kind !== 'community' || isOwner !== this.#ofOthers.has(communityId)) continue
+      const isUnchanged = isOwner !== this.#ofOthers.has(communityId)
+      if (kind !== 'community' || isUnchanged) continue
       if (isOwner) {
         this.#ofOthers.drop([communityId])
         this.#show(name, tr.communityOwnedNow)
@@ -154,6 +156,7 @@ export class HomeNotices extends HomePart {
     const before = this.#voiceRooms.get(communityId)
     this.#voiceRooms.set(communityId, rooms)
     for (const { channelId, people } of before ? rooms : []) {
+      // the person sees who joins their own channel
       if (people.some(({ isSelf }) => isSelf)) continue
       const earlier = before?.find((room) => room.channelId === channelId)?.people ?? []
       const newcomer = people.find(({ userId }) => !earlier.some((one) => one.userId === userId))

@@ -55,7 +55,7 @@ export class HomePanels extends HomePart {
 
   /** A watched stream is shown above the chat or the friends. */
   @computed get streamShown() {
-    return this.home.share.watching !== undefined && this.centre?.roomForStream === true
+    return this.home.share.watching !== undefined && this.centre?.showsWatchedStream === true
   }
 
   /** The stream fills the whole centre. */
@@ -111,7 +111,7 @@ export class HomePanels extends HomePart {
   /** Closes everything that covers the chat, because the person opens something else. */
   uncover() {
     for (const { close } of centreViews) close?.(this.home)
-    this.home.share.giveWay()
+    this.home.share.uncover()
     if (this.threadReplacesChat) this.home.place.thread = undefined
   }
 

@@ -44,7 +44,7 @@ export class HomePlace extends HomePart {
   @observable accessor thread: string | undefined = undefined
   /** Which reply to scroll to in the open thread. Undefined once the list has scrolled there. */
   @observableRef accessor wantedReply: WantedReply | undefined = undefined
-  /** Set until the person opens something else. Nothing opens by itself meanwhile, since they may be typing. */
+  /** Set until the person opens something else. Until then nothing opens by itself, because the person may be typing. */
   @observableRef accessor gone: GonePlace | undefined = undefined
   /** The channel that was open last in each community. */
   readonly #lastChannels = new Map<string, string>()
@@ -59,7 +59,6 @@ export class HomePlace extends HomePart {
     return this.here.community
   }
 
-  /** What will be opened next isn't there yet. Typing must not go to the channel that is still on the screen. */
   get isOpening() {
     return this.opening !== undefined
   }
@@ -180,6 +179,7 @@ export class HomePlace extends HomePart {
       this.gone = undefined
       this.inDirect = inDirect
       this.#setOpen(community, channel ?? this.#channelToOpenIn(known))
+      // if only a community was chosen, the drawer stays open, so that one of its channels can be chosen too
       if (channel !== undefined || inDirect) this.home.panels.closeDrawers()
     })
     if (!went) return false
@@ -223,7 +223,8 @@ export class HomePlace extends HomePart {
       })
       return
     }
-    const listed = communities.filter(({ communityId }) => !this.home.closed.has(communityId))
+    const listed = communities.filter(({ communityId }) => !this.home.closedConversations.has(communityId))
+    // the open one, else the first conversation or community, whichever the side panel shows
     const community =
       communities.find(({ communityId }) => communityId === this.communityId) ??
       listed.find(({ kind }) => (kind !== 'community') === this.inDirect) ??
@@ -292,7 +293,10 @@ export class HomePlace extends HomePart {
   #channelToOpenIn(community: CommunityView | undefined) {
     const visible = community?.channels.filter(({ canView }) => canView) ?? []
     const last = this.#lastChannels.get(community?.communityId ?? '')
-    const usual = visible.find(({ channelId }) => channelId === last) ?? visible.find(({ name }) => name === 'general')
-    return (usual ?? visible[0])?.channelId
+    const channel =
+      visible.find(({ channelId }) => channelId === last) ??
+      visible.find(({ name }) => name === 'general') ??
+      visible[0]
+    return channel?.channelId
   }
 }

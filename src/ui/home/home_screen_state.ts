@@ -28,7 +28,7 @@ import { VoiceRooms } from '../voice/voice_rooms'
 import { HomeVoiceNotes } from '../voice_notes/home_voice_notes'
 import { HomeData } from './home_data'
 import { HomeHistory } from './home_history'
-import { followKeys } from './home_keys'
+import { handleWindowKeys } from './home_keys'
 import { HomeNotices } from './home_notices'
 import { HomePanels } from './home_panels'
 import type { HomePart } from './home_part'
@@ -40,11 +40,11 @@ import { QuickSwitcher } from './quick_switcher'
 
 export interface HomeScreenProps {
   readonly account: core.AccountView
+  /** Shown when the screen appears, for example that this device belongs to the account again. */
   readonly notice: string | undefined
   /** Called when another device has removed this one from the account. */
   readonly onRemoved: () => void
-  /** Called when the account was deleted. */
-  readonly onSignedOut: () => void
+  readonly onAccountDeleted: () => void
 }
 
 export class HomeScreenState extends ViewState {
@@ -59,7 +59,7 @@ export class HomeScreenState extends ViewState {
   readonly sight = this.#part(new HomeSight(this))
   readonly notices = this.#part(new HomeNotices(this))
   readonly friends = this.#part(new HomeFriends(this))
-  readonly closed = this.#part(new ClosedConversations(this))
+  readonly closedConversations = this.#part(new ClosedConversations(this))
   readonly sync = this.#part(new HomeSync(this))
   readonly composer = this.#part(new HomeComposer(this))
   readonly outbox = this.#part(new HomeOutbox(this))
@@ -96,7 +96,7 @@ export class HomeScreenState extends ViewState {
       part.start()
       this.own(() => part.dispose())
     }
-    followKeys(this)
+    handleWindowKeys(this)
     refuseStrayFiles(this)
     if (this.props.notice !== undefined) showNotice(this.props.notice)
   }

@@ -82,14 +82,14 @@ export class HomeSync extends HomePart {
     )
     this.#loadSettings()
     this.#loadFirst()
-    this.refreshInvites()
+    this.refreshInvitesAndFriends()
     quietly(core.cleanUp())
   }
 
   async #loadFirst() {
-    const { closed, place, data } = this.home
+    const { closedConversations, place, data } = this.home
     // the first reload needs to know which channels were open last, and which conversations are closed
-    await Promise.all([closed.load(), place.load()])
+    await Promise.all([closedConversations.load(), place.load()])
     data.reload()
     this.fetchUpdates()
   }
@@ -100,8 +100,9 @@ export class HomeSync extends HomePart {
    */
   #onCoreEvent(event: string) {
     if (hasKind(event)) return
-    if (event === everything) this.refreshInvites()
-    CommunityEmojis.refreshSoon(event || (this.home.place.communityId ?? ''))
+    if (event === everything) this.refreshInvitesAndFriends()
+    const changed = event === everything ? this.home.place.communityId : event
+    if (changed !== undefined) CommunityEmojis.refreshSoon(changed)
     this.fetchUpdates(event)
   }
 
@@ -124,7 +125,7 @@ export class HomeSync extends HomePart {
     await this.home.data.reload()
     // after the reload: only then a community that was just joined is open, and its visible messages need no notification
     this.home.notices.onNewMessages(notifiableMessages(news))
-    this.#flushOutbox()
+    this.#sendStoredMessages()
     if (this.home.inFront || Push.stayConnected) quietly(core.prefetchRecent({ amount: olderMessages }))
     await this.#fetchWaiting()
   }
@@ -147,18 +148,18 @@ export class HomeSync extends HomePart {
       // only the home node can say this about the whole account, and it signs it
       if (communityId === everything && isRefusal(error, 'this account was deleted')) {
         const deleted = await quietly(core.deleteAccount({ dataDirectory: startData().dataDirectory }))
-        if (deleted) this.home.props.onSignedOut()
+        if (deleted) this.home.props.onAccountDeleted()
         return deleted !== undefined
       }
     }
     return false
   }
 
-  /** Sets `notice` if the open community's node can't be reached. Other nodes say nothing about that. */
-  async #updateNotice(answer?: Promise<void>) {
+  /** Sets `notice` if the open community's node can't be reached. `running` is a fetch of this community that has begun. */
+  async #updateNotice(running?: Promise<void>) {
     const { communityId } = this.home.place
     const call = ++this.#noticeCall
-    const synced = answer ?? (communityId === undefined ? undefined : core.syncCommunity({ communityId }))
+    const synced = running ?? (communityId === undefined ? undefined : core.syncCommunity({ communityId }))
     const problem = await synced?.then(
       () => undefined,
       (error) => tr.syncFailed(errorText(error)),
@@ -176,10 +177,11 @@ export class HomeSync extends HomePart {
     this.home.data.reload()
   }
 
-  async refreshInvites() {
+  async refreshInvitesAndFriends() {
     const invites = await quietly(core.checkInvites())
     if (this.ended) return
     if (invites) this.invites = invites
+    // for cores whose first answers are incomplete
     if (await quietly(core.dataChanged())) await this.home.data.reload()
     await this.home.friends.refresh()
   }
@@ -188,7 +190,7 @@ export class HomeSync extends HomePart {
    * Sends messages from before a restart: the core may connect before it has read them. After a lost connection it sends them
    * by itself. Callers don't wait, because large files take long to send, and new messages can be read meanwhile.
    */
-  async #flushOutbox() {
+  async #sendStoredMessages() {
     await quietly(core.flushOutbox())
     await this.home.outbox.refresh()
   }
@@ -205,11 +207,11 @@ export class HomeSync extends HomePart {
     await applyDelivery()
   }
 
-  /** While the window is hidden, only if the person wants Velwyn to stay connected. */
+  /** While the window is hidden, only if the person wants Velwyn to stay connected, and less often. */
   #refreshAll() {
     const refresh = async () => {
       await this.fetchUpdates()
-      await this.refreshInvites()
+      await this.refreshInvitesAndFriends()
     }
     if (lifeCycle.state !== 'paused') refresh()
     else if (Push.stayConnected) ConnectionCheck.check(refresh)
@@ -217,10 +219,10 @@ export class HomeSync extends HomePart {
 
   /** Replaces dead connections, as after the computer has slept, then fetches everything. */
   async #reconnect() {
-    ConnectionCheck.markAlive()
+    ConnectionCheck.restartInterval()
     await quietly(core.reapConnections())
     await this.fetchUpdates()
-    await this.refreshInvites()
+    await this.refreshInvitesAndFriends()
   }
 
   /** The person is in a voice channel or sees a second window, so they are still there although the main window is hidden. */
@@ -228,11 +230,11 @@ export class HomeSync extends HomePart {
     return this.home.voice.status !== undefined || SecondWindow.isAnyVisible
   }
 
-  /** Updates everything when the window is in front again. While it is hidden, the person counts as idle. */
+  /** Updates everything when the window is in use again. While it is hidden, the person counts as idle. */
   #onLifeState(state: LifeState) {
     core.pageActive({ active: state === 'resumed' })
     if (state === 'inactive') {
-      // the window can be seen again without being in use: while it was hidden it may have let its connections go
+      // the window may have been hidden until now, and have dropped its connections
       if (!Push.stayConnected) this.fetchUpdates()
       return
     }

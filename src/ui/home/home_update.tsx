@@ -54,7 +54,7 @@ export class HomeUpdates extends HomePart {
   get #canReloadSafely() {
     const { calls, composer, games, outbox, voice, voiceNotes } = this.home
     const isTalking = voice.status !== undefined || calls.outgoing !== undefined || voiceNotes.recorder.mode !== 'idle'
-    const isPlaying = games.shownTable !== undefined || games.unsaved.size > 0
+    const isPlaying = games.shownTable !== undefined || games.unsavedDocuments.size > 0
     // a message that is being edited isn't in any draft
     const isWriting = composer.hasUnsent || [...document.querySelectorAll('textarea')].some(({ value }) => value !== '')
     const isBusy = isTalking || isPlaying || isWriting || outbox.outgoing.length > 0 || isAnythingOpen()

@@ -40,7 +40,7 @@ export const friendItems = (
   friends: readonly FriendView[],
   communities: readonly CommunityView[],
 ): readonly SwitchItem[] => {
-  const partners = new Set(communities.flatMap(({ kind, userIds }) => (kind === 'direct' ? userIds.slice(0, 1) : [])))
+  const partners = new Set(communities.filter(({ kind }) => kind === 'direct').map(({ userIds: [partner] }) => partner))
   return friends
     .filter(({ relation, id }) => relation === 'friend' && !partners.has(id))
     .map(({ id, name }) => ({ kind: 'friend', title: name, subtitle: tr.switcherFriend, person: id }))

@@ -7,7 +7,7 @@ import { useL } from '../../l10n/use_l'
 import { LanguageList } from './language_list'
 import style from './language_screen.module.css'
 
-export const LanguageScreen = observer(({ onChosen }: { onChosen: (language: Language) => void }) => {
+export const LanguageScreen = observer(({ onContinue }: { onContinue: (language: Language) => void }) => {
   const choice = LanguageChoice.instance
   const l = useL()
   return (
@@ -15,7 +15,7 @@ export const LanguageScreen = observer(({ onChosen }: { onChosen: (language: Lan
       <h1 className={style.title}>{l.languageScreenTitle}</h1>
       <p className={style.subtitle}>{l.languageScreenSubtitle}</p>
       <LanguageList selected={choice.wanted} onChosen={(language) => choice.use(language)} />
-      <Button data-key="language-continue" variant="contained" onClick={() => onChosen(choice.wanted)}>
+      <Button data-key="language-continue" variant="contained" onClick={() => onContinue(choice.wanted)}>
         {l.languageScreenContinue}
       </Button>
     </main>

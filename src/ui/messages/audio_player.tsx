@@ -1,4 +1,4 @@
-/** Plays an audio file of a message within the message. */
+/** The slider, the time and the speed of an audio file in a message. */
 import Slider from '@mui/material/Slider'
 import { observer } from 'mobx-react-lite'
 import { useEffect, useState } from 'react'
@@ -7,7 +7,7 @@ import { formatByteSize } from '../../l10n/byte_size'
 import { formatDuration, formatMinSec } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { VoiceSpeedButton } from '../voice_notes/play_button'
-import { type Clip, speedFromMs, VoicePlayback } from '../voice_notes/voice_playback'
+import { type Clip, minLengthForSpeedMs, VoicePlayback } from '../voice_notes/voice_playback'
 import style from './file_card.module.css'
 
 interface AudioProps {
@@ -16,7 +16,6 @@ interface AudioProps {
   readonly name: string
 }
 
-/** The slider and the time below the file's name. */
 export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
   const l = useL()
   const [dragged, setDragged] = useState<number>()
@@ -54,13 +53,9 @@ export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
         }}
       />
       <span data-key="file-time" className={style.time}>
-        {length === 0
-          ? sizeText
-          : current
-            ? `${formatMinSec(position)} / ${lengthText}`
-            : `${lengthText} · ${sizeText}`}
+        {current && length > 0 ? `${formatMinSec(position)} / ${lengthText}` : lengthAndSize}
       </span>
-      {current && length >= speedFromMs && <VoiceSpeedButton data-key="file-speed" />}
+      {current && length >= minLengthForSpeedMs && <VoiceSpeedButton data-key="file-speed" />}
     </div>
   )
 })

@@ -33,6 +33,7 @@ const confirmDelete = () =>
   confirm({ title: tr.messageDeleteAsk, explanation: tr.messageEditEmpty, yes: tr.messageDelete, danger: true })
 
 class EditDialogState extends FormState {
+  /** The people whom the text mentions by name. Filled by `decodeMentions`. */
   readonly #mentionIds: MentionIds = new Map()
   @observable accessor text: string
 

@@ -189,7 +189,7 @@ export class MessageListState extends ViewState {
         this.#leavingBelow = !shiftKey
         ;(shiftKey ? this.edgeAbove : this.edgeBelow)?.focus()
       }
-    } else if (isWriting(event)) this.events.onLeave()
+    } else if (typesCharacter(event)) this.events.onLeave()
   }
 
   #goTo(index: number) {
@@ -203,5 +203,5 @@ export class MessageListState extends ViewState {
 }
 
 /** Whether a key types a character, which then goes to the composer. The space bar presses buttons. */
-export const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+export const typesCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey

@@ -237,5 +237,5 @@ export const friendsView: CentreView = {
   View: FriendsPage,
   close: ({ friends }) => friends.close(),
   hidesThreadAndMembers: true,
-  roomForStream: true,
+  showsWatchedStream: true,
 }

@@ -28,7 +28,7 @@ interface ListProps {
 export const ConversationList = observer(({ home }: ListProps) => {
   const l = useL()
   const conversations = conversationsOf(
-    home.data.communities.filter(({ communityId }) => !home.closed.has(communityId)),
+    home.data.communities.filter(({ communityId }) => !home.closedConversations.has(communityId)),
   )
   return (
     <>

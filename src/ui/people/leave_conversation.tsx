@@ -9,14 +9,14 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { confirm } from '../parts/confirmation'
 
 export const closeConversationAction = (
-  { closed }: HomeScreenState,
+  { closedConversations }: HomeScreenState,
   { communityId, kind }: core.CommunityView,
 ): Action | false =>
   kind !== 'community' && {
     key: 'close-conversation',
     label: tr.conversationClose,
     icon: <CloseIcon />,
-    run: () => closed.close(communityId),
+    run: () => closedConversations.close(communityId),
     startsGroup: true,
   }
 

@@ -7,6 +7,6 @@ export const openSettings = async (home: HomeScreenState, section?: string) => {
   await showSettings({
     section,
     profileActions: () => ownProfileActions(home),
-    onAccountDeleted: home.props.onSignedOut,
+    onAccountDeleted: home.props.onAccountDeleted,
   })
 }

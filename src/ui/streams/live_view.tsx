@@ -19,7 +19,7 @@ import { useL } from '../../l10n/use_l'
 import { countCameras } from '../../platform/cameras'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import { type Action, actionsOf } from '../../toolkit/actions'
-import { tremble } from '../../toolkit/fingers'
+import { minDragPixels } from '../../toolkit/fingers'
 import { showDialog } from '../../toolkit/launchers'
 import { layout } from '../../toolkit/layout'
 import { distance, pointOf } from '../../toolkit/point'
@@ -77,7 +77,7 @@ class LiveViewState extends ViewState {
     small.setPointerCapture(down.pointerId)
     let isDragged = false
     small.onpointermove = (event) => {
-      isDragged ||= distance(pointOf(event), pointOf(down)) >= tremble
+      isDragged ||= distance(pointOf(event), pointOf(down)) >= minDragPixels
       const { width, height } = area
       const place = { x: event.clientX - area.left, y: event.clientY - area.top, width, height }
       if (isDragged) this.change(() => core.phonePipMove(place))

@@ -180,7 +180,7 @@ export class ScreenShare extends HomePart {
   }
 
   /** Makes room when the person opens a channel or a table. */
-  giveWay() {
+  uncover() {
     this.#interrupted = undefined
     if (this.isFullScreen) {
       this.isFullScreen = false

@@ -17,7 +17,7 @@ export interface Clip extends MessageIds {
 
 const tickEveryMs = 100
 /** Shorter sound files are always played at normal speed. */
-export const speedFromMs = 30_000
+export const minLengthForSpeedMs = 30_000
 
 const speeds = [1, 1.5, 2] as const
 
@@ -115,7 +115,7 @@ class Playback {
   #begin({ fileIndex, communityId, channelId, messageId }: Clip, positionMs: number) {
     const message = { communityId, channelId, messageId }
     if (fileIndex === undefined) return core.voicePlay({ ...message, positionMs, speed: this.speed })
-    const isLong = (this.lengthOf({ ...message, fileIndex }) ?? 0) >= speedFromMs
+    const isLong = (this.lengthOf({ ...message, fileIndex }) ?? 0) >= minLengthForSpeedMs
     return core.audioPlay({ ...message, fileIndex, positionMs, speed: isLong ? this.speed : 1 })
   }
 
