@@ -16,7 +16,7 @@ export class PeopleOnline {
 
   constructor(private readonly me: string) {}
 
-  /** Applies the statuses that a node has sent. True if any of them has changed. */
+  /** Applies the statuses that a node has sent; an empty one means offline. True if any of them has changed. */
   apply(address: string, statuses: News['statuses']) {
     let isNews = false
     let known = this.#statuses.get(address)
