@@ -20,14 +20,14 @@ export const durationText = (ms: number) => {
 const wait = /(?<=\bin )(\d+) (day|hour|minute|second)s?$/
 
 /** How long a refusal asks to wait, in milliseconds; 0 if it names no time. */
-export const waitIn = (refusal: string) => {
+export const waitMsIn = (refusal: string) => {
   const [, count, named] = wait.exec(refusal) ?? []
   return Number(count ?? 0) * (units.find(([unit]) => unit === named)?.[1] ?? 0)
 }
 
 /** What the refusal of something to send says after `passedMs`: how much longer to wait, or that it can be sent now. */
-export const afterWaiting = (refusal: string, passedMs: number) => {
-  const whole = waitIn(refusal)
+export const updatedRefusal = (refusal: string, passedMs: number) => {
+  const whole = waitMsIn(refusal)
   if (whole === 0) return refusal
   return passedMs < whole ? refusal.replace(wait, durationText(whole - passedMs)) : 'You can send it again now.'
 }

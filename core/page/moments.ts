@@ -11,6 +11,7 @@ import { randomId } from '../model/ids'
 
 /** When a signal was sent, by the clock of the page that sent it. */
 export interface Moment {
+  /** The page's random id, another one after each start. */
   readonly page: string
   readonly at: number
 }
@@ -55,7 +56,8 @@ export class Moments {
 
   /**
    * Acts on a signal if it was sent just now, and drops it if it is old. If the sender's clock has to be compared first, the
-   * signal waits, and the result is the id of a question for the device. If this page `mayAsk` nothing, it acts at once.
+   * signal waits, and the caller has to send the device a question with the returned id. If this page `mayAsk` nothing because
+   * the person is invisible, it acts at once.
    */
   hear(device: string, received: Received, mayAsk: boolean): string | undefined {
     if (this.#isOld(device, received)) return undefined

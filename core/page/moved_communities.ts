@@ -27,7 +27,7 @@ export class MovedCommunities {
   readonly #running = new Map<string, Promise<void>>()
 
   constructor(private readonly session: Session) {
-    // leaving a restored node takes both that node and the keeper, and either may have been offline
+    // all nodes, not only the one that is back: to leave a restored node the page also has to reach the keeper
     session.onReturned(() => {
       for (const node of session.nodes.values()) this.#leaveRestored(node)
     })
@@ -38,7 +38,8 @@ export class MovedCommunities {
     for (const { id, about } of from.copy.communities.values()) {
       // an altered node could name any community: only those that the account has entered are followed
       const keeper = this.session.keepers.addressOf(id)
-      if (about?.keptBy && keeper) this.follow(from, id, keeper, pauseMs).catch(() => {})
+      const hasMoved = about !== undefined && about.keptBy !== ''
+      if (hasMoved && keeper) this.follow(from, id, keeper, pauseMs).catch(() => {})
     }
   }
 
@@ -106,7 +107,7 @@ export class MovedCommunities {
 
   /**
    * A node that was restored from a backup lists the account in a community that it had left. Leaves it once more, unless the
-   * account is in it on another node: then the community has moved, and `#leaveRestored` does the rest.
+   * account is in it on another node: then the community has moved, and `#leaveRestored` leaves it here.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
     const keeper = this.session.keepers.addressOf(communityId) ?? node.copy.address
@@ -135,6 +136,7 @@ export class MovedCommunities {
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })
         if (isOwner && (isHere || isComing)) {
           await giveHandovers(session.account.connections, address, community)
+          // closes it whatever was written there since: the authors' pages write that again at the keeper
           await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
         }
         await node.change(leaveBehind, { communityId })

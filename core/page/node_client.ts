@@ -18,7 +18,7 @@ import { Sync } from './sync'
 const retryForMs = 5000
 const retryMs = 200
 /** How long `change` waits for the copy after the node has answered. Only very slow lines need so much. */
-const longestLateMs = 10_000
+const appliedTimeoutMs = 10_000
 /** How long `check` waits by default. The computer may have slept, which leaves connections dead. */
 const answerMs = 3000
 const copiedAtOnce = 1000
@@ -75,7 +75,7 @@ export class NodeClient {
       this.#retryWhileLost(() => this.connections.passOn(this.copy.address, operation.number, bytes, id)),
     )
     // with a timeout, because an altered node could name an answer that never comes
-    await Promise.race([untilApplied(answer), this.connections.wait(longestLateMs)])
+    await Promise.race([untilApplied(answer), this.connections.wait(appliedTimeoutMs)])
     return readAnswer(operation, reply)
   }
 
@@ -120,15 +120,16 @@ export class NodeClient {
       const sealed = await this.copy.sealing.seal({ ...identity, edition }, plain, messageKey, refused)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
       const untilApplied = this.#expectAnswer()
-      const { taken, answer } = await this.#retryWhileLost(() =>
+      const { taken: isAccepted, answer } = await this.#retryWhileLost(() =>
         this.connections.call(this.copy.address, write, { ...about, ...sealed }),
       )
       // the answer has brought the message, or the change of readers because of which the node refused it
       await untilApplied(answer)
-      if (taken) return
+      if (isAccepted) return
       await this.#waitForMembers(identity)
-      // race: another device may have changed the message at the same moment. If not, the key was refused.
-      if (nextEdition() === edition) refused.add(sealed.keys.at(-1) ?? '')
+      // race: another device may have changed the message at the same moment. If not, the channel's key was refused.
+      const channelKey = sealed.keys.at(-1)
+      if (nextEdition() === edition && channelKey !== undefined) refused.add(channelKey)
     }
     throw new CoreError(readersKeptChanging)
   }
@@ -173,7 +174,10 @@ export class NodeClient {
     }
   }
 
-  /** Makes the channel's key when the person begins to type: for thousands of readers that takes a while. */
+  /**
+   * Makes the channel's key when the person begins to type, by sealing an empty content that nobody gets. For thousands of
+   * readers that takes a while.
+   */
   async makeKeyReady(community: Community, channelId: string) {
     if (!community.get(channel, channelId)?.encrypted) return
     await this.sealWithSharedKey({ community, channelId, kind: 0, id: '', belongsTo: '', edition: 0 }, new Uint8Array())
@@ -221,13 +225,17 @@ export class NodeClient {
 
   /** Tests whether the connection answers in time. If it doesn't, it is closed, and `sync` opens a new one. */
   async check(timeoutMs = answerMs) {
-    await this.connections.call(this.copy.address, flush, { wanted: [] }, timeoutMs).catch(() => {})
+    await this.#ping(timeoutMs).catch(() => {})
+  }
+
+  #ping(timeoutMs?: number) {
+    return this.connections.call(this.copy.address, flush, { wanted: [] }, timeoutMs)
   }
 
   /** Measures one round trip to the node. Returns all of the last minute, in milliseconds. */
   async roundTrips() {
     const start = performance.now()
-    await this.connections.call(this.copy.address, flush, { wanted: [] })
+    await this.#ping()
     const now = performance.now()
     this.#roundTrips.push({ at: now, ms: now - start })
     while ((this.#roundTrips[0]?.at ?? now) < now - 60_000) this.#roundTrips.shift()
@@ -251,7 +259,7 @@ export class NodeClient {
     return this.#copyOlder(channel, () => channel.loadBackToMessage(messageId))
   }
 
-  /** Fetches `older` more messages, unless the copy goes back to a birth already. False if there was nothing to fetch. */
+  /** Fetches `older` more messages, unless the copy already goes back to `birth`. False if there was nothing to fetch. */
   async copyTowards(channel: ChannelCopy, birth: number, older: number) {
     const { from } = channel.copiedRange
     if (from <= birth) return false
@@ -278,8 +286,9 @@ export class NodeClient {
   /** Fetches older messages in parts until `loadEnough` resolves with true, or the channel has no more. */
   #copyOlder(channel: ChannelCopy, loadEnough: () => Promise<boolean>, missing = () => copiedAtOnce) {
     return this.#inTurn(channel, async () => {
-      for (let from = Number.POSITIVE_INFINITY; !(await loadEnough()) && channel.copiedRange.from < from; ) {
-        from = channel.copiedRange.from
+      let before = Number.POSITIVE_INFINITY
+      while (!(await loadEnough()) && channel.copiedRange.from < before) {
+        before = channel.copiedRange.from
         await this.#copySome(channel, Math.min(missing(), copiedAtOnce))
       }
     })
@@ -316,7 +325,10 @@ export class NodeClient {
     }
   }
 
-  /** Like `sync.expectAnswer`, but a lost connection is no error: the node has made the change already. */
+  /**
+   * Call this before a change. The node's reply has a number: pass it to the result, which resolves when the copy has the change.
+   * A lost connection is no error then, because the node has made the change already.
+   */
   #expectAnswer() {
     const untilApplied = this.sync.expectAnswer()
     return (answer: number) => untilApplied(answer).catch(() => {})
@@ -329,8 +341,8 @@ export class NodeClient {
         return await ask()
       } catch (error) {
         until ??= performance.now() + retryForMs
-        const mayReturn = !this.connections.ended && performance.now() < until
-        if (!(error instanceof ConnectionLost && mayReturn)) throw error
+        const mayRetry = !this.connections.ended && performance.now() < until
+        if (!(error instanceof ConnectionLost && mayRetry)) throw error
       }
       await new Promise((resolve) => setTimeout(resolve, retryMs))
     }

@@ -26,7 +26,10 @@ import { type Copied, Decision, type NewRow, type News, type ScopeNews } from '.
 import { ChannelCopy, CopiedRange } from './channel_copy'
 import { put, remove, type Store, under } from './store'
 
-/** Whether a row can have come from its owner: a node may be altered, and some rows are signed or can only grow. */
+/**
+ * Whether a row can have come from its owner: a node may be altered. Only kinds whose rows are signed or can only grow have a
+ * check for this.
+ */
 const isGenuine = ({ kind, id, value }: Decision, community?: Community) => {
   const declared = kindOf(kind)
   return declared?.isGenuine?.(id, value && decode(declared.codec, value), community) ?? true
@@ -250,7 +253,7 @@ export class NodeCopy {
       const isSame = row.value
         ? value && sameBytes(value, encode(declared.codec, decode(declared.codec, row.value)))
         : !value
-      if (!isSame && row.changed <= this.latest) toSendAgain.push({ kind: row.kind, id: row.id, value })
+      if (!isSame && this.#isFromBackup(row)) toSendAgain.push({ kind: row.kind, id: row.id, value })
     }
     return [...toSendAgain, ...formerByName.values()].map((decision) => {
       this.accountRows.apply(decision.kind, decision.id, decision.value)
@@ -260,9 +263,17 @@ export class NodeCopy {
 
   /** Communities that are back at a restored node, though this account left them after the backup was made. */
   #rejoinedByRestore(received: readonly NewRow[]) {
-    const isBackByRestore = ({ kind, id, value, changed }: NewRow) =>
-      kind === membership.number && value && changed <= this.latest && !this.accountRows.get(membership, id)
+    const isBackByRestore = (row: NewRow) =>
+      row.kind === membership.number &&
+      row.value &&
+      this.#isFromBackup(row) &&
+      !this.accountRows.get(membership, row.id)
     return received.filter(isBackByRestore).map(({ id }) => id)
+  }
+
+  /** Whether a restored node has a row from its backup: `resync` has set `latest` to the last change that both have. */
+  #isFromBackup({ changed }: NewRow) {
+    return changed <= this.latest
   }
 
   /** All decisions of the account. Numbers of messages in them, as in read marks, are cut to those that the node still has. */
@@ -321,8 +332,8 @@ export class NodeCopy {
     }
     this.latest = latest ?? 0
     this.#needsAll = this.latest === 0
-    // `noteRemovedDevices` ignores whatever a removed device wrote after the copy's latest change. If the last answer wasn't complete,
-    // genuine messages from before the removal may still be missing, so wait for the rest.
+    // What removed devices write after `latest` is ignored. If the last answer wasn't complete, messages from before the removal
+    // may still be missing, so wait for the rest.
     if (highestSeen === latest) for (const community of this.communities.values()) community.noteRemovedDevices(latest)
   }
 
@@ -397,7 +408,7 @@ export class NodeCopy {
     if (channelCopy && former) await channelCopy.keepDeletionsOf(former)
     if (channelCopy) await this.#applyHistory(scope, channelCopy, rows, from, applied)
     // thousands of members come in many parts: the application hears of them with the last one
-    const isPart = channelId === undefined && members > 0 && !isFull
+    const isPart = channelId === undefined && this.#membersPending.has(scope) && !isFull
     if (!isAccount && !isPart) applied.communities.add(communityId)
   }
 
@@ -406,11 +417,10 @@ export class NodeCopy {
    * ones: then the known one stays, since without it the person's newest messages can't be opened.
    */
   async #keepGenuine(rows: readonly NewRow[], community: Community | undefined, { outdatedAtNode }: Applied) {
-    const genuine = await Promise.all(rows.map((row) => isGenuine(row, this.#withNewestProfile(row, community))))
+    const genuine = await Promise.all(rows.map((row) => isGenuine(row, this.#rowsToCompare(row, community))))
     return rows.flatMap((row, i): readonly Pick<NewRow, 'kind' | 'id' | 'value'>[] => {
       if (genuine[i]) return [row]
-      const known =
-        row.kind === profile.number ? this.#withNewestProfile(row, community)?.get(profile, row.id) : undefined
+      const known = row.kind === profile.number ? this.#rowsToCompare(row, community)?.get(profile, row.id) : undefined
       if (!known) return []
       outdatedAtNode.push(known)
       return [{ kind: row.kind, id: row.id, value: encode(profile.codec, known) }]
@@ -447,7 +457,7 @@ export class NodeCopy {
    * The set of rows with which a row from the node is compared: the community's, or `#people` if that has a newer profile of
    * the same person.
    */
-  #withNewestProfile({ kind, id }: Pick<NewRow, 'kind' | 'id'>, community: Community | undefined) {
+  #rowsToCompare({ kind, id }: Pick<NewRow, 'kind' | 'id'>, community: Community | undefined) {
     const former = kind === profile.number ? this.#people.get(profile, id) : undefined
     const here = community?.get(profile, id)
     return former && !(here && here.profile.number >= former.profile.number) ? this.#people : community
@@ -521,14 +531,14 @@ export class NodeCopy {
   #clearScope(scope: string): readonly KeyRange[] {
     const { communityId, channelId } = parseScope(scope)
     if (scope === this.device.accountId) this.accountRows.clear()
-    // channel rows belong to the scopes of the channels, and a known profile may be newer than the one that the node sends next
+    // All but channels, whose rows are in scopes of their own, and profiles: a known one may be newer than the one that the node
+    // sends next.
     else if (channelId === undefined) this.communities.get(scope)?.clear(channel, profile)
     else {
       this.channels.delete(scope)
       this.communities.get(communityId)?.put(channel, channelId, undefined)
     }
-    const rangeKey = `${this.#folder}run/${nameOf(scope)}`
-    return [under(this.#rowsOf(scope)), under(this.#historyOf(scope)), { from: rangeKey, to: `${rangeKey}\0` }]
+    return [under(this.#rowsOf(scope)), under(this.#historyOf(scope)), only(`${this.#folder}run/${nameOf(scope)}`)]
   }
 
   #skippedKey(scope: string) {
@@ -543,6 +553,9 @@ export class NodeCopy {
     return `${this.#folder}history/${nameOf(scope)}/`
   }
 }
+
+/** The range with one key alone. */
+const only = (key: string): KeyRange => ({ from: key, to: `${key}\0` })
 
 const nameOfRow = ({ kind, id }: Pick<Decision, 'kind' | 'id'>) => `${kind}/${id}`
 

@@ -13,7 +13,7 @@ import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { nameIn } from '../model/names'
 import { Content, invited, message, mostNewcomers, reply, textContent } from '../model/rows'
-import { afterWaiting, waitIn } from '../model/waits'
+import { updatedRefusal, waitMsIn } from '../model/waits'
 import { communityMoved } from '../protocol/moving_operations'
 import { nodeDiskFull } from '../protocol/node_operations'
 import { readersKeptChanging } from './node_client'
@@ -87,9 +87,10 @@ export class Outbox {
 
   /** Why a message hasn't been sent. Undefined while it is on its way, empty if the connection is the reason. */
   whyWaiting(entry: Queued) {
-    if (!isAutomatic(entry)) return entry.error && afterWaiting(entry.error, Date.now() - entry.refusedAt)
+    if (!isAutomatic(entry)) return entry.error && updatedRefusal(entry.error, Date.now() - entry.refusedAt)
     const scope = scopeOf(entry)
-    const isSilent = performance.now() - (this.#askedAt.get(scope) ?? Number.POSITIVE_INFINITY) > timeoutMs
+    const askedAt = this.#askedAt.get(scope)
+    const isSilent = askedAt !== undefined && performance.now() - askedAt > timeoutMs
     if (isSilent || !this.session.nodeOf(entry.communityId)?.sync.isCurrent) return ''
     // the first message that is held up holds up those behind it, so its reason is theirs
     return this.queued.find((one) => isAutomatic(one) && scopeOf(one) === scope && one.error !== undefined)?.error
@@ -191,10 +192,10 @@ export class Outbox {
 
   /** A conversation of two has moved to another node, where its channel has another id. Sends its queued messages there. */
   async changeChannel(communityId: string, channelId: string) {
-    const here = this.queued.filter((entry) => entry.communityId === communityId)
+    const toMove = this.queued.filter((entry) => entry.communityId === communityId)
     // an attempt during the move may have failed, because neither node had the conversation
     const fresh = { channelId, failed: false, asksAuthor: false, error: undefined }
-    await Promise.all(here.map((entry) => this.#store({ ...entry, ...fresh })))
+    await Promise.all(toMove.map((entry) => this.#store({ ...entry, ...fresh })))
     await this.flush()
   }
 
@@ -231,12 +232,13 @@ export class Outbox {
       await this.discard(entry.localId)
       if (entry.localId === localId) return
     }
+    // an earlier call, for another message, has tried this one too, and the node refused it
     if (this.#queued.has(localId)) throw CoreError.withMessage(this.#queued.get(localId)?.error ?? 'no such message')
   }
 
   /** Stores why a message wasn't sent. True if it will be sent automatically later. */
   async #storeReason(entry: Queued, error: unknown) {
-    // race: during the attempt the author may have discarded the message, or its conversation may have gone on elsewhere
+    // race: during the attempt the author may have discarded the message, or `changeChannel` may have moved it
     const present = this.#queued.get(entry.localId)
     const hasChangedChannel = present !== undefined && present.channelId !== entry.channelId
     const asksAuthor = isRefusal(error, readersKeptChanging)
@@ -252,7 +254,8 @@ export class Outbox {
       this.#cancelRetry = this.session.after(lacksRoom ? diskFullRetryMs : tooFastRetryMs, () => this.flush())
     }
     const reason = asksAuthor ? this.#newcomersText(entry) : isAway ? undefined : messageOf(error)
-    const waitMs = reason === undefined ? 0 : waitIn(reason)
+    const waitMs = reason === undefined ? 0 : waitMsIn(reason)
+    // the reason that is shown changes when the time is over
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
     if (present && !hasChangedChannel)
       await this.#store({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() })
@@ -324,16 +327,16 @@ export class Outbox {
     if (community.readers(channelId).some(({ userId }) => userId !== me)) return
     const invitedIds = [...community.all(invited).keys()]
     const partner = directPair(community).find((userId) => userId !== me)
-    const [first = partner] = invitedIds
-    if (first === undefined) return
+    const awaitedId = invitedIds[0] ?? partner
+    if (awaitedId === undefined) return
     // the other person has left the conversation
     if (invitedIds.length === 0 && !this.#invitedBack.has(community.id)) {
-      await this.inviteBack(community.id, first)
+      await this.inviteBack(community.id, awaitedId)
       this.#invitedBack.add(community.id)
     }
     throw new NoReaderYet(
       community.about?.kind === 'direct'
-        ? `Not sent yet: it goes by itself when ${nameIn(community, first)} accepts the conversation.`
+        ? `Not sent yet: it goes by itself when ${nameIn(community, awaitedId)} accepts the conversation.`
         : 'Not sent yet: it goes by itself when somebody accepts the conversation.',
     )
   }

@@ -26,18 +26,18 @@ export const newDevice = async (): Promise<NewDevice> => {
 
 /**
  * Merges two profiles of one account when neither continues the other. That happens after its home node was restored from a
- * backup, if two devices have each changed the list without the other's change. All devices that either has added are kept, and
- * all removals hold.
+ * backup, if two devices have changed the list and neither knew of the other's change. All devices that either has added are
+ * kept, and all removals hold.
  */
 export const mergeProfiles = (one: Profile, other: Profile): Profile => {
   const [older, newer] = one.number < other.number ? [one, other] : [other, one]
-  const before = new Map(older.devices.map((device) => [device.id, device]))
+  const unmatched = new Map(older.devices.map((device) => [device.id, device]))
   const devices = newer.devices.map((device) => {
-    const removedAt = device.removedAt ?? before.get(device.id)?.removedAt
-    before.delete(device.id)
+    const removedAt = device.removedAt ?? unmatched.get(device.id)?.removedAt
+    unmatched.delete(device.id)
     return { ...device, removedAt }
   })
-  return [...before.values()].reduce(withDevice, { ...newer, devices })
+  return [...unmatched.values()].reduce(withDevice, { ...newer, devices })
 }
 
 /** Adds a device to the profile. If another one has the same name, it gets a number, so that people can tell them apart. */

@@ -27,7 +27,7 @@ const needs: Readonly<Record<OwnPicture, PictureNeeds>> = {
   banner: { mostWidth: 1200, mostHeight: 400, mostBytes: largestOwnPicture.banner, ...pictureRefusals },
 }
 
-const idIn = (known: Profile, of: OwnPicture) => (of === 'portrait' ? known.picture : known.banner)
+const idIn = (known: Profile, which: OwnPicture) => (which === 'portrait' ? known.picture : known.banner)
 
 /** How many pictures stay in memory: the application asks for them again whenever something changes. */
 const mostInMemory = 200
@@ -42,7 +42,7 @@ export class Portraits {
   readonly #queue: DeliveryQueue<QueuedPicture>
 
   constructor(private readonly session: Session) {
-    const nameOf = ({ address, of }: QueuedPicture) => `${of} ${address}`
+    const nameOf = ({ address, of: which }: QueuedPicture) => `${which} ${address}`
     this.#queue = new DeliveryQueue(session, 'pictures-owed/', QueuedPicture, nameOf, (entry) => this.#bring(entry))
   }
 
@@ -50,7 +50,7 @@ export class Portraits {
    * A person's picture, by their newest known profile. Asks several nodes, because one that the person has just joined may not
    * have the picture yet.
    */
-  async of(userId: string, of: OwnPicture = 'portrait') {
+  async of(userId: string, which: OwnPicture = 'portrait') {
     const profiles = this.#profilesOf(userId)
     const [newest] = profiles
     if (!newest) return undefined
@@ -58,7 +58,7 @@ export class Portraits {
     let problem: unknown
     for (const node of nodes.filter((one) => one === newest.node || one.sync.isCurrent)) {
       try {
-        return await this.#read(userId, of, newest.known, node)
+        return await this.#read(userId, which, newest.known, node)
       } catch (error) {
         if (!problem || isTemporary(error)) problem = error
       }
@@ -79,23 +79,23 @@ export class Portraits {
 
   /** Changes or removes one of the account's own pictures. Nodes that are offline get it later. */
   async choose(
-    of: OwnPicture,
+    which: OwnPicture,
     picture: Uint8Array | undefined,
     alsoChanged: Partial<Pick<Profile, 'about' | 'color'>> = {},
   ) {
     const { nodes, home, me, account } = this.session
-    const content = picture ? (await fitPicture(picture, needs[of])).content : new Uint8Array()
-    await home.change(storeOwnPicture[of], { picture: content })
+    const content = picture ? (await fitPicture(picture, needs[which])).content : new Uint8Array()
+    await home.change(storeOwnPicture[which], { picture: content })
     const lacking: QueuedPicture[] = []
     const bring = async (node: NodeClient) => {
       if (!node.sync.isCurrent) throw new ConnectionLost('the connection is gone')
-      await node.change(storeOwnPicture[of], { picture: content })
+      await node.change(storeOwnPicture[which], { picture: content })
     }
     for (const [address, node] of nodes) {
-      if (node !== home) await bring(node).catch(() => lacking.push({ address, of }))
+      if (node !== home) await bring(node).catch(() => lacking.push({ address, of: which }))
     }
-    const id = picture ? await ownPictureId(of, me, content) : ''
-    await account.changeProfile({ ...alsoChanged, ...(of === 'portrait' ? { picture: id } : { banner: id }) })
+    const id = picture ? await ownPictureId(which, me, content) : ''
+    await account.changeProfile({ ...alsoChanged, ...(which === 'portrait' ? { picture: id } : { banner: id }) })
     await this.#queue.add(...lacking)
   }
 
@@ -104,23 +104,25 @@ export class Portraits {
     return this.#queue.add(...ownPictures.map((of) => ({ address, of })))
   }
 
-  async #bring({ address, of }: QueuedPicture) {
+  async #bring({ address, of: which }: QueuedPicture) {
     const node = this.session.nodes.get(address)
-    if (!node || (await this.#isAt(node, of))) return
-    const picture = await this.of(this.session.me, of).catch((error) => {
+    if (!node || (await this.#isAt(node, which))) return
+    const picture = await this.of(this.session.me, which).catch((error) => {
       if (isTemporary(error)) throw error
     })
-    await node.change(storeOwnPicture[of], { picture: picture ?? new Uint8Array() })
+    // an empty one deletes a picture that the account no longer has
+    await node.change(storeOwnPicture[which], { picture: picture ?? new Uint8Array() })
   }
 
   /**
    * Whether the node has the picture already. After a restore it has most of them, and thousands of pages may come to bring
    * theirs.
    */
-  async #isAt(node: NodeClient, of: OwnPicture) {
+  async #isAt(node: NodeClient, which: OwnPicture) {
     const { me, account } = this.session
-    const fileId = idIn(account.ownProfile, of)
+    const fileId = idIn(account.ownProfile, which)
     if (fileId === '') return false
+    // the account's own pictures are stored under its id
     const firstByte = { communityId: me, fileId, from: 0, messageId: '', channelId: '', most: 1 }
     return node.ask(readPiece, firstByte).then(
       () => true,
@@ -131,12 +133,12 @@ export class Portraits {
     )
   }
 
-  async #read(userId: string, of: OwnPicture, known: Profile, node: NodeClient) {
-    const id = idIn(known, of)
+  async #read(userId: string, which: OwnPicture, known: Profile, node: NodeClient) {
+    const id = idIn(known, which)
     if (id === '') return undefined
     // banners are shown rarely, so they don't stay in memory
-    if (of === 'banner') return this.#fetch(userId, of, id, node)
-    const content = this.#inMemory.get(id) ?? (await this.#fetch(userId, of, id, node))
+    if (which === 'banner') return this.#fetch(userId, which, id, node)
+    const content = this.#inMemory.get(id) ?? (await this.#fetch(userId, which, id, node))
     this.#inMemory.delete(id)
     this.#inMemory.set(id, content)
     const [oldest = ''] = this.#inMemory.keys()
@@ -144,15 +146,15 @@ export class Portraits {
     return content
   }
 
-  async #fetch(userId: string, of: OwnPicture, id: string, node: NodeClient) {
+  async #fetch(userId: string, which: OwnPicture, id: string, node: NodeClient) {
     const { fileCache } = this.session
-    const kind = of === 'portrait' ? 'icon' : 'picture'
+    const kind = which === 'portrait' ? 'icon' : 'picture'
     const cached = await fileCache.get(kind, id)
     if (cached) return cached
     const content = await download((from, most) =>
       node.ask(readPiece, { communityId: userId, fileId: id, from, messageId: '', channelId: '', most }),
     )
-    if ((await ownPictureId(of, userId, content)) !== id) throw new CoreError('no such picture')
+    if ((await ownPictureId(which, userId, content)) !== id) throw new CoreError('no such picture')
     await fileCache.put(kind, id, content).catch(() => {})
     return content
   }

@@ -46,7 +46,7 @@ class ChannelToRewrite {
   ) {}
 
   async rewrite() {
-    const { missing, older: outdated } = await this.#compare()
+    const { missing, outdated } = await this.#compare()
     const { said, answers } = this.#own
     for (const one of said) {
       if (missing.has(one.id) && !one.withdrawn) await this.#sendAgain(one)
@@ -73,14 +73,16 @@ class ChannelToRewrite {
 
   async #compare() {
     const missing = new Set<string>()
-    const older = new Set<string>()
+    const outdated = new Set<string>()
     for (const count of comparedCounts) {
       await this.written.loadNewest(count)
       const latest = this.written.latest(count)
+      // compared too, whoever wrote it: if the keeper has it, both nodes have the same messages before it
+      const oldest = latest.slice(0, 1)
       const { said, answers } = this.#own
       const written = [
         ...answers.map((one) => ({ kind: kindOfAnswer(one), id: one.id, edition: one.edition })),
-        ...[...said, ...latest.slice(0, 1)].map((one) => ({
+        ...[...said, ...oldest].map((one) => ({
           kind: kindOfSaid(one),
           id: one.id,
           edition: editionOf(one),
@@ -89,11 +91,10 @@ class ChannelToRewrite {
       if (written.length === 0) break
       const found = await this.place.node.ask(compareWritten, { ...this.#ids, written: written.slice(-mostCompared) })
       for (const id of found.missing) missing.add(id)
-      for (const id of found.older) older.add(id)
-      // if the keeper has the oldest one, both nodes have the same messages before it
-      if (latest.length < count || !missing.has(latest[0]?.id ?? '')) break
+      for (const id of found.older) outdated.add(id)
+      if (latest.length < count || !oldest.some(({ id }) => missing.has(id))) break
     }
-    return { missing, older }
+    return { missing, outdated }
   }
 
   async #sendAgain({ id: localId, threadId, content }: Said) {

@@ -25,12 +25,12 @@ export interface MessagePlace {
  * one again in a message of their own, and replace the file here.
  */
 const cacheName = async ({ communityId, channelId, messageId }: MessagePlace, { fileId, key }: SealedFile) =>
-  idFromBytes(await digest(joined(utf8.encode([communityId, channelId, messageId, fileId, ''].join('/')), key)))
+  idFromBytes(await digest(joined(utf8.encode(`${communityId}/${channelId}/${messageId}/${fileId}/`), key)))
 
 const utf8 = new TextEncoder()
 
 /** All files of a message, each with its kind in the cache. */
-const kindsOf = ({ picture, gif, link, files, voice }: Attached) => {
+const filesWithKinds = ({ picture, gif, link, files, voice }: Attached) => {
   const of = (kind: CachedKind, ...some: readonly (SealedFile | undefined)[]) =>
     some.flatMap((file) => (file ? { kind, file } : []))
   return [...of('picture', picture, link?.picture), ...of('file', ...files, voice), ...of('gif', gif)]
@@ -89,13 +89,13 @@ export class SealedFiles {
 
   /** Puts the files of a sent message into the cache, so that they show at once. */
   async cacheSent(message: MessagePlace, content: Attached) {
-    for (const { kind, file } of kindsOf(content))
+    for (const { kind, file } of filesWithKinds(content))
       await this.cache.put(kind, await cacheName(message, file), await this.waiting(file))
   }
 
   /** Fetches the files of a sent message, and prepares them for being sent to another node. */
   async prepareAgain(node: NodeClient, message: MessagePlace, content: Attached) {
-    for (const { kind, file } of kindsOf(content))
+    for (const { kind, file } of filesWithKinds(content))
       this.#waiting.set(file.fileId, await this.open(node, message, file, kind))
   }
 

@@ -28,7 +28,7 @@ class Equipment {
       }
       void this.settings.loaded.then(() => this.#apply(speakers))
     }
-    this.#speakers.stayOpen()
+    this.#speakers.postponeClosing()
     return this.#speakers
   }
 

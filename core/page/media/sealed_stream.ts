@@ -14,14 +14,6 @@ import { type Packet, Stream } from '../../protocol/media'
 const confirmAfterMs = 20_000
 const droppedAfterMs = 60_000
 
-/**
- * Packet numbers also grow while nothing is sent, by one in 20 ms as in speech. Those that are more than 90 seconds ahead of the
- * last confirmation are refused. Otherwise a hearer could guess the tags (see below) of a silent person's next packets one by
- * one, and play them as a word when another hearer's page begins anew.
- */
-const numberMs = 20
-const furthestAhead = 90_000 / numberMs
-
 const { subtle } = crypto
 
 /**
@@ -43,10 +35,18 @@ export interface TagCheck {
 const isSound = (stream: number) => stream === Stream.voice || stream === Stream.screenSound
 
 /**
- * In bytes. After a wrong tag nothing is played until the sender has confirmed the key, about once a second. So one byte is
- * enough for the 20 ms of sound in a packet. A single picture can show everything, so its tags are longer.
+ * In bytes. After a wrong tag nothing is played until the sender has confirmed the key again, so a forger has one guess a second.
+ * One byte is enough then for the 20 ms of sound in a packet. A single picture can show everything, so its tags are longer.
  */
 const tagLengthOf = (stream: number) => (isSound(stream) ? 1 : 4)
+
+/**
+ * Packet numbers also grow while nothing is sent, by one in 20 ms as in speech. Those that are more than 90 seconds ahead of the
+ * last confirmation are refused. Otherwise a forger could find the tags of a silent person's next packets one by one, and send
+ * them all together, as a word, once the hearer's page was reloaded.
+ */
+const numberMs = 20
+const furthestAhead = 90_000 / numberMs
 
 /**
  * The tags are made from this, since a picture is too large to be read once for each hearer. It includes the stream and the
@@ -64,8 +64,11 @@ const tagOf = async (key: Bytes, stream: number, contentDigest: Bytes) =>
  */
 const oneFramePadded = 0x41
 
-/** Adds padding to an Opus packet of one frame. The 0 with which it begins says that it contains nothing for the decoder. */
-const roomForTags = (content: Bytes, length: number) =>
+/**
+ * Announces padding in an Opus packet of one frame, and begins it with a 0: it contains nothing for the decoder. The caller adds
+ * the other `length` bytes.
+ */
+const withPaddingBegun = (content: Bytes, length: number) =>
   joined(new Uint8Array([(content[0] ?? 0) | 3, oneFramePadded, length + 1]), content.subarray(1), new Uint8Array([0]))
 
 /** Whether an Opus packet has one frame of at most 20 ms, and padding. A longer one could contain a word. */
@@ -76,22 +79,22 @@ const isShort = ([start = 0, frames]: Bytes) =>
 /** Adds the tags. The last byte is their number. Versions that don't know tags overlook them, in pictures too. */
 const tagged = async (hearers: StreamKey['hearers'], stream: Stream, number: number, content: Bytes) => {
   const keys = [...hearers.values()]
-  const length = keys.length * tagLengthOf(stream)
-  const signedPart = isSound(stream) ? roomForTags(content, length + 1) : content
+  const tagsAndCount = keys.length * tagLengthOf(stream) + 1
+  const signedPart = isSound(stream) ? withPaddingBegun(content, tagsAndCount) : content
   const signedDigest = await digestOf(stream, number, signedPart)
   const tags = await Promise.all(keys.map((key) => tagOf(key, stream, signedDigest)))
   return joined(signedPart, ...tags, new Uint8Array([keys.length]))
 }
 
-/** Undefined if the packet has no tag for this hearer: it may have been sealed before they came. */
-const hasRightTag = async ({ key, position }: TagCheck, { stream, number }: Packet, content: Bytes) => {
+/** The tag is missing if the packet was sealed before this hearer came. */
+const checkTag = async ({ key, position }: TagCheck, { stream, number }: Packet, content: Bytes) => {
   const count = content.at(-1) ?? 0
   const length = tagLengthOf(stream)
   const end = content.length - 1 - count * length
-  if (position >= count || end <= 0 || (isSound(stream) && !isShort(content))) return undefined
+  if (position >= count || end <= 0 || (isSound(stream) && !isShort(content))) return 'missing'
   const at = end + position * length
   const right = await tagOf(key, stream, await digestOf(stream, number, content.subarray(0, end)))
-  return sameBytes(content.subarray(at, at + length), right)
+  return sameBytes(content.subarray(at, at + length), right) ? 'right' : 'wrong'
 }
 
 const importKey = (secret: Bytes) => subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt'])
@@ -133,12 +136,14 @@ export class SealedStream {
     this.#hearers = hearers
   }
 
-  pass(content: Bytes, isKey = false) {
+  pass(content: Bytes, isKeyPicture = false) {
     const { stream } = this
     const number = this.number + 1
     this.#number = number
     const sealing = this.#seal(number, content)
-    this.#last = this.#last.then(async () => this.send({ stream, number, isKey, box: new Uint8Array(await sealing) }))
+    this.#last = this.#last.then(async () =>
+      this.send({ stream, number, isKey: isKeyPicture, box: new Uint8Array(await sealing) }),
+    )
   }
 
   async #seal(number: number, content: Bytes) {
@@ -169,19 +174,19 @@ export class OpenedStreams {
   constructor(
     private readonly receive: (stream: number, content: Bytes) => void,
     /** Called when no known key opens a packet, or when the sender has to confirm the key. */
-    private readonly lacksKey: () => void = () => {},
+    private readonly askForKey: () => void = () => {},
   ) {}
 
   /**
-   * Adds or confirms the key that the sender's page has sent. Packets up to the numbers in `from`, one for each stream, are
-   * dropped because they were sent before.
+   * Adds or confirms the key that the sender's page has sent. `sentNumbers` has the number that each stream had reached then:
+   * packets up to it are dropped because they were sent before.
    */
-  takeKey(secret: Bytes, from: readonly number[] = [], check?: TagCheck) {
+  takeKey(secret: Bytes, sentNumbers: readonly number[] = [], check?: TagCheck) {
     const others = this.#keys.filter((known) => !sameBytes(known.secret, secret))
     this.#keys = [{ secret, key: importKey(secret), check }, ...others.slice(0, 1)]
     this.#confirmedAt = performance.now()
-    this.#confirmedNumbers = from
-    for (const [stream, number] of from.entries()) {
+    this.#confirmedNumbers = sentNumbers
+    for (const [stream, number] of sentNumbers.entries()) {
       this.#latest.set(stream, Math.max(number, this.#latest.get(stream) ?? 0))
     }
   }
@@ -191,12 +196,12 @@ export class OpenedStreams {
    * it.
    */
   handle(packet: Packet) {
-    if (this.#unconfirmedMs > confirmAfterMs) this.lacksKey()
+    if (this.#unconfirmedMs > confirmAfterMs) this.askForKey()
     if (this.#unconfirmedMs > droppedAfterMs) return
     const opening = this.#open(packet)
     this.#last = this.#last.then(async () => {
       const content = await opening
-      if (!content) this.lacksKey()
+      if (!content) this.askForKey()
       else if (this.#unconfirmedMs <= droppedAfterMs && this.#isNew(packet)) this.receive(packet.stream, content)
     })
   }
@@ -211,10 +216,10 @@ export class OpenedStreams {
     for (const { key, check } of this.#keys) {
       try {
         const content = new Uint8Array(await subtle.decrypt(cipherFor(stream, number), await key, new Uint8Array(box)))
-        const isRight = !check || (await hasRightTag(check, packet, content))
+        const tag = check ? await checkTag(check, packet, content) : 'right'
         // another hearer has made this packet: they can't guess again until the sender has confirmed the key
-        if (isRight === false) this.#confirmedAt = Number.NEGATIVE_INFINITY
-        return isRight ? content : undefined
+        if (tag === 'wrong') this.#confirmedAt = Number.NEGATIVE_INFINITY
+        return tag === 'right' ? content : undefined
       } catch {
         // sealed with the other key, or by somebody else
       }

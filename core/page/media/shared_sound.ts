@@ -18,7 +18,7 @@ export class SharedSound extends Owner {
     this.#samples = new Float32Array(this.#analyser.fftSize)
     this.#gain = context.createGain()
     this.#gain.connect(this.#out)
-    this.own(() => this.play(undefined))
+    this.own(() => this.#stop())
   }
 
   get track() {
@@ -31,6 +31,7 @@ export class SharedSound extends Owner {
     return this.#source !== undefined
   }
 
+  /** What the mixer of the stream shows. */
   get view() {
     this.#analyser.getFloatTimeDomainData(this.#samples)
     return { levelDb: decibelsOf(this.#samples), volume: this.#volume, muted: this.#muted }
@@ -38,9 +39,7 @@ export class SharedSound extends Owner {
 
   /** Replaces the sound; without a track there is silence. */
   play(track: MediaStreamTrack | undefined) {
-    this.#source?.node.disconnect()
-    this.#source?.track.stop()
-    this.#source = undefined
+    this.#stop()
     if (!track) return
     if (this.ended) return track.stop()
     const node = this.context.createMediaStreamSource(new MediaStream([track]))
@@ -53,5 +52,11 @@ export class SharedSound extends Owner {
     this.#volume = Math.min(1, Math.max(0, volume))
     this.#muted = muted
     this.#gain.gain.value = muted ? 0 : this.#volume
+  }
+
+  #stop() {
+    this.#source?.node.disconnect()
+    this.#source?.track.stop()
+    this.#source = undefined
   }
 }

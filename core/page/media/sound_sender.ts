@@ -7,10 +7,13 @@ import type { VoiceGate } from './voice_gate'
 const packetsBefore = 3
 
 /**
- * That is 109 bytes a packet, and 120 with the tags for seven hearers (`sealed_stream.ts`). So in a call of eight, a voice with
- * all its headers still fits through a line of 100 kbit/s.
+ * At this rate a packet has 109 bytes, and 120 with the tags for seven hearers (`sealed_stream.ts`). So in a call of eight, a
+ * voice with all its headers still fits through a line of 100 kbit/s.
  */
 const bitsASecond = 43_500
+
+/** The length of a packet in microseconds, in which WebCodecs counts. */
+export const packetUs = 20_000
 
 export const soundFormat = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 1 } as const
 
@@ -27,7 +30,7 @@ export class SoundSender {
     onFault: (error: unknown) => void,
   ) {
     this.#encoder = new AudioEncoder({ output: (chunk) => this.#encoded(chunk), error: onFault })
-    this.#encoder.configure({ ...soundFormat, bitrate: bitsASecond, opus: { frameDuration: 20_000 } })
+    this.#encoder.configure({ ...soundFormat, bitrate: bitsASecond, opus: { frameDuration: packetUs } })
     this.#reader = new MediaStreamTrackProcessor({ track }).readable.getReader()
     this.#run().catch(onFault)
   }

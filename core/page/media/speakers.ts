@@ -37,24 +37,23 @@ export class Speakers {
     navigator.mediaDevices.addEventListener('devicechange', this.#reopen)
   }
 
-  /** Called when nothing has used the output for a while. */
+  /** Called when nothing has used the output for `closeAfterMs`: its owner closes it then. */
   onUnused = () => {}
 
   /** Keeps the output open while something plays or records. Returns a function that ends this. */
   use() {
     this.#users++
-    this.stayOpen()
+    this.postponeClosing()
     let isOver = false
     return () => {
       if (isOver) return
       isOver = true
       this.#users--
-      this.stayOpen()
+      this.postponeClosing()
     }
   }
 
-  /** Starts the time again after which the output is closed. */
-  stayOpen() {
+  postponeClosing() {
     clearTimeout(this.#closing)
     if (this.#users === 0) this.#closing = setTimeout(() => this.onUnused(), closeAfterMs)
   }
@@ -72,7 +71,8 @@ export class Speakers {
   async chooseDevice(name: string) {
     this.#device = name
     const deviceId = await deviceIdOf('audiooutput', name)
-    // Set it even if the id is the same: after a device was away, another one is playing. The default needs nothing.
+    // Set it even if the id is the same: another device plays since this one was unplugged. Only if the default stays the
+    // default, there is nothing to do.
     if (deviceId || this.context.sinkId) await this.#play(deviceId).catch(() => this.#playNowhere())
   }
 

@@ -71,6 +71,7 @@ export class Talking {
     return "No sound from your microphone. Check that it's plugged in and not muted."
   }
 
+  /** How long nothing has been sent. */
   get silentMs() {
     return performance.now() - this.#spokeAt
   }
@@ -82,6 +83,7 @@ export class Talking {
 
   get meter() {
     const { levelDb, thresholdDb, isOpen } = this.#gate
+    // with push to talk, no sound is too quiet
     const threshold = this.settings.gate.pushToTalk ? silenceDb : thresholdDb
     return { levelDb, thresholdDb: threshold, voiceDetected: isOpen }
   }
@@ -90,6 +92,7 @@ export class Talking {
     this.#gate.muted = muted
   }
 
+  /** Whether the key for push to talk is held. */
   get pressed() {
     return this.#gate.pressed
   }

@@ -1,14 +1,14 @@
 /** Plays one person's voice: decodes their Opus packets, with the volume that the listener has chosen for them. */
 import type { Bytes } from '../../model/keys'
 import { decibelsOfAudio, loudnessOf } from './loudness'
-import { soundFormat } from './sound_sender'
+import { packetUs, soundFormat } from './sound_sender'
 import type { Speakers } from './speakers'
 
 const levelEveryMs = 70
 /** Without a packet for this long, the person is shown as silent. */
 const silentAfterMs = 150
 /** After a packet that can't be decoded, the person's packets are skipped for this long. */
-const restMs = 1000
+const skipMs = 1000
 
 export class Voice {
   readonly #generator = new MediaStreamTrackGenerator({ kind: 'audio' })
@@ -16,7 +16,7 @@ export class Voice {
   readonly #source: AudioNode
   readonly #gain: GainNode
   #decoder: AudioDecoder | undefined
-  #restsUntil = 0
+  #skipsUntil = 0
   #timestamp = 0
   #level = 0
   #measuredAt = 0
@@ -41,16 +41,16 @@ export class Voice {
 
   play(packet: Bytes) {
     const now = performance.now()
-    if (now < this.#restsUntil) return
+    if (now < this.#skipsUntil) return
     this.#decoder ??= this.#startDecoder()
     this.#decoder.decode(new EncodedAudioChunk({ type: 'key', timestamp: this.#timestamp, data: packet }))
-    this.#timestamp += 20_000
+    this.#timestamp += packetUs
   }
 
   close() {
     this.#decoder?.close()
     this.#decoder = undefined
-    this.#restsUntil = Number.POSITIVE_INFINITY
+    this.#skipsUntil = Number.POSITIVE_INFINITY
     this.#source.disconnect()
     this.#gain.disconnect()
     this.#generator.stop()
@@ -61,7 +61,7 @@ export class Voice {
       output: (audio) => this.#decoded(audio),
       error: () => {
         this.#decoder = undefined
-        this.#restsUntil = performance.now() + restMs
+        this.#skipsUntil = performance.now() + skipMs
       },
     })
     decoder.configure(soundFormat)

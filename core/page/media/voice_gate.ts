@@ -15,14 +15,16 @@ const aboveNoiseDb = 12
 /** The limits of a threshold that follows the background noise. */
 const lowestDb = -60
 const highestDb = -35
+const lowestNoiseDb = lowestDb - aboveNoiseDb
 const noiseRisesDbPerMs = 0.004
 
 export class VoiceGate {
   muted = false
   #pressed = false
-  #noiseDb = lowestDb - aboveNoiseDb
+  #noiseDb = lowestNoiseDb
   #levelDb = silenceDb
-  #openMs = 0
+  /** How long the gate stays open without more speech. */
+  #remainingMs = 0
 
   constructor(public settings: GateSettings) {}
 
@@ -32,7 +34,7 @@ export class VoiceGate {
 
   set pressed(pressed: boolean) {
     this.#pressed = pressed
-    if (!pressed && this.settings.pushToTalk) this.#openMs = this.settings.releaseMs
+    if (!pressed && this.settings.pushToTalk) this.#remainingMs = this.settings.releaseMs
   }
 
   get thresholdDb() {
@@ -45,7 +47,7 @@ export class VoiceGate {
 
   /** Whether the last piece of sound is to be sent. */
   get isOpen() {
-    return !this.muted && (this.#openMs > 0 || (this.settings.pushToTalk && this.#pressed))
+    return !this.muted && (this.#remainingMs > 0 || (this.settings.pushToTalk && this.#pressed))
   }
 
   /**
@@ -62,8 +64,8 @@ export class VoiceGate {
     // The background noise is the level while nobody talks. It falls at once and rises slowly, so that speech hardly changes
     // it.
     const noiseDb = Math.min(levelDb, this.#noiseDb + noiseRisesDbPerMs * ms)
-    this.#noiseDb = Math.max(lowestDb - aboveNoiseDb, noiseDb)
+    this.#noiseDb = Math.max(lowestNoiseDb, noiseDb)
     const isSpeech = !this.settings.pushToTalk && levelDb > this.thresholdDb
-    this.#openMs = isSpeech ? pauseMs : Math.max(0, this.#openMs - ms)
+    this.#remainingMs = isSpeech ? pauseMs : Math.max(0, this.#remainingMs - ms)
   }
 }
