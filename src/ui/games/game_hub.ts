@@ -88,7 +88,7 @@ export class GameHub extends HomePart {
       this.builder = undefined
       this.home.panels.closeDrawers()
       // a stream in full screen would cover the table
-      this.home.share.giveWay()
+      this.home.share.uncover()
     })
   }
 

@@ -29,6 +29,7 @@ export const AudioProgress = observer(({ file, clip, name }: AudioProps) => {
   const position = Math.min(length, dragged ?? current?.positionMs ?? 0)
   const sizeText = formatByteSize(l, file.size)
   const lengthText = formatDuration(length)
+  const lengthAndSize = length === 0 ? sizeText : `${lengthText} · ${sizeText}`
   if (error !== undefined) {
     return (
       <div role="alert" data-key="file-audio-error" className={style.error}>
