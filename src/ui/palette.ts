@@ -80,7 +80,7 @@ const lightSystem = window.matchMedia('(prefers-color-scheme: light)')
 const systemIsLight = observable.box(lightSystem.matches)
 lightSystem.addEventListener('change', () => systemIsLight.set(lightSystem.matches))
 
-/** If the theme follows the system's, observers are updated when that changes. */
+/** For the theme "system", observers are updated when the system changes between light and dark. */
 export const paletteFor = (theme: string) =>
   theme === 'light' || (theme === 'system' && systemIsLight.get()) ? lightPalette : darkPalette
 
@@ -100,10 +100,10 @@ export const applyPalette = (palette: Palette) => {
 
 const hashColors = ['#d63031', '#00b894', '#6c5ce7', '#fdcb6e', '#e17055', '#0984e3', '#e84393', '#636e72'] as const
 
-/** A person's colour, from their id. */
-export const nameHashColor = (key: string) => {
+/** A person's colour, if they have no other. */
+export const colorFromId = (id: string) => {
   let hash = 0
-  for (let i = 0; i < key.length; i++) hash = (Math.imul(hash, 31) + key.charCodeAt(i)) & 0x7fffffff
+  for (let i = 0; i < id.length; i++) hash = (Math.imul(hash, 31) + id.charCodeAt(i)) & 0x7fffffff
   return hashColors[hash % hashColors.length] ?? hashColors[0]
 }
 
@@ -117,7 +117,7 @@ export const tonedRoleColor = (color: number | undefined) =>
   color === undefined ? undefined : toned(colorFromRgb(color))
 
 /** The colour of a person's name: that of their role, or else the one made from their id. */
-export const tonedNameColor = (id: string, roleColor?: number) => tonedRoleColor(roleColor) ?? toned(nameHashColor(id))
+export const tonedNameColor = (id: string, roleColor?: number) => tonedRoleColor(roleColor) ?? toned(colorFromId(id))
 
 /** How bright a "#rrggbb" colour looks, from 0 to 1. */
 const luminance = (color: string) => {

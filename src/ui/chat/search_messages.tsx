@@ -18,7 +18,7 @@ export const openSearch = async (home: HomeScreenState, { communityId, name, kin
     name,
     hasChannels: kind === 'community',
     showPerson: (userId) => openProfile(home, userId),
-    serverProblem: () => home.sync.notice,
+    nodeProblem: () => home.sync.notice,
   })
   if (!hit || home.ended) return
   const { history, place } = home

@@ -22,7 +22,7 @@ export const AttachmentPreview = ({ picture, gif, onRemove }: AttachmentPreviewP
         {picture ? (
           <SizedPicture bytes={picture} label={l.attachmentImageLabel} />
         ) : (
-          gif && <GifPicture address={gif.preview} width={gif.width} height={gif.height} mostSide={72} />
+          gif && <GifPicture address={gif.preview} width={gif.width} height={gif.height} maxSide={72} />
         )}
       </div>
       <span className={style.caption}>{picture ? l.attachmentImageHint : l.attachmentGifHint}</span>

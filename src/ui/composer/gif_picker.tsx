@@ -35,7 +35,7 @@ const Results = observer(({ results, onPick }: ResultsProps) => (
             data-tip={gif.title}
             onClick={() => onPick(gif)}
           >
-            <GifPicture address={gif.preview} width={gif.width} height={gif.height} mostSide={150} />
+            <GifPicture address={gif.preview} width={gif.width} height={gif.height} maxSide={150} />
           </button>
         ))}
       </div>

@@ -82,7 +82,7 @@ export class HomeOutbox extends HomePart {
       runInAction(() => {
         outgoing.sending = false
         // once the core has a message, it tries again by itself
-        outgoing.failed = outgoing.localId === undefined
+        outgoing.refused = outgoing.localId === undefined
         outgoing.error = errorText(error)
       })
       await this.refresh()
@@ -209,5 +209,5 @@ const quoteWithoutText = (authorName: string): core.LineView['reply'] => ({
 
 const setProblem = (outgoing: Outgoing, { error, failed }: core.QueuedView) => {
   outgoing.error = error === undefined ? undefined : errorText(error)
-  outgoing.failed = failed
+  outgoing.refused = failed
 }

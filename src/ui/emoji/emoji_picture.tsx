@@ -11,8 +11,8 @@ import { SizedPicture } from '../parts/sized_picture'
 import style from './emoji_picture.module.css'
 import type { EmojiOf } from './emoji_token'
 
-/** At most 300 pictures with together 24 MB. Animated items have a second, still picture, which has an entry of its own. */
-const pictures = new FetchedPictures(24 * 1024 * 1024, 300)
+/** Animated items have a second, still picture, which has an entry of its own. */
+const pictures = new FetchedPictures({ maxBytes: 24 * 1024 * 1024, maxEntries: 300 })
 
 interface EmojiPictureProps {
   readonly communityId: string

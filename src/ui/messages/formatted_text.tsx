@@ -23,7 +23,7 @@ interface FormattedTextProps {
   readonly onPerson?: (userId: string) => void
 }
 
-interface Drawing extends FormattedTextProps {
+interface DrawContext extends FormattedTextProps {
   readonly spoilersShown: boolean
   readonly showSpoilers: () => void
 }
@@ -38,7 +38,7 @@ const inOrder = (nodes: readonly ReactNode[]) =>
   // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no ids
   nodes.map((node, index) => <Fragment key={index}>{node}</Fragment>)
 
-const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson }: Drawing) => {
+const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson }: DrawContext) => {
   const name = mentionText(id, mentions)
   if (id === 'everyone' && !highlightEveryone) return name
   const className = id === 'everyone' || id === ownId ? style.mentionOfMe : style.mention
@@ -50,11 +50,11 @@ const drawMention = (id: string, { mentions, highlightEveryone, ownId, onPerson 
   )
 }
 
-const drawPlain = (text: string, drawing: Drawing) => {
+const drawPlain = (text: string, context: DrawContext) => {
   const parts: ReactNode[] = []
   let end = 0
   for (const { 0: token, 1: mentioned, 2: emoji = '', index } of text.matchAll(mentionOrEmoji)) {
-    const drawn = mentioned ? drawMention(mentioned, drawing) : drawing.emojiOf?.(emoji, emojiSize)
+    const drawn = mentioned ? drawMention(mentioned, context) : context.emojiOf?.(emoji, emojiSize)
     // an emoji that the community doesn't have stays text
     if (!drawn) continue
     parts.push(text.slice(end, index), drawn)
@@ -63,36 +63,36 @@ const drawPlain = (text: string, drawing: Drawing) => {
   return inOrder([...parts, text.slice(end)])
 }
 
-const drawRun = (run: Inline, drawing: Drawing): ReactNode => {
+const drawRun = (run: Inline, context: DrawContext): ReactNode => {
   switch (run.kind) {
     case 'plain':
-      return drawPlain(run.text, drawing)
+      return drawPlain(run.text, context)
     case 'link':
       return <a {...webLink(run.url)}>{run.url}</a>
     case 'code':
       return <code>{run.text}</code>
     case 'styled': {
-      if (run.mark === 'spoiler' && !drawing.spoilersShown) {
-        return <HiddenSpoiler text={nameMentions(rawInlineText(run), drawing.mentions)} show={drawing.showSpoilers} />
+      if (run.mark === 'spoiler' && !context.spoilersShown) {
+        return <HiddenSpoiler text={nameMentions(rawInlineText(run), context.mentions)} show={context.showSpoilers} />
       }
       const Element = elements[run.mark]
-      return <Element>{drawRuns(run.children, drawing)}</Element>
+      return <Element>{drawRuns(run.children, context)}</Element>
     }
   }
 }
 
-const drawRuns = (runs: readonly Inline[], drawing: Drawing) => inOrder(runs.map((run) => drawRun(run, drawing)))
+const drawRuns = (runs: readonly Inline[], context: DrawContext) => inOrder(runs.map((run) => drawRun(run, context)))
 
-const drawBlock = (block: Block, drawing: Drawing) => {
+const drawBlock = (block: Block, context: DrawContext) => {
   switch (block.kind) {
     case 'codeBlock':
       // can have the focus, so that long lines can be scrolled with the keyboard
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
       return <pre tabIndex={0}>{block.code}</pre>
     case 'quote':
-      return <blockquote>{drawRuns(block.runs, drawing)}</blockquote>
+      return <blockquote>{drawRuns(block.runs, context)}</blockquote>
     case 'paragraph':
-      return <p>{drawRuns(block.runs, drawing)}</p>
+      return <p>{drawRuns(block.runs, context)}</p>
   }
 }
 
@@ -100,11 +100,11 @@ export const FormattedText = memo((props: FormattedTextProps) => {
   const { text, selectable = true } = props
   const [spoilersShown, setSpoilersShown] = useState(false)
   const blocks = useMemo(() => parseBlocks(text), [text])
-  const drawing = { ...props, spoilersShown, showSpoilers: () => setSpoilersShown(true) }
+  const context = { ...props, spoilersShown, showSpoilers: () => setSpoilersShown(true) }
   if (blocks.length === 0) return null
   return (
-    <div className={selectable ? style.text : `${style.text} ${style.fixed}`}>
-      {inOrder(blocks.map((block) => drawBlock(block, drawing)))}
+    <div className={selectable ? style.text : `${style.text} ${style.notSelectable}`}>
+      {inOrder(blocks.map((block) => drawBlock(block, context)))}
     </div>
   )
 })

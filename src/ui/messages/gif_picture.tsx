@@ -9,21 +9,21 @@ import { SizedPicture } from '../parts/sized_picture'
 import style from './message_picture.module.css'
 import { sizeFor } from './picture_size'
 
-/** By the GIF's address. */
-export const messageGifs = new FetchedPictures(16 * 1024 * 1024, 60)
+/** All GIFs that were fetched, by their address. */
+export const messageGifs = new FetchedPictures({ maxBytes: 16 * 1024 * 1024, maxEntries: 60 })
 
 interface GifPictureProps {
   readonly address: string
   /** In pixels; 0 if unknown. */
   readonly width: number
   readonly height: number
-  readonly mostSide: number
+  readonly maxSide: number
 }
 
-export const GifPicture = ({ address, width, height, mostSide }: GifPictureProps) => {
+export const GifPicture = ({ address, width, height, maxSide }: GifPictureProps) => {
   const l = useL()
   const { bytes, broken, markBroken } = useFetchedPicture(messageGifs, address, () => core.gifBytes({ address }))
-  const size = sizeFor(width, height, mostSide)
+  const size = sizeFor(width, height, maxSide)
   if (broken) {
     return (
       <span className={style.missing} style={{ width: size.width }}>
@@ -40,6 +40,6 @@ export const GifPicture = ({ address, width, height, mostSide }: GifPictureProps
 
 export const MessageGif = ({ gif }: { readonly gif: core.GifView }) => (
   <div data-tip={gif.title}>
-    <GifPicture {...gif} mostSide={300} />
+    <GifPicture {...gif} maxSide={300} />
   </div>
 )

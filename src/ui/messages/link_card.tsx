@@ -10,7 +10,7 @@ interface LinkCardProps extends MessageIds {
 }
 
 /** By message. */
-const linkPictures = new FetchedPictures(4 * 1024 * 1024, 64)
+const linkPictures = new FetchedPictures({ maxBytes: 4 * 1024 * 1024, maxEntries: 64 })
 
 /** If the picture can't be fetched, its place stays empty. */
 const LinkPicture = (message: MessageIds) => {
@@ -19,5 +19,5 @@ const LinkPicture = (message: MessageIds) => {
 }
 
 export const LinkCard = ({ card, ...message }: LinkCardProps) => (
-  <LinkPreviewBox page={card} picture={card.pictureWidth > 0 && <LinkPicture {...message} />} />
+  <LinkPreviewBox page={card} picture={<LinkPicture {...message} />} />
 )

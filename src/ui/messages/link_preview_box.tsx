@@ -9,6 +9,7 @@ interface LinkedPage {
   readonly title: string
   readonly description: string
   readonly siteName: string
+  /** In pixels; 0 if the page has no picture. */
   readonly pictureWidth: number
   readonly pictureHeight: number
 }
@@ -26,15 +27,17 @@ const mostHeight = 200
 
 export const LinkPreviewBox = ({ page, picture, action }: LinkPreviewBoxProps) => {
   const { address, title, description, pictureWidth, pictureHeight } = page
+  // the address comes from the sender, and may not lead to the web
+  const isLink = isWebAddress(address)
   // the real host, because a page could give the name of another site
-  const siteName = isWebAddress(address) ? new URL(address).host.replace(/^www\./, '') : page.siteName
+  const siteName = isLink ? new URL(address).host.replace(/^www\./, '') : page.siteName
   const scale = Math.min(1, mostWidth / pictureWidth, mostHeight / pictureHeight)
   return (
     <div className={style.box}>
       <div className={style.page}>
         {siteName && <span className={style.site}>{siteName}</span>}
         {title &&
-          (isWebAddress(address) ? (
+          (isLink ? (
             <a className={style.title} {...webLink(address)}>
               {title}
             </a>

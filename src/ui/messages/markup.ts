@@ -37,7 +37,8 @@ const isEscapable = isOneOf('\\*_~|`>')
 const isMarker = isOneOf('*_~|')
 const endsSentence = isOneOf(".,)]!?;:'*_~|`")
 
-const runLength = (text: string, at: number) => {
+/** How many equal characters begin at this position. */
+const countRepeats = (text: string, at: number) => {
   let end = at
   while (text[end] === text[at]) end++
   return end - at
@@ -91,7 +92,7 @@ const wholeAt = (text: string, at: number): Part | undefined => {
 /** The marker that may begin a style here. Of three equal characters it is the first two; four or more are no marker. */
 const openingAt = (text: string, at: number) => {
   if (!isMarker(text[at])) return undefined
-  const length = runLength(text, at)
+  const length = countRepeats(text, at)
   const marker = text.slice(at, at + Math.min(length, 2))
   const first = text[at + marker.length]
   if (length > 3 || !marks[marker] || first === undefined || isSpace(first)) return undefined
@@ -105,14 +106,14 @@ const findClosing = (text: string, from: number, marker: string) => {
     if (whole) at = whole.end
     else if (text[at] !== marker[0]) at++
     else {
-      const length = runLength(text, at)
+      const length = countRepeats(text, at)
       const end = at + length
       // in "||a||||b||" the four in the middle close one spoiler and open the next
       const closesAndOpens = length > 3 && (marker === '~~' || marker === '||')
       // in "***a***" the inner style ends first: the last characters belong to the outer one
       const close = closesAndOpens ? at : end - marker.length
-      const fits = closesAndOpens || length === marker.length || length === 3
-      if (fits && !isSpace(text[close - 1]) && !(marker[0] === '_' && isLetterOrDigit(text[end]))) return close
+      const canClose = closesAndOpens || length === marker.length || length === 3
+      if (canClose && !isSpace(text[close - 1]) && !(marker[0] === '_' && isLetterOrDigit(text[end]))) return close
       at = end
     }
   }
@@ -134,12 +135,15 @@ const spanAt = (text: string, at: number, unclosed: Set<string>): Part | undefin
   return { run: { kind: 'styled', mark, children: parseInline(text.slice(start, close)) }, end: close + marker.length }
 }
 
-/** Four or more equal markers, or one character with the ordinary ones after it. An "h" may begin a link. */
-const ordinary = /([*_~|])\1{3,}|.[^\\`h*_~|]*/sy
+/**
+ * Text without markup: four or more equal markers, or one character and all after it up to the next that may begin markup. That
+ * can also be the "h" of a link.
+ */
+const literalText = /([*_~|])\1{3,}|.[^\\`h*_~|]*/sy
 
 const literalAt = (text: string, at: number): Part => {
-  ordinary.lastIndex = at
-  const [found = ''] = ordinary.exec(text) ?? []
+  literalText.lastIndex = at
+  const [found = ''] = literalText.exec(text) ?? []
   return { run: { kind: 'plain', text: found }, end: at + found.length }
 }
 
@@ -168,6 +172,7 @@ export const parseInline = (text: string): readonly Inline[] => {
 const addTextBlocks = (blocks: Block[], text: string) => {
   if (text === '') return
   const lines = text.split('\n')
+  // a line break at the end, as before a code block, isn't shown
   if (lines.length > 1 && lines.at(-1) === '') lines.pop()
   let kind: 'quote' | 'paragraph' = 'paragraph'
   let pending: string[] = []

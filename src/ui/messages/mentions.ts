@@ -7,7 +7,7 @@ export const mentionsEveryone = (text: string) => text.includes('<@everyone>')
 
 /** The text of a mention. People whose name isn't known are shown with the beginning of their id. */
 export const mentionText = (id: string, mentions: readonly MentionView[] = []) =>
-  `@${id === 'everyone' ? id : (mentions.findLast(({ userId }) => userId === id)?.name ?? id.slice(0, 8))}`
+  `@${id === 'everyone' ? id : (mentions.find(({ userId }) => userId === id)?.name ?? id.slice(0, 8))}`
 
 /** Replaces the mentions in a stored text with names. The result can be shown, but not sent. */
 export const nameMentions = (text: string, mentions?: readonly MentionView[]) =>
@@ -28,8 +28,8 @@ export const labelMention = (mentionIds: MentionIds, userId: string, name: strin
 }
 
 /**
- * Members whose full name follows an "@", though it wasn't chosen from the suggestions: it was typed, or it is in a draft from
- * before a restart. Names that several members have are left out.
+ * The other members whose full name follows an "@", though it wasn't chosen from the suggestions: it was typed, or it is in a
+ * draft from before a restart. Names that several members have are left out.
  */
 export const namedMembers = (
   text: string,

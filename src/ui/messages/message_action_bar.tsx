@@ -20,7 +20,7 @@ const keysInBar: readonly string[] = ['react', 'reply', 'thread']
 export const ActionBar = ({ line, context }: ActionBarProps) => {
   const l = useL()
   const bar = useRef<HTMLDivElement>(null)
-  const below = () => {
+  const pointBelow = () => {
     const { left = 0, bottom = 0 } = bar.current?.getBoundingClientRect() ?? {}
     return { x: left, y: bottom }
   }
@@ -28,9 +28,9 @@ export const ActionBar = ({ line, context }: ActionBarProps) => {
     key: 'more',
     label: l.messageMore,
     icon: <MoreIcon />,
-    run: () => showMessageMenu(line, context, below()),
+    run: () => showMessageMenu(line, context, pointBelow()),
   }
-  const actions = messageActions(line, context, below).filter(({ key }) => keysInBar.includes(key))
+  const actions = messageActions(line, context, pointBelow).filter(({ key }) => keysInBar.includes(key))
   return (
     <div className={style.place}>
       <div ref={bar} role="toolbar" aria-label={l.messageMore} className={style.bar}>

@@ -36,8 +36,11 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
   const message = { communityId, channelId, messageId: id }
   const isSent = sending === undefined
   const isEdited = line.edited && !line.withdrawn
+  const isEditTimeKnown = line.editedAt > 0
   // a forum post's first line is its title
   const titleEnd = id === context.postId ? `${text}\n`.indexOf('\n') : 0
+  // a missed call has a text only for versions that can't show its notice
+  const bodyText = line.missedCall ? '' : text.slice(titleEnd).trimStart()
   const formatted = (part: string) => (
     <FormattedText
       text={part}
@@ -77,11 +80,11 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
       {line.voice && <VoiceMessageCard voice={line.voice} sent={isSent ? message : undefined} />}
       {line.missedCall && <MissedCallLine mine={line.mine} />}
       <div className={style.said}>
-        {text.length > titleEnd && !line.missedCall && formatted(text.slice(titleEnd).trimStart())}
+        {bodyText && formatted(bodyText)}
         {(isEdited || line.pinned) && (
           <div className={style.marks}>
             {isEdited && (
-              <span data-tip={line.editedAt > 0 ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
+              <span data-tip={isEditTimeKnown ? l.timeEdited(formatDateTime(line.editedAt)) : undefined}>
                 {l.messageEditedMark}
               </span>
             )}
@@ -94,6 +97,7 @@ export const MessageBody = observer(({ line, context, sending }: MessageBodyProp
           </div>
         )}
       </div>
+      {/* the names of those who joined after the message was written, but before it was sent */}
       {line.newcomers !== '' && <p className={style.notice}>{l.messageReadByNewcomers(line.newcomers)}</p>}
       {linkCard && <LinkCard {...message} card={linkCard} />}
       {poll && <PollCard {...message} poll={poll} onVoted={context.refresh} />}

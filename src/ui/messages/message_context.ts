@@ -10,7 +10,7 @@ export interface MessageContext extends ChannelIds {
   readonly canReact: boolean
   /** The ids of the people whom the person has blocked. */
   readonly blocked?: ReadonlySet<string>
-  /** The messages are those of one thread. To the author of its first message, replies in it aren't highlighted. */
+  /** The list shows one thread. Replies to the person aren't highlighted there, only mentions. */
   readonly isThread?: boolean
   /** The id of a forum's post, whose first line is its title. */
   readonly postId?: string
@@ -20,6 +20,7 @@ export interface MessageContext extends ChannelIds {
   readonly refresh: () => unknown
   /** Opens a person's profile. */
   readonly showPerson?: (userId: string) => void
+  /** Starts a reply that quotes the message. Undefined in a thread, and where the person can't write. */
   readonly reply?: (line: LineView) => void
   readonly openThread?: (messageId: string) => void
   /** The number of unread mentions and replies to the person in a message's thread. */

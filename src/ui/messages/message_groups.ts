@@ -4,19 +4,20 @@ import type { LineView } from '../../core_bridge/core'
 /** An author's next message within this time is shown without their name. */
 const groupMs = 7 * 60_000
 
+/** Never negative: a message that waits to be sent can be older than the sent one above it. */
+const msBetween = (a: LineView, b: LineView) => Math.abs(a.sentAt - b.sentAt)
+
 const dayOfMonth = ({ sentAt }: LineView) => new Date(sentAt).getDate()
 
 /** Messages that are further apart are never of the same day, even if the day of the month is the same. */
 const twoDays = 2 * 86_400_000
 
 export const isNewDay = (previous: LineView | undefined, line: LineView) =>
-  previous === undefined ||
-  Math.abs(line.sentAt - previous.sentAt) > twoDays ||
-  dayOfMonth(previous) !== dayOfMonth(line)
+  previous === undefined || msBetween(previous, line) > twoDays || dayOfMonth(previous) !== dayOfMonth(line)
 
 export const continuesGroup = (previous: LineView | undefined, line: LineView) =>
   previous !== undefined &&
   previous.authorId === line.authorId &&
   line.reply === undefined &&
-  Math.abs(line.sentAt - previous.sentAt) <= groupMs &&
+  msBetween(previous, line) <= groupMs &&
   !isNewDay(previous, line)

@@ -16,7 +16,7 @@ interface MessageImageProps extends MessageIds {
 }
 
 /** By message. */
-export const messageImages = new FetchedPictures(24 * 1024 * 1024, 64)
+export const messageImages = new FetchedPictures({ maxBytes: 24 * 1024 * 1024, maxEntries: 64 })
 
 export const MessageImage = ({ image, sending, ...message }: MessageImageProps) => {
   const l = useL()

@@ -31,18 +31,19 @@ interface MessageListProps extends MessageListEvents {
 }
 
 /**
- * Changes the rows in steps that the virtual list can follow, all before the next paint. While the person reads further up, new
- * rows at the end wait until the list has settled. Otherwise it would mistake their height for a change above.
+ * Returns the rows to draw now. The virtual list can't follow changes at both ends at once: the start changes first, and the end
+ * in a second step before the next paint. While the person reads further up, the end waits until the list has settled, which
+ * would otherwise mistake the height of new rows for a change above.
  */
 const useSteps = (rows: readonly Row[], state: MessageListState) => {
   const shown = useRef(rows)
   const [, drawNextStep] = useReducer((steps: number) => steps + 1, 0)
   const next = nextStep(shown.current, rows)
-  const mustWait = state.settling && !state.atNewest && !next.atStart
-  const step = mustWait ? { rows: shown.current, atStart: false } : next
+  const mustWait = state.settling && !state.atNewest && !next.changesStart
+  const step = mustWait ? { rows: shown.current, changesStart: false } : next
   useLayoutEffect(() => {
     shown.current = step.rows
-    if (step.atStart) state.settling = true
+    if (step.changesStart) state.settling = true
     if (step.rows !== rows && !mustWait) drawNextStep()
   })
   return step
@@ -51,7 +52,7 @@ const useSteps = (rows: readonly Row[], state: MessageListState) => {
 export const MessageList = observer((props: MessageListProps) => {
   const { rows: wanted, context, label, startsThread = false, beginning, highlight, ref } = props
   const state = useViewState(() => new MessageListState(props, { atNewest: !startsThread }))
-  const { rows, atStart } = useSteps(wanted, state)
+  const { rows, changesStart } = useSteps(wanted, state)
   const { current } = state
   useImperativeHandle(ref, () => state, [state])
   useLayoutEffect(() => state.setRows(rows), [state, rows])
@@ -107,6 +108,7 @@ export const MessageList = observer((props: MessageListProps) => {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard enters here, and moves on by arrow keys
         tabIndex={0}
         className={listStyle}
+        // only one action bar is visible: after a key that of the focused message, otherwise that under the pointer
         onKeyDown={({ nativeEvent, currentTarget }) => {
           currentTarget.toggleAttribute('data-pointing', false)
           state.pressKey(nativeEvent)
@@ -122,7 +124,7 @@ export const MessageList = observer((props: MessageListProps) => {
             state.list = list
           }}
           data={rows}
-          shift={atStart}
+          shift={changesStart}
           bufferSize={state.margin}
           // a row that is removed from the page would lose the focus
           keepMounted={focusedIndex < 0 ? undefined : [focusedIndex]}

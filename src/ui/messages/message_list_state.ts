@@ -10,7 +10,7 @@ export const highlightMs = 1600
 export interface MessageListEvents {
   /** The person has scrolled near the oldest message. */
   readonly onOldest?: () => void
-  /** The list is back at the newest message, and much longer than its visible part. */
+  /** The list is back at the newest message, and much longer than its visible part: fewer messages would do. */
   readonly onNewest?: () => void
   /** The focus should move to the composer. */
   readonly onLeave: () => void

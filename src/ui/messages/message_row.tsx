@@ -65,7 +65,8 @@ const Header = ({ line, onPerson }: HeaderProps) => {
 const opensMenuByKey = (event: KeyboardEvent) =>
   isMenuKey(event) || (event.key === 'Enter' && event.target === event.currentTarget)
 
-const cornerOf = (row: Element) => {
+/** Where a key opens the menu: near the upper right corner of the row. */
+const menuPointOf = (row: Element) => {
   const { right, top } = row.getBoundingClientRect()
   return { x: right - 40, y: top + 24 }
 }
@@ -101,15 +102,15 @@ export const MessageRow = memo((props: MessageRowProps) => {
       if (!isTextSelected()) openMenu(event, pointOf(event))
     },
     onKeyDown: (event: KeyboardEvent) => {
-      if (opensMenuByKey(event)) openMenu(event, cornerOf(event.currentTarget))
+      if (opensMenuByKey(event)) openMenu(event, menuPointOf(event.currentTarget))
     },
   }
-  const isInText = line.mentionsEveryone || line.mentions.some(({ userId }) => userId === context.me)
+  const isMentionedInText = line.mentionsEveryone || line.mentions.some(({ userId }) => userId === context.me)
   const classes = [
     style.row,
     continues ? style.continued : style.first,
     // `mentionsMe` is also true for replies to the person, which don't stand out in a thread
-    line.mentionsMe && (isInText || !context.isThread) && style.mentionsMe,
+    line.mentionsMe && (isMentionedInText || !context.isThread) && style.mentionsMe,
     highlighted && style.highlighted,
   ]
   return (

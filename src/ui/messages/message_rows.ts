@@ -6,7 +6,7 @@ export type Row = LineView | Outgoing
 
 export const lineOf = (row: Row) => (row instanceof Outgoing ? row.line : row)
 
-/** The key of a row. A message keeps its key when it is sent and becomes a line. */
+/** The key of a row. A queued message already has that of the line that it becomes, so it keeps its row when it is sent. */
 export const keyOf = (row: Row) => (row instanceof Outgoing ? (row.localId ?? row.line.id) : row.id)
 
 /** Leaves out the messages of blocked people. */
@@ -16,7 +16,7 @@ export const withoutBlocked = (lines: readonly LineView[], blocked: ReadonlySet<
 export interface Step {
   readonly rows: readonly Row[]
   /** The start of the list has changed, so it has to keep its position as measured from the end. */
-  readonly atStart: boolean
+  readonly changesStart: boolean
 }
 
 /**
@@ -26,11 +26,11 @@ export interface Step {
 export const nextStep = (shown: readonly Row[], wanted: readonly Row[]): Step => {
   const [first] = shown
   const [wantedFirst] = wanted
-  if (!first || !wantedFirst || keyOf(first) === keyOf(wantedFirst)) return { rows: wanted, atStart: false }
-  const lastSent = shown.findLastIndex((row) => !(row instanceof Outgoing))
-  const key = shown[lastSent] && keyOf(shown[lastSent])
-  const end = wanted.findLastIndex((row) => keyOf(row) === key)
-  if (end < 0) return { rows: wanted, atStart: false }
+  if (!first || !wantedFirst || keyOf(first) === keyOf(wantedFirst)) return { rows: wanted, changesStart: false }
+  const lastSentIndex = shown.findLastIndex((row) => !(row instanceof Outgoing))
+  const lastSent = shown[lastSentIndex]
+  const wantedIndex = lastSent ? wanted.findLastIndex((row) => keyOf(row) === keyOf(lastSent)) : -1
+  if (wantedIndex < 0) return { rows: wanted, changesStart: false }
   // first only the start changes: the rows after the last sent message stay as they are
-  return { rows: [...wanted.slice(0, end + 1), ...shown.slice(lastSent + 1)], atStart: true }
+  return { rows: [...wanted.slice(0, wantedIndex + 1), ...shown.slice(lastSentIndex + 1)], changesStart: true }
 }

@@ -14,8 +14,8 @@ import { atPointer, type Point } from '../../toolkit/point'
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address) && URL.canParse(address)
 
 /**
- * Whether a link is an invitation. The code after "#" is so long that no other site has links like it. A short link without one
- * could lead to any site, so it only counts if it leads to a known node.
+ * Whether a link is an invitation. The code after "#" is so long that no other site has links like it. Short links have no such
+ * code and could lead to any site, so they only count if they lead to a known node.
  */
 export const isInviteLink = (address: string) =>
   /^https?:\/\/[^?#]*\/join#[a-z2-7]{26}/i.test(address) ||

@@ -30,12 +30,12 @@ export class Outgoing {
   @observable accessor localId: string | undefined = undefined
   @observable accessor sending = false
   /**
-   * Why the last attempt to send the message has failed: empty if there was no connection. Undefined while the core still
-   * tries.
+   * Why the last attempt to send the message has failed. Undefined while the core still tries, and empty if there was no
+   * connection.
    */
   @observable accessor error: string | undefined = undefined
-  /** The message was refused: the core doesn't try to send it again by itself. */
-  @observable accessor failed = false
+  /** The core doesn't try to send the message again by itself. */
+  @observable accessor refused = false
 
   constructor(
     readonly outbox: Outbox,

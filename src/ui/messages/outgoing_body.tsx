@@ -17,12 +17,12 @@ import style from './outgoing_body.module.css'
 
 const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
   const l = useL()
-  const { error, failed, outbox, sending, message } = outgoing
+  const { error, refused, outbox, sending, message } = outgoing
   if (error === undefined) return null
-  const reason = failed ? l.messageNotSent(error) : error || l.chatNotSentYet
+  const reason = refused ? l.messageNotSent(error) : error || l.chatNotSentYet
   return (
-    <div role="status" data-key="not-sent" className={failed ? style.failed : style.waiting}>
-      {failed ? <FailedIcon fontSize="small" /> : <WaitingIcon fontSize="small" />}
+    <div role="status" data-key="not-sent" className={refused ? style.failed : style.waiting}>
+      {refused ? <FailedIcon fontSize="small" /> : <WaitingIcon fontSize="small" />}
       <span className={style.reason} data-tip={error}>
         {reason}
       </span>
@@ -31,7 +31,7 @@ const Problem = observer(({ outgoing }: { readonly outgoing: Outgoing }) => {
           <IconAction data-key="resend" label={l.messageResend} onClick={() => outbox.deliver(outgoing)}>
             <ResendIcon />
           </IconAction>
-          {failed && message && !message.voice && (
+          {refused && message && !message.voice && (
             <IconAction data-key="mend" label={l.messageEdit} onClick={() => outbox.editRefused(outgoing)}>
               <EditIcon />
             </IconAction>

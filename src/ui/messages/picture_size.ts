@@ -2,15 +2,15 @@
 import type { CSSProperties } from 'react'
 
 /** The size comes from the sender, and could be too small to be seen or clicked. */
-const leastSide = 24
+const minSide = 24
 
-const within = (length: number, mostSide: number) => Math.max(leastSide, Math.min(length, mostSide))
+const clamp = (length: number, maxSide: number) => Math.max(minSide, Math.min(length, maxSide))
 
-/** A width or height of 0 is unknown, and counts as `mostSide`. */
-export const sizeFor = (width: number, height: number, mostSide: number): CSSProperties => {
-  const fullWidth = width || mostSide
-  const fullHeight = height || mostSide
-  const scale = Math.min(1, mostSide / fullWidth, mostSide / fullHeight)
-  const shownWidth = within(fullWidth * scale, mostSide)
-  return { width: shownWidth, aspectRatio: `${shownWidth} / ${within(fullHeight * scale, mostSide)}` }
+/** A width or height of 0 is unknown, and counts as `maxSide`. */
+export const sizeFor = (width: number, height: number, maxSide: number): CSSProperties => {
+  const fullWidth = width || maxSide
+  const fullHeight = height || maxSide
+  const scale = Math.min(1, maxSide / fullWidth, maxSide / fullHeight)
+  const shownWidth = clamp(fullWidth * scale, maxSide)
+  return { width: shownWidth, aspectRatio: `${shownWidth} / ${clamp(fullHeight * scale, maxSide)}` }
 }

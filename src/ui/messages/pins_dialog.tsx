@@ -20,6 +20,7 @@ import { MessageTime } from './message_time'
 import style from './pins_dialog.module.css'
 
 interface PinsPlace extends ChannelIds {
+  /** The name of the channel or conversation. */
   readonly name: string
   /** The signed-in person's id. */
   readonly ownId: string

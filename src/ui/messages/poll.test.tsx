@@ -11,7 +11,7 @@ const pollOf = (multiple: boolean, votes: readonly number[], chosen: readonly nu
   question: 'When?',
   multiple,
   options: votes.map((voteCount, index) => ({ text: `day ${index}`, voteCount, chosen: chosen.includes(index) })),
-  voteCount: 0,
+  voteCount: votes.reduce((sum, count) => sum + count),
 })
 
 test.each([

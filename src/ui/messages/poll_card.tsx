@@ -4,7 +4,7 @@ import { useId } from 'react'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import { useL } from '../../l10n/use_l'
-import { Choice } from '../../toolkit/choice'
+import { PendingChoice } from '../../toolkit/pending_choice'
 import { useViewState } from '../../toolkit/view_state'
 import type { MessageIds } from './message_ids'
 import style from './poll_card.module.css'
@@ -24,12 +24,11 @@ const chosenAfter = (chosen: readonly number[], multiple: boolean, pressed: numb
 export const PollCard = observer(({ poll, onVoted, ...message }: PollCardProps) => {
   const l = useL()
   const heading = useId()
-  const state = useViewState(() => new Choice<readonly number[]>())
+  const pending = useViewState(() => new PendingChoice<readonly number[]>())
   const { question, multiple, options, voteCount } = poll
-  const chosen = state.wanted ?? options.flatMap((option, index) => (option.chosen ? index : []))
-  const total = options.reduce((sum, option) => sum + option.voteCount, 0)
+  const chosen = pending.wanted ?? options.flatMap((option, index) => (option.chosen ? index : []))
   const vote = (pressed: number) =>
-    state.choose(
+    pending.choose(
       chosenAfter(chosen, multiple, pressed),
       async (wanted) => {
         await core.vote({ ...message, chosenIndexes: Uint8Array.from(wanted) })
@@ -45,7 +44,7 @@ export const PollCard = observer(({ poll, onVoted, ...message }: PollCardProps) 
       <p className={style.note}>{multiple ? l.pollPickSeveral : l.pollPickOne}</p>
       <div className={style.options}>
         {options.map((option, index) => {
-          const share = total === 0 ? 0 : option.voteCount / total
+          const share = voteCount === 0 ? 0 : option.voteCount / voteCount
           return (
             <button
               // biome-ignore lint/suspicious/noArrayIndexKey: votes refer to the options by their index

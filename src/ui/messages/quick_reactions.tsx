@@ -13,8 +13,8 @@ import style from './quick_reactions.module.css'
 const quickReactions = ['👍', '❤️', '😂', '😮', '😢', '🎉']
 
 /**
- * Returns the chosen emoji; if the person wants others, opens the emoji panel first. A function, because the row has to close
- * before the panel opens. Undefined if the person chose none.
+ * Returns the chosen emoji, or undefined if the person chose none. Called when the row has closed, because it may open the emoji
+ * panel first.
  */
 export type PickReaction = () => string | Promise<string | undefined>
 

@@ -4,26 +4,26 @@ import { observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
-import { Choice } from '../../toolkit/choice'
+import { PendingChoice } from '../../toolkit/pending_choice'
 import type { Point } from '../../toolkit/point'
 import { idsOf, type MessageContext } from './message_context'
 import { messageKey } from './message_ids'
 import { pickReaction } from './quick_reactions'
 
 /** The reactions that the node hasn't confirmed yet, by message and emoji: true for an added one, false for a removed one. */
-const unconfirmed = observable.map<string, ReadonlyMap<string, Choice<boolean>>>({}, { deep: false })
+const unconfirmed = observable.map<string, ReadonlyMap<string, PendingChoice<boolean>>>({}, { deep: false })
 
 export const react = async (line: core.LineView, context: MessageContext, emoji: string, added: boolean) => {
   const message = idsOf(line, context)
   const key = messageKey(message)
-  const choice = unconfirmed.get(key)?.get(emoji) ?? new Choice<boolean>()
+  const choice = unconfirmed.get(key)?.get(emoji) ?? new PendingChoice<boolean>()
   unconfirmed.set(key, new Map(unconfirmed.get(key)).set(emoji, choice))
   const send = async (added: boolean) => {
     await core.react({ ...message, emoji, added })
     await context.refresh()
   }
   await choice.choose(added, send, tr.reactionFailed)
-  // an earlier call still sends this reaction, and removes it from the list
+  // an earlier call is still sending this reaction. It removes it from the list when it is done.
   if (choice.wanted !== undefined) return
   const others = [...(unconfirmed.get(key) ?? [])].filter(([, other]) => other !== choice)
   if (others.length > 0) unconfirmed.set(key, new Map(others))

@@ -53,7 +53,7 @@ export const ReactionBar = ({ reactions, onToggle, emojiOf, onPerson }: Reaction
             data-tip={people}
             onClick={() => onToggle?.(emoji, !mine)}
             onContextMenu={(event) => showPeople(event, reaction)}
-            // keeps the row from opening the message's menu: the browser's next event opens the one of this reaction
+            // the key opens this reaction's menu, by the `contextmenu` event that follows, and not the message's
             onKeyDown={(event) => isMenuKey(event) && event.stopPropagation()}
           >
             <span className={style.emoji}>{drawEmoji(emoji, emojiOf)}</span>

@@ -28,12 +28,14 @@ const summaryOf = (l: L, { authorName, kind, text }: ReplyView, isBlocked?: bool
 export const ReplyQuote = ({ reply, isBlocked, onJump, onPerson }: ReplyQuoteProps) => {
   const l = useL()
   const { authorId, authorName, authorColor, kind } = reply
+  // after a restart, the quote in a reply that isn't sent yet has no `authorId`
+  const showsAuthor = authorId !== '' && kind !== 'deleted'
   return (
     <div className={style.quote}>
       <svg className={style.arrow} viewBox="0 0 16 16" aria-hidden="true">
         <path d="M3 3v5.5a2 2 0 0 0 2 2h8M10 7.5l3 3-3 3" />
       </svg>
-      {authorId && kind !== 'deleted' && (
+      {showsAuthor && (
         <button type="button" className={style.author} disabled={!onPerson} onClick={() => onPerson?.(authorId)}>
           <Avatar id={authorId} name={authorName} size={16} />
           <span className={style.name} style={{ color: tonedNameColor(authorId, authorColor) }}>

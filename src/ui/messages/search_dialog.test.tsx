@@ -27,7 +27,7 @@ test('a late answer to an earlier search is ignored', async () => {
     name: 'Books',
     hasChannels: true,
     showPerson: (id) => openedProfiles.push(id),
-    serverProblem: () => 'The server is away',
+    nodeProblem: () => 'The server is away',
   })
   const words = page.getByRole('textbox', { name: 'Words in messages' })
   await expect.element(page.getByText('The server is away')).toBeVisible()
@@ -53,7 +53,7 @@ test('the arrow keys lead to the hits, and Enter opens one', async () => {
     name: 'Books',
     hasChannels: true,
     showPerson: () => {},
-    serverProblem: () => undefined,
+    nodeProblem: () => undefined,
   })
   await page.getByRole('textbox', { name: 'Words in messages' }).fill('tea')
   await expect.element(page.getByText('green tea')).toBeVisible()

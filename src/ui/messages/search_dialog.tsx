@@ -19,12 +19,13 @@ import { SearchDialogState } from './search_dialog_state'
 
 interface SearchProps {
   readonly communityId: string
+  /** The name of the community or conversation. */
   readonly name: string
   /** False for a conversation, whose only channel isn't named. */
   readonly hasChannels: boolean
   readonly showPerson: (userId: string) => void
-  /** Why the server can't search at the moment. Only messages on this device are found then. */
-  readonly serverProblem: () => string | undefined
+  /** Why the community's node can't search at the moment. Only messages on this device are found then. */
+  readonly nodeProblem: () => string | undefined
 }
 
 interface SearchDialogProps extends SearchProps {
@@ -56,9 +57,10 @@ const moveWithArrows = (event: KeyboardEvent) => {
 const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) => {
   const l = useL()
   const { authorId, authorName: name } = hit
+  const isFromOtherCommunity = authorId === ''
   return (
     <div className={style.row}>
-      {authorId === '' ? (
+      {isFromOtherCommunity ? (
         <span className={style.nobody} />
       ) : (
         <button
@@ -82,9 +84,10 @@ const SearchHit = ({ hit, hasChannels, onChoose, showPerson }: SearchHitProps) =
 }
 
 const SearchDialog = observer(
-  ({ communityId, name, hasChannels, showPerson, serverProblem, close }: SearchDialogProps) => {
+  ({ communityId, name, hasChannels, showPerson, nodeProblem, close }: SearchDialogProps) => {
     const state = useViewState(() => new SearchDialogState(communityId))
-    const searchProblem = hasChannels ? serverProblem() : undefined
+    // conversations are usually encrypted, so only this device searches them
+    const searchProblem = hasChannels ? nodeProblem() : undefined
     const l = useL()
     const found = state.hits.value?.length ?? 0
     return (

@@ -162,8 +162,8 @@ export const AppDialog = (props: AppDialogProps) => {
     action.run()
   }
   /**
-   * While the action runs, the fields can't be changed, since it uses their present values. They keep the focus, and what is
-   * typed comes afterwards. Escape still closes the dialog.
+   * While the action runs, it uses the values of the fields, so they must not change. What is typed meanwhile is inserted when
+   * the action has ended.
    */
   const pressLater = (event: KeyboardEvent<HTMLElement>) => {
     const pressesButton = event.target instanceof HTMLButtonElement && [' ', 'Enter'].includes(event.key)

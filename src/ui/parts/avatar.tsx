@@ -1,6 +1,6 @@
 /** A person's round picture. Without one it shows the first letter of their name on a colour made from their id. */
 import { observer } from 'mobx-react-lite'
-import { nameHashColor, textOn } from '../palette'
+import { colorFromId, textOn } from '../palette'
 import style from './avatar.module.css'
 import { useAvatar } from './pictures'
 import { SizedPicture } from './sized_picture'
@@ -23,7 +23,7 @@ const initialOf = (name: string) => {
 /** Screen readers ignore it, since the name is always beside it. */
 export const Avatar = observer(({ id, name, size }: AvatarProps) => {
   const bytes = useAvatar(id)
-  const color = nameHashColor(id)
+  const color = colorFromId(id)
   return (
     <span
       aria-hidden="true"

@@ -4,7 +4,7 @@ import { ByteCache } from './byte_cache'
 const keysIn = (cache: ByteCache) => ['a', 'b', 'c'].filter((key) => cache.peek(key))
 
 test('the entry that was not used for the longest time is dropped first, and the newest always stays', () => {
-  const cache = new ByteCache(100, 2)
+  const cache = new ByteCache({ maxBytes: 100, maxEntries: 2 })
   cache.put('a', new Uint8Array(10))
   cache.put('b', new Uint8Array(10))
   cache.get('a')

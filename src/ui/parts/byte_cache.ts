@@ -4,10 +4,7 @@ export class ByteCache {
   readonly #entries = new Map<string, Uint8Array>()
   #totalBytes = 0
 
-  constructor(
-    private readonly maxBytes: number,
-    private readonly maxEntries: number,
-  ) {}
+  constructor(private readonly limits: { readonly maxBytes: number; readonly maxEntries: number }) {}
 
   get(key: string) {
     const bytes = this.#entries.get(key)
@@ -25,11 +22,12 @@ export class ByteCache {
 
   /** The newest entry always stays, even if it alone is above the limit. */
   put(key: string, bytes: Uint8Array) {
+    const { maxBytes, maxEntries } = this.limits
     this.#remove(key)
     this.#entries.set(key, bytes)
     this.#totalBytes += bytes.length
     for (const oldest of this.#entries.keys()) {
-      const fits = this.#entries.size <= this.maxEntries && this.#totalBytes <= this.maxBytes
+      const fits = this.#entries.size <= maxEntries && this.#totalBytes <= maxBytes
       if (fits || this.#entries.size === 1) return
       this.#remove(oldest)
     }

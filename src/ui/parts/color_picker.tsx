@@ -49,7 +49,7 @@ export const Swatches = <C extends number | undefined>({ label, colors, value, o
 }
 
 /** Names and icons in these colours can be read in both themes. */
-const readable = [
+const readableColors = [
   [0xff6b6b, 'colorRed'],
   [0xff9f43, 'colorOrange'],
   [0xffd27a, 'colorYellow'],
@@ -68,5 +68,5 @@ type ColorPickerProps = Omit<SwatchesProps<number | undefined>, 'colors'>
 export const ColorPicker = (props: ColorPickerProps) => {
   const l = useL()
   const none = { color: undefined, name: l.roleNoColour }
-  return <Swatches colors={[none, ...readable.map(([color, name]) => ({ color, name: l[name] }))]} {...props} />
+  return <Swatches colors={[none, ...readableColors.map(([color, name]) => ({ color, name: l[name] }))]} {...props} />
 }

@@ -25,6 +25,7 @@ export const confirm = ({ title, explanation, yes, danger }: Question) =>
         {explanation && <p className={dialog.text}>{explanation}</p>}
       </AppDialog>
     ),
+    // a question is too short for a full page on small screens
     { floating: true },
   )
 

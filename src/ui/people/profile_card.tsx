@@ -16,7 +16,7 @@ import { layout } from '../../toolkit/layout'
 import { useViewState } from '../../toolkit/view_state'
 import { VerifiedBadge } from '../account/verified_badge'
 import type { HomeScreenState } from '../home/home_screen_state'
-import { colorFromRgb, nameHashColor } from '../palette'
+import { colorFromId, colorFromRgb } from '../palette'
 import { BusyButton } from '../parts/busy_button'
 import { SizedPicture } from '../parts/sized_picture'
 import { WhenFetched } from '../parts/when_fetched'
@@ -145,7 +145,7 @@ const Profile = observer(({ state, profile }: ShownProps) => {
 
 const Header = observer(({ state, profile }: ShownProps) => {
   const { id, name, color } = profile
-  const usualColor = `color-mix(in srgb, ${nameHashColor(id)} 55%, transparent)`
+  const usualColor = `color-mix(in srgb, ${colorFromId(id)} 55%, transparent)`
   return (
     <header>
       <div className={style.banner} style={{ background: color === undefined ? usualColor : colorFromRgb(color) }}>

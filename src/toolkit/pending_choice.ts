@@ -6,7 +6,7 @@ import { observableRef } from 'mobx'
 import { attempt } from './attempt'
 import { ViewState } from './view_state'
 
-export class Choice<T> extends ViewState {
+export class PendingChoice<T> extends ViewState {
   /** Undefined when everything is confirmed. */
   @observableRef accessor wanted: T | undefined = undefined
 
