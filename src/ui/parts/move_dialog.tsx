@@ -28,10 +28,10 @@ interface Moving {
   readonly loadNote?: () => Promise<string | undefined>
   /** Shown while a large move is running. */
   readonly progressText?: (server: string) => string
-  /** The address of the present node. */
-  readonly serverAddress: string
-  /** Moves it, and shows a notice about that. */
-  readonly move: (serverAddress: string) => Promise<unknown>
+  /** The node from which the community or account moves. */
+  readonly presentAddress: string
+  /** Moves the community or account, and shows a notice about that. */
+  readonly move: (newAddress: string) => Promise<unknown>
 }
 
 interface MoveDialogProps extends Moving {
@@ -58,9 +58,10 @@ class MoveDialogState extends FormState {
   async move() {
     const { address, chosen } = this
     await this.run(async () => {
-      const serverAddress = address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })
-      this.progressText = this.props.progressText?.(serverName(serverAddress))
-      await this.props.move(serverAddress)
+      // `checkNode` returns the address in its normal form, and throws if it can't be that of a node
+      const newAddress = address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })
+      this.progressText = this.props.progressText?.(serverName(newAddress))
+      await this.props.move(newAddress)
       this.props.close(true)
     }, tr.communityMoveFailed)
     // the dialog was closed before this ended, so a notice shows the error
@@ -72,8 +73,9 @@ const MoveDialog = observer((props: MoveDialogProps) => {
   const state = useViewState(() => new MoveDialogState(props))
   const l = useL()
   const { chosen, address, busy, progressText } = state
-  const { title, explain, serverAddress } = props
-  const presentNode = serverAddress.trim().replace(/\/+$/, '')
+  const { title, explain, presentAddress } = props
+  // written like the addresses of the known nodes
+  const presentNode = presentAddress.trim().replace(/\/+$/, '')
   return (
     <AppDialog
       title={title}
@@ -146,6 +148,6 @@ const MoveDialog = observer((props: MoveDialogProps) => {
   )
 })
 
-/** Returns true if it has moved. */
+/** Returns true if the community or account has moved. */
 export const showMoveDialog = (moving: Moving) =>
   showDialog<boolean>((close) => <MoveDialog {...moving} close={close} />)
