@@ -17,7 +17,7 @@ export const chooseHome = async () => {
   return showMoveDialog({
     title: tr.accountMoveTitle,
     explain: isOnThisMachine(serverAddress) ? tr.accountOnlyHere : undefined,
-    serverAddress,
+    presentAddress: serverAddress,
     move: moveAccount,
   })
 }

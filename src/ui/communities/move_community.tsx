@@ -19,7 +19,7 @@ export const showMoveCommunity = async ({ communityId, name, serverAddress }: co
       return bots.length > 0 ? tr.communityMoveBots : undefined
     },
     progressText: (server) => tr.communityMoving({ community: name, server }),
-    serverAddress,
+    presentAddress: serverAddress,
     move: async (newAddress) => {
       await core.moveCommunity({ communityId, serverAddress: newAddress })
       showNotice(tr.communityMoved({ community: name, server: serverName(newAddress) }))

@@ -33,7 +33,10 @@ class Shown {
   constructor(public bytes: Uint8Array | undefined) {}
 }
 
-/** Loads a picture for a view. If it is in the cache, the view's first drawing shows it already. */
+/**
+ * Loads a picture for a view. If it is in the cache, the view's first drawing shows it already. The view calls `markBroken` if
+ * the browser can't decode the picture.
+ */
 export const useFetchedPicture = (pictures: FetchedPictures, key: string, fetch: () => Promise<Uint8Array>) => {
   const shown = useMemo(() => new Shown(pictures.peek(key)), [pictures, key])
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)
@@ -42,7 +45,7 @@ export const useFetchedPicture = (pictures: FetchedPictures, key: string, fetch:
     const load = async () => {
       const cached = shown.bytes
       try {
-        // also for a picture from the cache: that counts as its use, and puts it back if it was dropped since
+        // also for a picture that `peek` has found: it then counts as used, and is cached again if it was dropped since
         shown.bytes = await pictures.load(key, cached ? async () => cached : fetch)
       } catch {
         shown.broken = true

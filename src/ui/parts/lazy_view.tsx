@@ -1,6 +1,6 @@
 /**
- * Shows a view whose code may still have to be loaded. If that fails, as after an update, the error is shown in its place, and
- * everything around it stays.
+ * Shows a view whose code may still have to be loaded. That fails after an update, which replaces the files: then the error is
+ * shown instead of the view, with a button that restarts Velwyn.
  */
 import Button from '@mui/material/Button'
 import { type ReactNode, Suspense } from 'react'
@@ -10,7 +10,7 @@ import { Guarded } from '../../toolkit/guarded'
 import { Failure } from './failure'
 import style from './when_fetched.module.css'
 
-const Failed = ({ error }: { readonly error: unknown }) => (
+const RestartOffer = ({ error }: { readonly error: unknown }) => (
   <div className={style.instead}>
     <Failure text={errorText(error)} />
     <Button variant="outlined" onClick={() => location.reload()}>
@@ -26,7 +26,7 @@ interface LazyViewProps {
 }
 
 export const LazyView = ({ fallback, children }: LazyViewProps) => (
-  <Guarded instead={(error) => <Failed error={error} />}>
+  <Guarded instead={(error) => <RestartOffer error={error} />}>
     <Suspense fallback={fallback}>{children}</Suspense>
   </Guarded>
 )

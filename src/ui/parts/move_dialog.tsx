@@ -29,10 +29,10 @@ interface Moving {
   readonly loadNote?: () => Promise<string | undefined>
   /** Shown while a large move is running. */
   readonly progressText?: (server: string) => string
-  /** The address of the present node. */
-  readonly serverAddress: string
-  /** Moves it, and shows a notice about that. */
-  readonly move: (serverAddress: string) => Promise<unknown>
+  /** The node from which the community or account moves. */
+  readonly presentAddress: string
+  /** Moves the community or account, and shows a notice about that. */
+  readonly move: (newAddress: string) => Promise<unknown>
 }
 
 interface MoveDialogProps extends Moving {
@@ -59,9 +59,10 @@ class MoveDialogState extends FormState {
   async move() {
     const { address, chosen } = this
     await this.run(async () => {
-      const serverAddress = address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })
-      this.progressText = this.props.progressText?.(serverName(serverAddress))
-      await this.props.move(serverAddress)
+      // `checkNode` returns the address in its normal form, and throws if it can't be that of a node
+      const newAddress = address.trim() === '' ? chosen : core.checkNode({ serverAddress: address })
+      this.progressText = this.props.progressText?.(serverName(newAddress))
+      await this.props.move(newAddress)
       this.props.close(true)
     }, tr.communityMoveFailed)
     // the dialog was closed before this ended, so a notice shows the error
@@ -149,6 +150,6 @@ const MoveDialog = observer((props: MoveDialogProps) => {
   )
 })
 
-/** Returns true if it has moved. */
+/** Returns true if the community or account has moved. */
 export const showMoveDialog = (moving: Moving) =>
   showDialog<boolean>((close) => <MoveDialog {...moving} close={close} />)

@@ -16,7 +16,7 @@ import style from './mutes.module.css'
 
 /** A choice of how long to mute or, if it is muted already, the action that ends that. */
 const muteActions = (muteKey: string): readonly Action[] => {
-  if (mutedUntil(muteKey) !== undefined) {
+  if (isMuted(muteKey)) {
     return [{ key: 'unmute', label: tr.muteUnmute, run: () => endMute(muteKey) }]
   }
   return [
@@ -30,7 +30,7 @@ const muteActions = (muteKey: string): readonly Action[] => {
 
 const muteText = (end: number) => (end === forever ? tr.muteUntilTurnedBackOn : tr.muteUntilTime(formatDateTime(end)))
 
-const showMuteMenu = async (muteKey: string, placeName: string) => {
+const showMuteDialog = async (muteKey: string, placeName: string) => {
   const end = mutedUntil(muteKey)
   const chosen = await showDialog<Action>(
     (close) => (
@@ -57,7 +57,7 @@ export const muteAction = (muteKey: string, placeName: string, label = tr.muteTa
     key: 'mute',
     label: muted ? tr.muteUnmute : label,
     icon: <MutedIcon />,
-    run: () => showMuteMenu(muteKey, placeName),
+    run: () => showMuteDialog(muteKey, placeName),
   }
 }
 

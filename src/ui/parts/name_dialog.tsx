@@ -16,7 +16,7 @@ interface NameQuestion<R> {
   readonly longest: number
   readonly hint?: string
   readonly explanation?: string
-  /** The text of the button that saves the name. */
+  /** The text of the button that saves the name; by default "Save". */
   readonly yes?: string
   /** Which names are allowed. Without a rule all are. */
   readonly rule?: { readonly text: string; readonly allows: (name: string) => boolean }
@@ -28,10 +28,9 @@ interface NameDialogProps<R> extends NameQuestion<R> {
 }
 
 const NameDialog = observer(<R,>(props: NameDialogProps<R>) => {
-  const { title, label, name: present = '', longest, hint, rule, explanation, save, close } = props
+  const { title, label, name: present = '', longest, hint, rule, explanation, yes, save, close } = props
   const l = useL()
   const answer = useAnswer(save, close)
-  const { yes = l.actionSave } = props
   const [typed, setTyped] = useState(present)
   const name = typed.trim()
   const breaksRule = name !== '' && rule?.allows(name) === false
@@ -39,7 +38,12 @@ const NameDialog = observer(<R,>(props: NameDialogProps<R>) => {
     <AppDialog
       title={title}
       width={explanation === undefined ? 360 : 420}
-      action={{ key: 'name-save', label: yes, run: () => answer.give(name), disabled: name === '' || breaksRule }}
+      action={{
+        key: 'name-save',
+        label: yes ?? l.actionSave,
+        run: () => answer.give(name),
+        disabled: name === '' || breaksRule,
+      }}
       {...answer.progress}
     >
       {explanation !== undefined && <p className={dialog.text}>{explanation}</p>}

@@ -23,10 +23,10 @@ class Picture {
   #isFresh = false
 
   constructor(fetch: () => Promise<Bytes>) {
-    this.#fetched = new Fetched(async (known) => {
+    this.#fetched = new Fetched(async (last) => {
       const fetched = await fetch()
       const bytes = fetched && isHarmlessPicture(fetched) ? fetched : undefined
-      return sameBytes(bytes, known) ? known : bytes
+      return sameBytes(bytes, last) ? last : bytes
     })
   }
 
@@ -63,7 +63,7 @@ class Picture {
 const mostPictures = 400
 
 class PictureCache {
-  /** The first picture wasn't used for the longest time. */
+  /** In the order of their last use, the oldest first. */
   readonly #pictures = new Map<string, Picture>()
 
   constructor(private readonly fetch: (id: string) => Promise<Bytes>) {}
@@ -106,7 +106,7 @@ export const useAvatar = (userId: string) => usePicture(avatars.of(userId))
 export const useCommunityIcon = (communityId: string) => usePicture(icons.of(communityId))
 
 export const Pictures = {
-  /** Whether a person whose avatar is on the screen has a picture. */
+  /** Whether a person has a picture. False until a view has shown it, since only views fetch pictures. */
   hasAvatar: (account: string) => avatars.of(account).bytes !== undefined,
 
   /** Fetches one picture or all of them again: those on the screen now, the others when they are next shown. */

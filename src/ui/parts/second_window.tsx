@@ -1,7 +1,7 @@
 /**
  * A second window, which the main one draws and shares its core with. It never loads the application's address, because the
- * host would take that for a second start. It closes with the main window. Each window has its own `HTMLElement`, so the main
- * window's `instanceof HTMLElement` is false for elements of this one.
+ * host would take that for a second start. It closes with the main window. Code runs in the main window, where
+ * `instanceof HTMLElement` is false for elements of this one: each window has its own `HTMLElement`.
  */
 import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -61,7 +61,7 @@ export class SecondWindow extends Owner {
     rootStyle.observe(document.documentElement, { attributes: true })
     this.own(() => rootStyle.disconnect())
 
-    // dialogs and menus open in the window that the person has used last
+    // dialogs and menus open in the window that the person has used last: this one or the main one
     for (const use of ['focus', 'pointerdown', 'keydown'] as const) {
       this.listen(opened, use, () => openDialogsIn(this.#layers))
       this.listen(window, use, () => openDialogsIn())

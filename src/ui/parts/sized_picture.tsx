@@ -24,8 +24,8 @@ interface SizedPictureProps {
 const measured = new WeakSet<Uint8Array>()
 
 /**
- * Everything that is decoded here comes from this function, which leaves out pictures that would fill the memory. The blob has
- * no type, so the browser recognises the format by the bytes, and never takes them for a drawing with scripts and links.
+ * Returns an empty blob for a picture that would fill the memory when it is decoded. The blob has no type, so the browser
+ * recognises the format by the bytes, and never as SVG, which can contain scripts and links.
  */
 const blobOf = (bytes: Uint8Array) =>
   new Blob(measured.has(bytes) || isHarmlessPicture(bytes) ? [new Uint8Array(bytes)] : [])

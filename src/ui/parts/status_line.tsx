@@ -1,4 +1,4 @@
-/** A text of at most two lines, such as a channel's topic. A click shows all of it. */
+/** Says in at most two lines what is wrong, such as that a node can't be reached. A click shows the whole text. */
 import Button from '@mui/material/Button'
 import DialogActions from '@mui/material/DialogActions'
 import DialogTitle from '@mui/material/DialogTitle'

@@ -1,4 +1,4 @@
-/** A strip above everything else: what has happened, and what the person can do about it. */
+/** A strip at the top of the home screen: it says what has happened, and what the person can do about it. */
 import type { ComponentProps, ReactNode } from 'react'
 import style from './strip.module.css'
 

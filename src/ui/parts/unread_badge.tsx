@@ -7,11 +7,11 @@ interface UnreadBadgeProps {
   readonly count: number
   readonly mentions: number
   readonly dataKey?: string
-  /** What screen readers read instead of the number; by default that it counts unread messages or mentions. */
+  /** What screen readers read instead of the number; by default `unreadText`. */
   readonly label?: string
 }
 
-/** What the number of a badge says, in words. */
+/** Such as "3 unread messages" or "1 mention". */
 export const unreadText = (l: L, count: number, mentions: number) =>
   mentions > 0 ? l.unreadMentions(mentions) : l.unreadMessages(count)
 

@@ -31,6 +31,7 @@ export const WhenFetched = observer(<T,>({ fetched, empty, children }: WhenFetch
       </div>
     )
   }
+  // an empty list isn't shown while another answer is on its way, as when the person searches again
   if (value === undefined || (waiting && isEmpty(value))) {
     return <CircularProgress aria-label={l.actionLoading} className={style.waiting} />
   }

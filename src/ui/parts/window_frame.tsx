@@ -18,7 +18,7 @@ const themeIn = ({ body: container }: Document): Theme => ({
   components: {
     ...theme.components,
     MuiModal: { defaultProps: { container } },
-    // keeps a menu that opens at a point inside of this window
+    // a menu that opens at the pointer is kept within the window of its `anchorEl`
     MuiPopover: { defaultProps: { container, anchorEl: container } },
     MuiPopper: { defaultProps: { container } },
   },

@@ -6,20 +6,20 @@ import type { Action } from '../../toolkit/actions'
 import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 
-type Blocked = Pick<core.MemberView, 'userId' | 'name'>
+type Person = Pick<core.MemberView, 'userId' | 'name'>
 
-const setBlocked = (home: HomeScreenState, { userId, name }: Blocked, blocked: boolean) =>
+const setBlocked = (home: HomeScreenState, { userId, name }: Person, blocked: boolean) =>
   home.change(
     () => core.setBlocked({ userId, blocked }),
     (error) => tr.memberChangeFailed({ name, error }),
   )
 
-export const unblock = async (home: HomeScreenState, person: Blocked) => {
+export const unblock = async (home: HomeScreenState, person: Person) => {
   if (await setBlocked(home, person, false)) showNotice(tr.memberUnblocked(person.name))
 }
 
 /** Blocks somebody without a question. The notice offers to undo it. */
-export const block = async (home: HomeScreenState, person: Blocked) => {
+export const block = async (home: HomeScreenState, person: Person) => {
   if (!(await setBlocked(home, person, true))) return
   showNotice(tr.memberBlocked(person.name), {
     key: 'undo-block',
@@ -29,7 +29,7 @@ export const block = async (home: HomeScreenState, person: Blocked) => {
 }
 
 /** Blocks several people at once, for example all who send unwanted invitations. */
-export const blockAll = async (home: HomeScreenState, people: readonly Blocked[]) => {
+export const blockAll = async (home: HomeScreenState, people: readonly Person[]) => {
   const setAll = (blocked: boolean) =>
     home.change(
       () => Promise.all(people.map(({ userId }) => core.setBlocked({ userId, blocked }))),
@@ -39,7 +39,7 @@ export const blockAll = async (home: HomeScreenState, people: readonly Blocked[]
     showNotice(tr.inviteAllBlocked, { key: 'undo-block', label: tr.memberUnblock, run: () => setAll(false) })
 }
 
-export const blockAction = (home: HomeScreenState, member: Blocked): Action => {
+export const blockAction = (home: HomeScreenState, member: Person): Action => {
   const blocked = home.data.blocked.has(member.userId)
   return {
     key: blocked ? 'unblock' : 'block',

@@ -9,7 +9,7 @@ export class ClosedConversations extends HomePart {
 
   override start() {
     this.react(
-      () => this.home.data.communities.filter((view) => this.has(view.communityId) && this.#isBack(view)),
+      () => this.home.data.communities.filter((one) => this.has(one.communityId) && this.#isBack(one)),
       (back) => back.length > 0 && this.#closed.drop(back.map(({ communityId }) => communityId)),
     )
   }

@@ -1,5 +1,6 @@
 /**
- * The notice that says who hasn't joined a conversation, and why. If nobody has joined, it offers to close the conversation.
+ * The notice that says which bots haven't joined a conversation, and why. If nobody has joined, it offers to close the
+ * conversation.
  */
 import BlockIcon from '@mui/icons-material/BlockRounded'
 import Button from '@mui/material/Button'
@@ -24,10 +25,11 @@ const reasonFor = (l: L, { name, reason }: core.DeclinedView) => {
   }
 }
 
-/** People who have deleted their account aren't listed here: the conversation says that they have left. */
+/** Deleted accounts aren't listed here: the conversation says that they have left. */
 export const hasAccount = ({ reason }: core.DeclinedView) => reason !== 'deleted'
 
-const close = (home: HomeScreenState, conversationId: string) =>
+/** Deletes the conversation, unlike `ClosedConversations`, which only hides it. */
+const closeForGood = (home: HomeScreenState, conversationId: string) =>
   home.place.leave(conversationId, () =>
     home.change(() => core.closeConversation({ conversationId }), tr.conversationCloseFailed, tr.conversationClosed),
   )
@@ -55,7 +57,7 @@ export const DeclinedNotice = ({ home, community }: ChannelContext) => {
             </span>
           ))}
           {canClose ? (
-            <Button data-key="close-conversation" size="small" onClick={() => close(home, communityId)}>
+            <Button data-key="close-conversation" size="small" onClick={() => closeForGood(home, communityId)}>
               {l.conversationClose}
             </Button>
           ) : (

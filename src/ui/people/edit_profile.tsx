@@ -21,7 +21,7 @@ import { WhenFetched } from '../parts/when_fetched'
 import { bannerOf } from './banner_picture'
 import style from './edit_profile.module.css'
 
-/** The core's limit. */
+/** The core's limit (`core/model/profile.ts`). */
 const longestAbout = 190
 
 class EditProfileState extends FormState {
@@ -30,8 +30,8 @@ class EditProfileState extends FormState {
   @observableRef accessor banner: Uint8Array | undefined = undefined
   /** The banner was chosen in this dialog and has to be saved. */
   #isBannerNew = false
-  /** The profile has a banner that wasn't removed, even if it couldn't be fetched. */
-  #hasBanner = false
+  /** Unless a new banner was chosen, saving keeps the one that the profile has, even if it couldn't be fetched. */
+  #keepsBanner = false
 
   /** Nothing can be saved until the profile is loaded: empty fields would overwrite it. */
   readonly profile = new Fetched(async () => {
@@ -39,7 +39,7 @@ class EditProfileState extends FormState {
     this.about = profile.about
     this.color = profile.color
     this.banner = await bannerOf(profile)
-    this.#hasBanner = profile.hasBanner
+    this.#keepsBanner = profile.hasBanner
     return profile
   })
 
@@ -64,7 +64,7 @@ class EditProfileState extends FormState {
   removeBanner() {
     this.banner = undefined
     this.#isBannerNew = false
-    this.#hasBanner = false
+    this.#keepsBanner = false
   }
 
   save() {
@@ -74,7 +74,7 @@ class EditProfileState extends FormState {
         about,
         color,
         banner: this.#isBannerNew ? banner : undefined,
-        hasBanner: this.#hasBanner,
+        hasBanner: this.#keepsBanner,
       })
       this.close(true)
     }, tr.actionFailed)

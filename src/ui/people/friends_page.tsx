@@ -162,6 +162,7 @@ const FriendRow = observer(({ home, state, friend }: RowProps) => {
   return (
     <div data-key={`friend-${id}`} className={style.row}>
       <StatusAvatar id={id} name={name} size={36} ring="var(--background)" onTap={open} />
+      {/* Tab leaves it out, because the picture is a button that does the same */}
       <button type="button" tabIndex={-1} disabled={!open} className={style.who} onClick={open}>
         <span className={style.name}>{name}</span>
         <span className={style.state}>{stateText(l, friend)}</span>

@@ -12,8 +12,8 @@ export type FriendTab = (typeof friendTabs)[number]
 
 const nobody: readonly core.FriendView[] = []
 
-/** Takes the place of a person's id while a request is sent to the typed address. */
-const typedAddress = ''
+/** Stands for the person with the typed address, whose id isn't known, while the request is sent. */
+const typedPerson = ''
 
 export class FriendsPageState extends ViewState {
   @observable accessor tab: FriendTab
@@ -55,14 +55,14 @@ export class FriendsPageState extends ViewState {
   }
 
   get isAdding() {
-    return this.isBusy(typedAddress)
+    return this.isBusy(typedPerson)
   }
 
   /** Sends a request to the address in the field, which stays there if it can't be sent. */
   async add() {
     const address = this.address.trim()
     if (address === '') return
-    const sent = await this.run(typedAddress, () => core.addFriend({ address }), tr.friendRequestSentNotice)
+    const sent = await this.run(typedPerson, () => core.addFriend({ address }), tr.friendRequestSentNotice)
     // the person may have typed another address in the meantime
     if (sent && this.address.trim() === address) this.address = ''
   }

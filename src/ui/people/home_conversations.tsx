@@ -15,8 +15,8 @@ import list from '../parts/home_list.module.css'
 import { IconAction } from '../parts/icon_action'
 import { MutedMark, RowMark } from '../parts/row_mark'
 import { UnreadBadge } from '../parts/unread_badge'
-import { type Conversation, conversationsOf } from './home_conversation_order'
 import style from './home_conversations.module.css'
+import { type Conversation, conversationsOf } from './merged_conversations'
 import { openProfile } from './open_profile'
 import { StatusAvatar } from './presence'
 import { newMessage } from './start_conversation'
@@ -121,8 +121,10 @@ const ConversationRow = observer(({ home, conversation }: ListProps & { readonly
           />
         )}
         {muted && <MutedMark />}
+        {/* every message of a conversation is for the person, so the badge has the colour of mentions */}
         <UnreadBadge count={unread} mentions={unread} label={l.unreadMessages(unread)} />
       </button>
+      {/* lies over the picture, because the row's button can't contain another one */}
       {person !== undefined && (
         <button
           type="button"

@@ -8,11 +8,12 @@ import { HomePart } from '../home/home_part'
 
 export class HomeFriends extends HomePart {
   readonly list = new Fetched(() => core.friends())
-  @observable private accessor isOpen = false
+  /** True from `open` to `close`. */
+  @observable private accessor opened = false
 
-  /** The friends page is open. */
+  /** The friends page is on the screen. */
   get friendsOpen() {
-    return this.isOpen && this.home.place.inDirect
+    return this.opened && this.home.place.inDirect
   }
 
   /** The number of requests that the person hasn't answered. */
@@ -23,7 +24,7 @@ export class HomeFriends extends HomePart {
   async open() {
     const { panels, place } = this.home
     const went = await place.go(() => {
-      this.isOpen = true
+      this.opened = true
       place.showDirect()
       panels.closeDrawers()
     })
@@ -37,7 +38,7 @@ export class HomeFriends extends HomePart {
 
   /** Called when the person opens something else. */
   close() {
-    this.isOpen = false
+    this.opened = false
   }
 
   /** Reloads the list. Shows a notice for each new request or answer, once. */

@@ -111,9 +111,9 @@ const MemberRow = observer(({ home, member, away }: MemberRowProps) => {
   const l = useL()
   const { userId, name, botKind, isSelf, rankLabel, rankHidden, nameColor, timeoutUntil } = member
   const isTimedOut = useIsInFuture(timeoutUntil)
-  // the heading already names the owner's rank, except in the offline section
-  const ownersRank = away ? l.profileOwner : ''
-  const rank = rankHidden ? ownersRank : rankLabel
+  // an owner's rank is hidden, because the heading names it; the heading of people who are offline doesn't
+  const rankOfOwner = away ? l.profileOwner : ''
+  const rank = rankHidden ? rankOfOwner : rankLabel
   const words = (
     <>
       <StatusAvatar id={userId} name={name} size={32} />

@@ -25,10 +25,10 @@ interface Person {
 const noToken = ''
 
 /** Finds friends and the members of these communities, without bots. */
-const findKnown = async (communities: readonly string[]): Promise<readonly Person[]> => {
+const findKnown = async (communityIds: readonly string[]): Promise<readonly Person[]> => {
   const [friends = [], ...updates] = await Promise.all([
     quietly(core.friends()),
-    ...communities.map((communityId) => quietly(core.membersUpdate({ communityId, token: noToken }))),
+    ...communityIds.map((communityId) => quietly(core.membersUpdate({ communityId, token: noToken }))),
   ])
   const members = updates.flatMap((update) => update?.members ?? []).filter((one) => !one.isSelf && one.botKind === '')
   const names = new Map(members.map(({ userId, name }) => [userId, name]))
@@ -41,7 +41,7 @@ const mostOffered = 12
 
 class NewMessageDialogState extends FormState {
   /** The text of the field: addresses, or the beginning of a name. */
-  @observable accessor people = ''
+  @observable accessor typed = ''
   /** The name of a group, or empty. */
   @observable accessor name = ''
 
@@ -49,36 +49,36 @@ class NewMessageDialogState extends FormState {
   @observableRef accessor chosen: readonly Person[] = []
 
   constructor(
-    private readonly communities: readonly string[],
+    private readonly communityIds: readonly string[],
     private readonly close: Close,
   ) {
     super()
   }
 
   override async start() {
-    this.known = await findKnown(this.communities)
+    this.known = await findKnown(this.communityIds)
   }
 
-  /** A name that wasn't chosen from the list is among them: the core refuses it, and says what an address looks like. */
+  /** If the person typed a name and chose nobody, it is here too: the core refuses it, and says what an address looks like. */
   @computed get addresses() {
-    return this.people.split(/[\s,;]+/).filter(Boolean)
+    return this.typed.split(/[\s,;]+/).filter(Boolean)
   }
 
   /** Only addresses contain "::". */
   get #isName() {
-    return !this.people.includes('::')
+    return !this.typed.includes('::')
   }
 
   @computed get offered() {
-    const typed = this.#isName ? this.people.trim().toLowerCase() : ''
-    const others = this.known.filter((one) => !this.chosen.includes(one) && one.name.toLowerCase().includes(typed))
+    const namePart = this.#isName ? this.typed.trim().toLowerCase() : ''
+    const others = this.known.filter((one) => !this.chosen.includes(one) && one.name.toLowerCase().includes(namePart))
     return [...this.chosen, ...others.slice(0, mostOffered)]
   }
 
   toggle(one: Person) {
     const isChosen = this.chosen.includes(one)
     this.chosen = isChosen ? this.chosen.filter((other) => other !== one) : [...this.chosen, one]
-    if (this.#isName) this.people = ''
+    if (this.#isName) this.typed = ''
   }
 
   begin() {
@@ -93,12 +93,12 @@ class NewMessageDialogState extends FormState {
 }
 
 interface NewMessageDialogProps {
-  readonly communities: readonly string[]
+  readonly communityIds: readonly string[]
   readonly close: Close
 }
 
-const NewMessageDialog = observer(({ communities, close }: NewMessageDialogProps) => {
-  const state = useViewState(() => new NewMessageDialogState(communities, close))
+const NewMessageDialog = observer(({ communityIds, close }: NewMessageDialogProps) => {
+  const state = useViewState(() => new NewMessageDialogState(communityIds, close))
   const l = useL()
   const { addresses, chosen, offered } = state
   return (
@@ -117,7 +117,7 @@ const NewMessageDialog = observer(({ communities, close }: NewMessageDialogProps
         data-key="conversation-addresses"
         label={l.conversationNewAddresses}
         placeholder={l.conversationNewAddressHint}
-        {...bindText(state, 'people')}
+        {...bindText(state, 'typed')}
         multiline
         maxRows={4}
         autoFocus
@@ -147,5 +147,5 @@ const NewMessageDialog = observer(({ communities, close }: NewMessageDialogProps
 })
 
 /** Returns the id of the new conversation, or undefined if the person cancels. */
-export const showNewMessageDialog = (communities: readonly string[] = []) =>
-  showDialog<string>((close) => <NewMessageDialog communities={communities} close={close} />)
+export const showNewMessageDialog = (communityIds: readonly string[] = []) =>
+  showDialog<string>((close) => <NewMessageDialog communityIds={communityIds} close={close} />)

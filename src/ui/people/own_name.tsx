@@ -72,7 +72,8 @@ const RenameDialog = observer(({ currentName, close }: RenameDialogProps) => {
 
 /** Keeps the person's name up to date, also if another device changes it. */
 export class OwnName extends HomePart {
-  @observable private accessor changed: string | undefined = undefined
+  /** Newer than the name in `home.props`, which is that of the start. */
+  @observable private accessor newest: string | undefined = undefined
 
   override start() {
     this.#refresh()
@@ -81,11 +82,11 @@ export class OwnName extends HomePart {
 
   async #refresh() {
     const profile = await quietly(core.profile({ userId: this.home.me }))
-    if (profile?.name) this.changed = profile.name
+    if (profile?.name) this.newest = profile.name
   }
 
   get shown() {
-    return this.changed ?? this.home.props.account.name
+    return this.newest ?? this.home.props.account.name
   }
 
   async change() {
@@ -93,7 +94,7 @@ export class OwnName extends HomePart {
       floating: true,
     })
     if (name === undefined || this.ended) return
-    this.changed = name
+    this.newest = name
     showNotice(tr.displayNameChanged)
     await this.home.data.reload()
   }

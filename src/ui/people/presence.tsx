@@ -64,7 +64,7 @@ export const StatusAvatar = observer(({ id, name, size, ring, onTap }: StatusAva
         status={status}
         size={Math.min(largestDot, Math.max(smallestDot, size * 0.36))}
         ring={ring}
-        // Next to a plain picture there is the person's name, but screen readers read a button alone.
+        // screen readers read a button without the text beside it, so the button's label has the name too
         label={onTap ? l.labelValue({ label: name, value: statusText(l, status) }) : statusText(l, status)}
       />
     </>

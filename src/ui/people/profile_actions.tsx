@@ -84,9 +84,15 @@ export const profileActions = (state: ProfileCardState, profile: core.ProfileVie
   }
   // webhooks can't receive messages
   const canReceive = state.home.data.members.find(({ userId }) => userId === profile.id)?.botKind !== 'webhook'
-  const talk = { key: 'profile-message', label: tr.profileMessage, icon: <MessageIcon />, run: message, isMain: true }
+  const messageAction = {
+    key: 'profile-message',
+    label: tr.profileMessage,
+    icon: <MessageIcon />,
+    run: message,
+    isMain: true,
+  }
   return [
-    ...(canReceive ? [talk] : []),
+    ...(canReceive ? [messageAction] : []),
     ...friendActions(state, profile),
     // safety codes are compared by two people
     ...(isBot(profile) ? [] : [verifyAction(state, profile)]),

@@ -42,7 +42,8 @@ export class ProfileCardState extends FormState {
     super()
     this.profile = new Fetched(async () => {
       const profile = await core.profile({ userId, communityId })
-      this.#showBanner(profile)
+      // the card is shown without waiting for the banner
+      this.#loadBanner(profile)
       return profile
     })
   }
@@ -71,7 +72,7 @@ export class ProfileCardState extends FormState {
     await Promise.all([this.profile.refresh(), this.home.data.reload()])
   }
 
-  async #showBanner(profile: core.ProfileView) {
+  async #loadBanner(profile: core.ProfileView) {
     this.banner = await bannerOf(profile)
   }
 }
@@ -125,7 +126,7 @@ const Profile = observer(({ state, profile }: ShownProps) => {
             <p className={style.about}>{about}</p>
           </Section>
         )}
-        {accountCreatedAt + joinedAt > 0 && (
+        {(accountCreatedAt > 0 || joinedAt > 0) && (
           <div className={style.dates}>
             {accountCreatedAt > 0 && <p>{l.profileAccountSince(formatMediumDate(accountCreatedAt, l))}</p>}
             {joinedAt > 0 && <p>{l.profileMemberSince(formatMediumDate(joinedAt, l))}</p>}
@@ -189,9 +190,9 @@ const Roles = ({ profile: { isOwner, roles } }: Pick<ShownProps, 'profile'>) => 
     <Section heading={l.profileRoles}>
       <ul className={style.roles}>
         {isOwner && <RoleChip name={l.profileOwner} />}
-        {roles.map(({ name, color }, place) => (
+        {roles.map(({ name, color }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two roles may have the same name
-          <RoleChip key={place} name={name} color={color} />
+          <RoleChip key={index} name={name} color={color} />
         ))}
       </ul>
     </Section>

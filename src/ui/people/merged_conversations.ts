@@ -12,11 +12,11 @@ export interface Conversation {
   readonly unread: number
 }
 
+const isPending = ({ pendingNames }: CommunityView) => pendingNames.length > 0
+
 /** Prefers conversations that everybody has accepted, then the smallest id, so that all devices choose the same. */
-const isBetter = (a: CommunityView, b: CommunityView) => {
-  const waiting = Math.sign(a.pendingNames.length) - Math.sign(b.pendingNames.length)
-  return waiting < 0 || (waiting === 0 && a.communityId < b.communityId)
-}
+const isBetter = (a: CommunityView, b: CommunityView) =>
+  isPending(a) === isPending(b) ? a.communityId < b.communityId : isPending(b)
 
 /** In the core's order. A person's entry is at the position of their first conversation. */
 export const conversationsOf = (communities: readonly CommunityView[]): readonly Conversation[] => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CommunityView } from '../../core_bridge/core'
 import { make } from '../../core_bridge/wire'
-import { conversationsOf } from './home_conversation_order'
+import { conversationsOf } from './merged_conversations'
 
 const conversation = (communityId: string, fields: Partial<CommunityView>) =>
   make(CommunityView, { communityId, kind: 'direct', unreadCount: 1, ...fields })
