@@ -6,7 +6,7 @@ import { applyDelivery, deliveryDecision, Push, readDelivery } from './delivery'
 import { IdleWatch } from './idle_watch'
 import { channelMuteKey, communityMuteKey, endMute, isMuted, loadMutes, mutedUntil, setMute } from './mutes'
 import { notifyNewMessages, notifyReminders } from './notifications'
-import { Background, loadNotifyPrefs, notifiableMessages, setCommunityNotify } from './notify_prefs'
+import { loadNotifyPrefs, notifiableMessages, notifyPrefs, setCommunityNotify } from './notify_prefs'
 import { amIDoNotDisturb, Presence, presenceOf } from './presence'
 
 /** Notices are drawn in a window, which these tests don't have. */
@@ -152,7 +152,7 @@ test('one notification for each channel with news, mentions first, five at most'
   ])
 
   shown.length = 0
-  Background.prefs.preview = false
+  notifyPrefs.preview = false
   const direct = message({ channelId: 'y', direct: true, communityName: 'Ada' })
   const inGroup = message({ channelId: 'z', direct: true, communityName: 'Choir' })
   await notifyNewMessages([direct, inGroup, message({ channelId: 'x', missedCall: true })], notices)
@@ -163,7 +163,7 @@ test('one notification for each channel with news, mentions first, five at most'
   ])
 
   shown.length = 0
-  Background.prefs.system = false
+  notifyPrefs.system = false
   await notifyNewMessages(news, notices)
   expect(shown).toEqual([])
 })

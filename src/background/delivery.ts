@@ -1,6 +1,6 @@
 /** Whether the application keeps its connection while it is in the background, so that messages still arrive. */
 import { recall } from '../core_bridge/memory'
-import { initNotifications } from './notifications'
+import { askToShowNotifications } from './notifications'
 
 type DeliveryMode = 'push' | 'stay' | 'both' | 'off'
 
@@ -38,5 +38,5 @@ export const deliveryDecision = (mode: DeliveryMode | 'auto', pushStatus: string
 export const applyDelivery = async () => {
   Push.stayConnected = deliveryDecision(await readDelivery(), Push.status).stay
   // asks for permission before the first message needs it
-  if (Push.stayConnected) await initNotifications()
+  if (Push.stayConnected) await askToShowNotifications()
 }

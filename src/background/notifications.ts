@@ -2,13 +2,13 @@
 import * as core from '../core_bridge/core'
 import { quietly } from '../core_bridge/quietly'
 import { tr } from '../l10n/locales'
-import { Background } from './notify_prefs'
+import { notifyPrefs } from './notify_prefs'
 
 /** One call shows at most this many notifications. Other channels with news still have their badges. */
 const mostAtOnce = 5
 
 /** Asks for permission. Only a browser that was opened by hand does so: the application's own window has it already. */
-export const initNotifications = async () => {
+export const askToShowNotifications = async () => {
   if (Notification.permission === 'default') await Notification.requestPermission()
 }
 
@@ -22,8 +22,8 @@ const show = (title: string, body: string, open?: () => void) => {
 }
 
 export const notifySystem = async (title: string, body: string, open?: () => void) => {
-  if (!Background.prefs.system) return
-  await initNotifications()
+  if (!notifyPrefs.system) return
+  await askToShowNotifications()
   show(title, body, open)
 }
 
@@ -49,9 +49,9 @@ export const notifyNewMessages = async (
   messages: readonly core.NewMessageView[],
   { plainText, open }: MessageNotices,
 ) => {
-  const { system, preview } = Background.prefs
+  const { system, preview } = notifyPrefs
   if (!system || messages.length === 0) return
-  await initNotifications()
+  await askToShowNotifications()
   const byChannel = new Map<string, core.NewMessageView[]>()
   for (const message of messages) {
     const channel = `${message.communityId}/${message.channelId}`

@@ -24,7 +24,7 @@ class NotifyPrefs {
   @observableRef accessor communities: ReadonlyMap<string, string> = new Map()
 }
 
-export const Background = { prefs: new NotifyPrefs() }
+export const notifyPrefs = new NotifyPrefs()
 
 const levelOf = (stored: string): NotifyLevel => (stored === 'all' || stored === 'off' ? stored : 'mentions')
 
@@ -62,26 +62,26 @@ export const loadNotifyPrefs = async () => {
     communityLevels(),
   ])
   runInAction(() =>
-    Object.assign(Background.prefs, { level: levelOf(level), system, inApp, preview, voice, joins, communities }),
+    Object.assign(notifyPrefs, { level: levelOf(level), system, inApp, preview, voice, joins, communities }),
   )
 }
 
 export const switchNotify = (name: NotifySwitch, on: boolean) => {
-  Background.prefs[name] = on
+  notifyPrefs[name] = on
   return saveChoice(switches[name], on ? 'on' : 'off')
 }
 
 export const setNotifyLevel = (level: NotifyLevel) => {
-  Background.prefs.level = level
+  notifyPrefs.level = level
   return saveChoice('notify', level)
 }
 
 /** Sets a level for one community. Without a level the community follows the general one again. */
 export const setCommunityNotify = async (communityId: string, level: NotifyLevel | undefined) => {
-  const communities = new Map(Background.prefs.communities)
+  const communities = new Map(notifyPrefs.communities)
   if (level) communities.set(communityId, level)
   else communities.delete(communityId)
-  Background.prefs.communities = communities
+  notifyPrefs.communities = communities
   await saveChoice('notify_communities', JSON.stringify(Object.fromEntries(communities)))
 }
 
@@ -89,6 +89,6 @@ export const setCommunityNotify = async (communityId: string, level: NotifyLevel
 export const notifiableMessages = (messages: readonly NewMessageView[]) =>
   messages.filter(({ communityId, channelId, mentionsMe, direct }) => {
     if (isChannelMuted(communityId, channelId)) return false
-    const level = Background.prefs.communities.get(communityId) ?? Background.prefs.level
+    const level = notifyPrefs.communities.get(communityId) ?? notifyPrefs.level
     return level === 'all' || (level === 'mentions' && (mentionsMe || direct))
   })

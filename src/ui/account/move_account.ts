@@ -11,7 +11,7 @@ export const moveAccount = async (serverAddress: string) => {
 }
 
 /** Lets the person choose another home node. Returns true if the account has moved. */
-export const chooseHome = async () => {
+export const chooseHomeNode = async () => {
   const { serverAddress } = await core.accountInfo()
   const { showMoveDialog } = await import('../parts/move_dialog')
   return showMoveDialog({

@@ -1,6 +1,6 @@
 /** Chooses which messages of a community or conversation notify: those of the general setting, or others. */
 import BellIcon from '@mui/icons-material/NotificationsNoneRounded'
-import { Background, setCommunityNotify } from '../../background/notify_prefs'
+import { notifyPrefs, setCommunityNotify } from '../../background/notify_prefs'
 import type { CommunityView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
@@ -11,7 +11,7 @@ export const notifyLevelName = (level: string) =>
   level === 'all' ? tr.notifyLevelAll : level === 'off' ? tr.notifyLevelNothing : tr.notifyLevelMentions
 
 const showLevels = ({ communityId, name }: CommunityView, at: Point | Element) => {
-  const { level: general, communities } = Background.prefs
+  const { level: general, communities } = notifyPrefs
   const chosen = communities.get(communityId)
   const levels = [undefined, 'all', 'mentions', 'off'] as const
   return showMenu(

@@ -7,7 +7,7 @@ import {
   notifyReminders,
   notifySystem,
 } from '../../background/notifications'
-import { Background } from '../../background/notify_prefs'
+import { notifyPrefs } from '../../background/notify_prefs'
 import { amIDoNotDisturb } from '../../background/presence'
 import { newMessageCue, Sounds } from '../../background/sounds'
 import {
@@ -88,7 +88,7 @@ export class HomeNotices extends HomePart {
       return
     }
     const message = unseen.at(-1)
-    if (!message || !Background.prefs.inApp) return
+    if (!message || !notifyPrefs.inApp) return
     const text = message.missedCall ? tr.callMissed : plainTextOf(message.text) || tr.notifyNewMessage
     const close = showInAppNotification({
       title: messageTitle(message),
@@ -124,7 +124,7 @@ export class HomeNotices extends HomePart {
       this.#members.set(communityId, { count, names: before?.names ?? new Map() })
       const names = await this.#namesIn(communityId, count)
       this.#members.set(communityId, { count, names })
-      if (!before || count < before.count || !Background.prefs.joins) continue
+      if (!before || count < before.count || !notifyPrefs.joins) continue
       const newNames = [...names].flatMap(([userId, shown]) => (before.names.has(userId) ? [] : shown))
       // only bots have joined
       if (names.size > 0 && before.names.size > 0 && newNames.length === 0) continue
@@ -150,7 +150,7 @@ export class HomeNotices extends HomePart {
   async #notifyOfVoice(communityId: string) {
     const community = this.home.data.communities.find((one) => one.communityId === communityId)
     const isWanted =
-      Background.prefs.voice && community?.kind === 'community' && community.memberCount <= mostMembersForVoice
+      notifyPrefs.voice && community?.kind === 'community' && community.memberCount <= mostMembersForVoice
     const rooms = isWanted ? await quietly(voiceRooms({ communityId })) : undefined
     if (!community || !rooms || this.ended) return
     const before = this.#voiceRooms.get(communityId)
@@ -184,6 +184,6 @@ export class HomeNotices extends HomePart {
   #show(title: string, body: string, onTap?: () => void) {
     if (amIDoNotDisturb()) return
     if (!this.home.inFront) notifySystem(title, body, onTap)
-    else if (Background.prefs.inApp) showInAppNotification({ title, body, onTap })
+    else if (notifyPrefs.inApp) showInAppNotification({ title, body, onTap })
   }
 }

@@ -1,4 +1,4 @@
-/** The dialog that reports a person to the operators of the server, with a reason and a free text. */
+/** The dialog that reports a person to those who run the community's node, with a reason and a free text. */
 import FormControlLabel from '@mui/material/FormControlLabel'
 import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'

@@ -1,4 +1,4 @@
-/** The action that reports a member to the operators of the server. */
+/** The action that reports a member to those who run the community's node. */
 import ReportIcon from '@mui/icons-material/FlagOutlined'
 import type { CommunityView, MemberView } from '../../core_bridge/core'
 import { tr } from '../../l10n/locales'

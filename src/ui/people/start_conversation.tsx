@@ -5,8 +5,10 @@ import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'
 import type { HomeScreenState } from '../home/home_screen_state'
 
+/** Lets the person choose whom to write to, and opens the conversation with them. */
 export const newMessage = async (home: HomeScreenState) => {
   const { showNewMessageDialog } = await import('./new_message_dialog')
+  // without conversations, which are in the same list
   const communities = home.data.communities.filter(({ kind }) => kind === 'community')
   const conversationId = await showNewMessageDialog(communities.map(({ communityId }) => communityId))
   if (conversationId !== undefined) await home.place.openConversation(conversationId)
@@ -19,7 +21,7 @@ const messageMember = (home: HomeScreenState, communityId: string, userId: strin
     tr.conversationStartFailed,
   )
 
-/** Like `messageMember`, for anybody whom the account knows. */
+/** Like `messageMember`, for anybody whom the account knows, such as a friend from another community. */
 export const messagePerson = (home: HomeScreenState, userId: string) =>
   home.change(() => home.place.startConversation(() => core.messagePeer({ userId })), tr.conversationStartFailed)
 

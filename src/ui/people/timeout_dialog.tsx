@@ -16,8 +16,9 @@ import { LimitedField } from '../parts/limited_field'
 import { timeoutLengthLabel } from './timeout_length'
 
 const longestReason = 200
+const tenMinutes = 600
 
-interface OfMember {
+interface TimedOutMember {
   readonly communityId: string
   readonly userId: string
   readonly name: string
@@ -25,12 +26,11 @@ interface OfMember {
 
 class TimeoutDialogState extends FormState {
   readonly choices = core.timeoutChoices()
-  /** Ten minutes at first. */
-  @observable accessor seconds = this.choices[2] ?? this.choices[0] ?? 0
+  @observable accessor seconds = tenMinutes
   @observable accessor reason = ''
 
   constructor(
-    private readonly member: OfMember,
+    private readonly member: TimedOutMember,
     private readonly close: (notice: string) => void,
   ) {
     super()
@@ -47,7 +47,7 @@ class TimeoutDialogState extends FormState {
 }
 
 interface TimeoutDialogProps {
-  readonly member: OfMember
+  readonly member: TimedOutMember
   readonly close: (notice: string) => void
 }
 
@@ -89,5 +89,5 @@ const TimeoutDialog = observer(({ member, close }: TimeoutDialogProps) => {
 })
 
 /** Returns a notice for the moderator, or undefined if they cancel. */
-export const showTimeoutDialog = (member: OfMember) =>
+export const showTimeoutDialog = (member: TimedOutMember) =>
   showDialog<string>((close) => <TimeoutDialog member={member} close={close} />)

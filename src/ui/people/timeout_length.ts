@@ -10,7 +10,7 @@ const lengths = [
   [604_800, 'timeoutOneWeek'],
 ] as const
 
-/** For any other length: the name of the nearest one. */
+/** Bots can give timeouts of any length: these get the name of the nearest one. */
 export const timeoutLengthLabel = (l: L, seconds: number) => {
   const distance = ([length]: (typeof lengths)[number]) => Math.abs(length - seconds)
   const [, label] = lengths.reduce((best, one) => (distance(one) < distance(best) ? one : best))

@@ -17,8 +17,8 @@ interface TimeoutNoticeProps {
   readonly until: number
 }
 
-/** How much later the notice asks the core again, because the node's clock may be a little behind. */
-const grace = 500
+/** The node's clock may be a little behind: the timeout has ended there too when this has passed. */
+const clockDifferenceMs = 500
 
 class TimeoutNoticeState extends ViewState {
   @observable accessor reason = ''
@@ -29,7 +29,7 @@ class TimeoutNoticeState extends ViewState {
 
   override start() {
     const { home, until } = this.props
-    this.after(Math.max(0, until - Date.now()) + grace, () => home.data.reload())
+    this.after(Math.max(0, until - Date.now()) + clockDifferenceMs, () => home.data.reload())
     this.#findReason()
   }
 

@@ -56,6 +56,7 @@ interface TargetProps extends StateProps {
 
 interface RowProps extends TargetProps {
   readonly permission: ChannelPermView
+  /** The bits of the permissions that the person may give and take. */
   readonly editableMask: number
 }
 
@@ -71,7 +72,7 @@ const PermissionRow = observer(({ state, target, permission, editableMask }: Row
   const { bit } = permission
   const chosen = state.choiceOf(target, bit)
   const canChange = target.editable && (editableMask & bit) !== 0
-  // denied here, the person would lose the permission too
+  // whoever denies it to this role would lose it themselves
   const isReliedOn = (target.reliedOn & bit) !== 0
   return (
     <fieldset data-key={`permission-${permission.name}`} className={style.permission}>
@@ -105,7 +106,9 @@ const PermissionRow = observer(({ state, target, permission, editableMask }: Row
 const Editor = observer(({ state, target, editableMask }: Omit<RowProps, 'permission'>) => {
   const l = useL()
   const { permissions } = state
-  const isSet = permissions.some(({ bit }) => (editableMask & bit) !== 0 && state.choiceOf(target, bit) !== 'inherit')
+  const canInheritMore = permissions.some(
+    ({ bit }) => (editableMask & bit) !== 0 && state.choiceOf(target, bit) !== 'inherit',
+  )
   const inheritAll = () => {
     for (const { bit } of permissions) if (editableMask & bit) state.choose(target, bit, 'inherit')
   }
@@ -113,7 +116,7 @@ const Editor = observer(({ state, target, editableMask }: Omit<RowProps, 'permis
     <section aria-label={nameOf(l, target)} className={style.editor}>
       <div className={style.head}>
         <h3 className={dialog.heading}>{nameOf(l, target)}</h3>
-        {isSet && target.editable && (
+        {canInheritMore && target.editable && (
           <Button data-key="permissions-remove" onClick={inheritAll}>
             {l.botRemoveAction}
           </Button>
@@ -158,10 +161,10 @@ const TargetRow = observer(({ state, target }: TargetProps) => {
   )
 })
 
-const AddTarget = observer(({ state, value }: StateProps & { readonly value: ChannelOverwritesView }) => {
+const AddTarget = observer(({ state, loaded }: StateProps & { readonly loaded: ChannelOverwritesView }) => {
   const l = useL()
   const [typed, setTyped] = useState('')
-  const others = [...value.otherRoles, ...value.otherMembers].filter(
+  const others = [...loaded.otherRoles, ...loaded.otherMembers].filter(
     (other) => other.editable && !state.targets.includes(other),
   )
   return (
@@ -253,22 +256,22 @@ export const ChannelPermissions = observer(({ state }: StateProps) => {
     <>
       <p className={dialog.text}>{l.permsExplain}</p>
       <WhenFetched fetched={overwrites}>
-        {(value) => (
+        {(loaded) => (
           <>
-            {value.waitsForUpdates && <p className={dialog.note}>{l.permsOldAppNotice}</p>}
+            {loaded.waitsForUpdates && <p className={dialog.note}>{l.permsOldAppNotice}</p>}
             <div className={style.panes}>
               <div className={style.targets}>
-                <AddTarget state={state} value={value} />
+                <AddTarget state={state} loaded={loaded} />
                 {targets.map((target) => (
                   <TargetRow key={targetKey(target)} state={state} target={target} />
                 ))}
               </div>
               {targets.length === 0 && (
                 <p className={dialog.note}>
-                  {state.kind === 'announcement' ? l.announcementOnlyManagers : l.permsNothingChanged}
+                  {state.channelKind === 'announcement' ? l.announcementOnlyManagers : l.permsNothingChanged}
                 </p>
               )}
-              {selected && <Editor state={state} target={selected} editableMask={value.editableMask} />}
+              {selected && <Editor state={state} target={selected} editableMask={loaded.editableMask} />}
             </div>
             <EffectivePermissions state={state} />
           </>

@@ -43,15 +43,15 @@ export class ChannelPermissionsState extends ViewState {
   @observable accessor selectedKey: string | undefined = undefined
   /** Changes that aren't saved yet, by the key of their role or member. */
   @observableRef accessor unsaved: Readonly<Record<string, ChangedChoices>> = {}
-  readonly #all: readonly core.ChannelPermView[]
+  readonly #allPermissions: readonly core.ChannelPermView[]
 
   constructor(
     private readonly place: ChannelIds,
     isVoice: boolean,
-    readonly kind: core.ChannelKind,
+    readonly channelKind: core.ChannelKind,
   ) {
     super()
-    this.#all = core.channelPerms({ isVoice })
+    this.#allPermissions = core.channelPerms({ isVoice })
   }
 
   override start() {
@@ -61,8 +61,9 @@ export class ChannelPermissionsState extends ViewState {
 
   @computed get permissions() {
     const { shareEnabled = false, soundboardEnabled = false } = this.overwrites.value ?? {}
-    const offered: Readonly<Record<string, boolean>> = { share: shareEnabled, soundboard: soundboardEnabled }
-    return this.#all.filter(({ name }) => offered[name] ?? true)
+    return this.#allPermissions.filter(
+      ({ name }) => (name !== 'share' || shareEnabled) && (name !== 'soundboard' || soundboardEnabled),
+    )
   }
 
   /** Roles and members with permissions of their own in this channel: saved ones, then those that were added here. */
@@ -114,6 +115,7 @@ export class ChannelPermissionsState extends ViewState {
     try {
       for (const [key, choices] of Object.entries(this.unsaved)) {
         const target = all.find((one) => targetKey(one) === key)
+        // not if the role or member is gone by now
         if (target) {
           const { kind, targetId } = target
           await core.setChannelOverwrite({ ...this.place, kind, targetId, ...masksWith(target, choices) })

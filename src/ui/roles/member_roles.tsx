@@ -20,7 +20,7 @@ import { WhenFetched } from '../parts/when_fetched'
 import { permissionSummary } from './permissions'
 import style from './role_editor.module.css'
 
-interface OfMember {
+interface MemberRolesProps {
   readonly communityId: string
   readonly member: core.MemberView
 }
@@ -28,16 +28,16 @@ interface OfMember {
 class MemberRolesState extends ViewState {
   /** Roles that the person may give. */
   readonly roles = new Fetched(async () => {
-    const { communityId, member } = this.of
+    const { communityId, member } = this.props
     const { roles } = await core.moderation({ communityId, userId: member.userId })
     return roles.filter(({ canGive }) => canGive)
   })
   @observableRef accessor held: ReadonlySet<number>
   @observable accessor error: string | undefined = undefined
 
-  constructor(private readonly of: OfMember) {
+  constructor(private readonly props: MemberRolesProps) {
     super()
-    this.held = new Set(of.member.roleIds)
+    this.held = new Set(props.member.roleIds)
   }
 
   override start() {
@@ -46,7 +46,7 @@ class MemberRolesState extends ViewState {
 
   /** Shows the change before it is saved, and undoes it if it is refused. */
   async give(roleId: number, given: boolean) {
-    const { communityId, member } = this.of
+    const { communityId, member } = this.props
     this.error = undefined
     this.#show(roleId, given)
     try {
@@ -63,11 +63,11 @@ class MemberRolesState extends ViewState {
   }
 }
 
-const MemberRoles = observer((of: OfMember) => {
-  const state = useViewState(() => new MemberRolesState(of))
+const MemberRoles = observer((props: MemberRolesProps) => {
+  const state = useViewState(() => new MemberRolesState(props))
   const l = useL()
-  const { name, botKind } = of.member
-  const isProgram = botKind === 'api' || botKind === 'external'
+  const { name, botKind } = props.member
+  const hasLoginKey = botKind === 'api' || botKind === 'external'
   return (
     <AppDialog title={l.memberRolesTitle(name)} width={420} error={state.error}>
       <WhenFetched fetched={state.roles} empty={l.memberRolesNone}>
@@ -92,7 +92,7 @@ const MemberRoles = observer((of: OfMember) => {
                 }
               />
             ))}
-            {isProgram && <p className={dialog.note}>{l.botRolesShared}</p>}
+            {hasLoginKey && <p className={dialog.note}>{l.botRolesShared}</p>}
           </div>
         )}
       </WhenFetched>

@@ -22,8 +22,8 @@ const words = {
   deafenMembers: ['permServerDeafenMembers', 'permSummaryDeafen'],
 } as const satisfies Record<Permission, readonly [keyof L, keyof L]>
 
-/** What `permSummaryManage` stands for. */
-const topics: Partial<Record<Permission, (l: L) => string>> = {
+/** What people with these permissions manage. In a summary it follows the word "manage". */
+const managedThings: Partial<Record<Permission, (l: L) => string>> = {
   manageRoles: (l) => l.permTopicRoles,
   manageChannels: (l) => l.permTopicChannels,
   manageMessages: (l) => l.permTopicMessages,
@@ -39,7 +39,7 @@ export const permissionSummary = (l: L, perms: PermsView) => {
   const allowed = permissions.filter((permission) => perms[permission])
   if (allowed.length === 0) return l.permSummaryNone
   if (allowed.length === permissions.length) return l.permSummaryAll
-  const managed = allowed.flatMap((permission) => topics[permission]?.(l) ?? [])
+  const managed = allowed.flatMap((permission) => managedThings[permission]?.(l) ?? [])
   const texts = new Set(allowed.map((permission) => l[words[permission][1]]))
   return [...texts].map((text) => (text === l.permSummaryManage ? `${text} (${managed.join(', ')})` : text)).join(', ')
 }

@@ -43,7 +43,7 @@ export class RoleEditorState extends FormState {
    */
   obstacle(permission: Permission): 'lacking' | 'ownersOnly' | 'reliedOn' | undefined {
     const { own } = this.edited
-    // a permission that the role already has can be switched on again
+    // what the role has can be taken from it, and given back until the change is saved, even by people who lack it
     if (this.#before.perms[permission]) return this.#before.reliedOn[permission] ? 'reliedOn' : undefined
     if (own.isOwner) return undefined
     if (permission === 'manageBots') return 'ownersOnly'

@@ -19,7 +19,7 @@ import { showRoleEditor } from './role_editor'
 import { everyone, roleName } from './role_name'
 import style from './roles_dialog.module.css'
 
-interface OfCommunity {
+interface RolesDialogProps {
   readonly communityId: string
   readonly name: string
 }
@@ -43,6 +43,7 @@ class RolesDialogState extends ViewState {
 
 interface RoleRowProps {
   readonly state: RolesDialogState
+  /** The person's own permissions. */
   readonly own: core.ModerationView
   readonly role: core.RoleView
 }
@@ -77,26 +78,31 @@ const RoleRow = ({ state, own, role }: RoleRowProps) => {
   )
 }
 
-const RolesDialog = observer(({ communityId, name }: OfCommunity) => {
+const RolesDialog = observer(({ communityId, name }: RolesDialogProps) => {
   const state = useViewState(() => new RolesDialogState(communityId))
   const l = useL()
   return (
     <AppDialog title={l.rolesTitle(name)} width={560}>
       <p className={dialog.text}>{l.rolesExplain}</p>
       <WhenFetched fetched={state.moderation}>
-        {(own) => (
+        {(moderation) => (
           <>
-            {own.perms.manageRoles && (
+            {moderation.perms.manageRoles && (
               <div className={style.new}>
-                <Button data-key="role-new" variant="outlined" startIcon={<AddIcon />} onClick={() => state.edit(own)}>
+                <Button
+                  data-key="role-new"
+                  variant="outlined"
+                  startIcon={<AddIcon />}
+                  onClick={() => state.edit(moderation)}
+                >
                   {l.roleNew}
                 </Button>
                 <span className={dialog.note}>{l.rolesNewBelow}</span>
               </div>
             )}
             <ul className={style.roles}>
-              {own.roles.map((role) => (
-                <RoleRow key={role.roleId} state={state} own={own} role={role} />
+              {moderation.roles.map((role) => (
+                <RoleRow key={role.roleId} state={state} own={moderation} role={role} />
               ))}
             </ul>
           </>
@@ -106,5 +112,5 @@ const RolesDialog = observer(({ communityId, name }: OfCommunity) => {
   )
 })
 
-export const showRolesDialog = (community: OfCommunity) =>
+export const showRolesDialog = (community: RolesDialogProps) =>
   showDialog(() => <RolesDialog communityId={community.communityId} name={community.name} />)

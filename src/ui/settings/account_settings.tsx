@@ -17,7 +17,7 @@ import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import { accountAddress } from '../account/account_address'
 import { confirmAccountDeletion } from '../account/delete_account_dialog'
-import { chooseHome } from '../account/move_account'
+import { chooseHomeNode } from '../account/move_account'
 import { confirmWithPin } from '../account/pin_dialog'
 import { showRecoveryWordsDialog } from '../account/recovery_words_dialog'
 import { showWebLoginDialog } from '../account/web_login_dialog'
@@ -54,7 +54,7 @@ class AccountSettingsState extends FormState {
 
   move() {
     return this.run(async () => {
-      if (await chooseHome()) await this.account.refresh()
+      if (await chooseHomeNode()) await this.account.refresh()
     })
   }
 
@@ -77,6 +77,7 @@ const AccountSettings = observer(({ profileActions, onAccountDeleted }: Settings
   const state = useViewState(() => new AccountSettingsState(onAccountDeleted))
   const l = useL()
   const { address, copied } = state
+  const canSignInToWebsite = webLoginSite() !== undefined
   const error = state.error ?? state.account.error
   return (
     <SettingsView>
@@ -120,7 +121,7 @@ const AccountSettings = observer(({ profileActions, onAccountDeleted }: Settings
           label={l.recoveryShow}
           onClick={() => state.showWords()}
         />
-        {webLoginSite() !== undefined && (
+        {canSignInToWebsite && (
           <SettingsAction
             data-key="web-login"
             icon={<WebsiteIcon />}

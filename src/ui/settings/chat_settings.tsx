@@ -22,7 +22,7 @@ class ChatSettingsState extends ViewState {
 
   async switchPreviews(on: boolean) {
     const chosen = on ? 'on' : 'off'
-    // the core reads the stored setting, so the switch shows only what was stored
+    // if it can't be stored, the core goes on with the former choice, and the switch keeps showing that
     if (await saveChoice(key, chosen)) this.chosen = chosen
   }
 }

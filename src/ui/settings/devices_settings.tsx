@@ -14,7 +14,7 @@ import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
 import { useViewState } from '../../toolkit/view_state'
 import { showAddDeviceDialog } from '../account/add_device_dialog'
-import { chooseHome } from '../account/move_account'
+import { chooseHomeNode } from '../account/move_account'
 import { confirmWithPin } from '../account/pin_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
@@ -26,8 +26,7 @@ import { SettingsCard, SettingsRow, SettingsView } from './settings_parts'
 
 class DevicesSettingsState extends FormState {
   readonly devices = new Fetched(core.devices)
-  /** The device that is being removed. */
-  @observable accessor removing: string | undefined = undefined
+  @observable accessor removingId: string | undefined = undefined
 
   override start() {
     this.devices.load()
@@ -38,8 +37,12 @@ class DevicesSettingsState extends FormState {
   add() {
     return this.run(async () => {
       if (!(await confirmWithPin(tr.deviceAddWarning)) || this.ended) return
-      // the person may want to move the account first; then the dialog opens again
-      while (await showAddDeviceDialog()) await chooseHome()
+      // other devices can't reach a node on this computer: the dialog then offers to move the account first
+      let movesFirst = await showAddDeviceDialog()
+      while (movesFirst) {
+        await chooseHomeNode()
+        movesFirst = await showAddDeviceDialog()
+      }
       await this.devices.refresh()
     })
   }
@@ -52,10 +55,10 @@ class DevicesSettingsState extends FormState {
       danger: true,
     })
     if (!sure || this.ended) return
-    this.removing = id
+    this.removingId = id
     await this.run(() => core.removeDevice({ deviceId: id }))
     await this.devices.refresh()
-    this.removing = undefined
+    this.removingId = undefined
   }
 }
 
@@ -82,7 +85,7 @@ const DeviceRow = observer(({ state, device }: DeviceRowProps) => {
       </span>
       {!isThisDevice && (
         <BusyButton data-key="device-remove" busy={state.busy} onClick={() => state.remove(device)}>
-          {state.removing === id ? l.deviceRemoving : l.botRemoveAction}
+          {state.removingId === id ? l.deviceRemoving : l.botRemoveAction}
         </BusyButton>
       )}
     </SettingsRow>

@@ -35,7 +35,8 @@ class ExportSettingsState extends FormState {
       })
       try {
         const path = `${await downloadsDirectory()}/${exportFileName()}`
-        this.doneText = tr.exportSaved({ count: await core.exportData({ filePath: path }), path })
+        const messageCount = await core.exportData({ filePath: path })
+        this.doneText = tr.exportSaved({ count: messageCount, path })
       } finally {
         stop()
       }

@@ -6,12 +6,12 @@ import Radio from '@mui/material/Radio'
 import RadioGroup from '@mui/material/RadioGroup'
 import { observable } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { initNotifications } from '../../background/notifications'
+import { askToShowNotifications } from '../../background/notifications'
 import {
-  Background,
   loadNotifyPrefs,
   type NotifySwitch,
   notifyLevels,
+  notifyPrefs,
   setNotifyLevel,
   switchNotify,
 } from '../../background/notify_prefs'
@@ -29,7 +29,7 @@ import { SettingsCard, SettingsHeading, SettingsView } from './settings_parts'
 class NotificationSettingsState extends ViewState {
   readonly prefs = new Fetched(async () => {
     await loadNotifyPrefs()
-    return Background.prefs
+    return notifyPrefs
   })
   @observable accessor permission = Notification.permission
 
@@ -43,7 +43,7 @@ class NotificationSettingsState extends ViewState {
   }
 
   async allow() {
-    await initNotifications()
+    await askToShowNotifications()
     this.#readPermission()
   }
 
@@ -79,14 +79,14 @@ const NotifyRow = observer(({ name, ...row }: NotifyRowProps) => (
   <SwitchRow
     data-key={`notify-${name}`}
     {...row}
-    checked={Background.prefs[name]}
+    checked={notifyPrefs[name]}
     onChange={(on) => switchNotify(name, on)}
   />
 ))
 
 const Choices = observer(() => {
   const l = useL()
-  const { level, system } = Background.prefs
+  const { level, system } = notifyPrefs
   return (
     <>
       <SettingsHeading>{l.notifyInsideTitle}</SettingsHeading>

@@ -23,20 +23,21 @@ import { type SettingsPage, type SettingsPageProps, settingsPages } from './sett
 
 class SettingsDialogState extends ViewState {
   /** The id of the open page. Undefined while a narrow window shows the list. */
-  @observable accessor open: string | undefined
+  @observable accessor openId: string | undefined
 
-  constructor(section: string | undefined) {
+  constructor(firstId: string | undefined) {
     super()
     const [first] = settingsPages
-    this.open = (settingsPages.find(({ id }) => id === section) ?? (layout.isNarrow ? undefined : first))?.id
+    this.openId = (settingsPages.find(({ id }) => id === firstId) ?? (layout.isNarrow ? undefined : first))?.id
   }
 
+  /** While a narrow window shows the list: the page that appears if the window becomes wide. */
   get page() {
-    return settingsPages.find(({ id }) => id === this.open) ?? settingsPages[0]
+    return settingsPages.find(({ id }) => id === this.openId) ?? settingsPages[0]
   }
 
   back() {
-    this.open = undefined
+    this.openId = undefined
   }
 }
 
@@ -99,7 +100,7 @@ const PageList = observer(({ state }: { readonly state: SettingsDialogState }) =
         page={page}
         selected={!layout.isNarrow && page === state.page}
         onOpen={() => {
-          state.open = page.id
+          state.openId = page.id
         }}
       />
     ))}
@@ -137,12 +138,12 @@ const SettingsDialog = observer(({ section, ...props }: SettingsDialogProps) => 
   const l = useL()
   const screen = useRef<HTMLDivElement>(null)
   const { isNarrow } = layout
-  const { page, open } = state
-  const isList = isNarrow && open === undefined
+  const { page, openId } = state
+  const isList = isNarrow && openId === undefined
   useEffect(() => {
     // the pressed row had the focus and has disappeared
-    if (layout.isNarrow && open !== undefined) screen.current?.focus()
-  }, [open])
+    if (layout.isNarrow && openId !== undefined) screen.current?.focus()
+  }, [openId])
   const back = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || !isNarrow || isList) return
     // Escape first returns to the list; pressed again, it closes the settings

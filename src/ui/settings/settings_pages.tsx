@@ -25,10 +25,12 @@ export interface SettingsPageProps {
   readonly onAccountDeleted: () => void
 }
 
+/** Names of the messages that are a plain text, without values to fill in. */
+type PlainMessage = { [K in keyof L]: L[K] extends string ? K : never }[keyof L]
+
 export interface SettingsPage {
   readonly id: string
-  /** The name of the message with the title. */
-  readonly title: { [K in keyof L]: L[K] extends string ? K : never }[keyof L]
+  readonly title: PlainMessage
   /** The present choice, if it fits in a word or two. */
   readonly subtitle?: () => string
   readonly Icon: typeof AboutIcon

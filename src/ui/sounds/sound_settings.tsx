@@ -39,6 +39,7 @@ const groupsOf = (l: L): readonly (readonly [heading: string, Group])[] => [
       ['message', l.soundCueDirectMessages],
       ['mention', l.soundCueMentions],
       ['friend', l.soundCueFriendRequests],
+      // not a sound: whether the others are played during calls
       ['in_call', l.soundsDuringCalls, l.soundsDuringCallsExplain],
     ],
   ],

@@ -1,4 +1,4 @@
-/** The button that opens the community's sounds during a call. */
+/** The button in the bar of a call that opens the community's sounds. */
 import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
 import { tr } from '../../l10n/locales'
 import type { Action } from '../../toolkit/actions'

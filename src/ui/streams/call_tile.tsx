@@ -10,14 +10,14 @@ import { errorText } from '../../l10n/errors'
 import { useL } from '../../l10n/use_l'
 import { createTexture, releaseTexture } from '../../platform/textures'
 import style from './call_tile.module.css'
-import type { TileRef } from './call_view'
+import type { Tile } from './call_view'
 import { LiveMark } from './live_mark'
 import { MovingPicture } from './moving_picture'
 import type { ScreenShare } from './screen_share'
 import { useStreamTexture } from './use_stream_texture'
 
 interface CallTileProps {
-  readonly tile: TileRef
+  readonly tile: Tile
   readonly share: ScreenShare
   readonly person: VoicePersonView | undefined
   readonly big: boolean
@@ -28,21 +28,21 @@ interface CallTileProps {
 
 export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onPin }: CallTileProps) => {
   const l = useL()
-  const { id, stream, live } = tile
+  const { id, stream, isScreen } = tile
   const name = stream?.name ?? l.callYou
-  const speaks = person?.speaking === true && !live
-  const shown = stream ? (live ? l.streamOf(name) : l.callCameraOf(name)) : l.callOwnCameraMirrored
+  const speaks = person?.speaking === true && !isScreen
+  const shown = stream ? (isScreen ? l.streamOf(name) : l.callCameraOf(name)) : l.callOwnCameraMirrored
   return (
     <div data-key={`call-tile-${id}`} className={`${style.tile} ${speaks ? style.speaking : ''}`}>
       <button
         type="button"
-        aria-pressed={live ? undefined : big}
+        aria-pressed={isScreen ? undefined : big}
         aria-label={[shown, speaks && l.callTalking(name), pinned && l.callTilePinned].filter(Boolean).join(', ')}
-        data-tip={live || big ? undefined : l.callShowLarge}
+        data-tip={isScreen || big ? undefined : l.callShowLarge}
         className={style.picture}
         onClick={onTap}
       >
-        {live ? (
+        {isScreen ? (
           <span className={style.screen}>
             <LiveMark />
             {shown}
@@ -53,7 +53,7 @@ export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onP
           <OwnCamera share={share} big={big} />
         )}
       </button>
-      {!live && (
+      {!isScreen && (
         <span aria-hidden className={style.caption}>
           {speaks && <SpeakingIcon className={style.voice} />}
           {person?.muted && <MutedIcon />}

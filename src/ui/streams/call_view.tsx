@@ -16,14 +16,14 @@ import style from './call_view.module.css'
 import { type ScreenShare, watchStream } from './screen_share'
 
 /** A camera or shared screen of the call. The person's own camera has no stream here. */
-export interface TileRef {
+export interface Tile {
   readonly id: string
   readonly stream: StreamView | undefined
   /** A shared screen. A click on it shows that stream alone. */
-  readonly live: boolean
+  readonly isScreen: boolean
 }
 
-const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): readonly TileRef[] => [
+const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): readonly Tile[] => [
   ...(camera?.on ? [{ id: 'me', stream: undefined, live: false }] : []),
   ...cameraStreams.map((stream) => ({ id: String(stream.id), stream, live: false })),
   ...watchableStreams.map((stream) => ({ id: String(stream.id), stream, live: true })),
@@ -38,18 +38,18 @@ export const columnsFor = (tiles: number, width: number) =>
   tiles <= 1 ? 1 : Math.min(Math.ceil(Math.sqrt(tiles)), Math.max(1, Math.floor(width / narrowestTile)))
 
 class CallViewState extends ViewState {
-  @observable accessor pinned: string | undefined = undefined
-  @observable accessor focused: string | undefined = undefined
+  @observable accessor pinnedId: string | undefined = undefined
+  @observable accessor clickedId: string | undefined = undefined
 
   /** The tile that is enlarged. A pinned one comes before one that was clicked. */
-  largeOf(tiles: readonly TileRef[]) {
+  enlargedOf(tiles: readonly Tile[]) {
     const tileWith = (id: string | undefined) => tiles.find((tile) => tile.id === id)
-    return tileWith(this.pinned) ?? tileWith(this.focused)
+    return tileWith(this.pinnedId) ?? tileWith(this.clickedId)
   }
 
   showAll() {
-    this.pinned = undefined
-    this.focused = undefined
+    this.pinnedId = undefined
+    this.clickedId = undefined
   }
 }
 
@@ -65,27 +65,27 @@ const CallView = observer(({ home }: CallViewProps) => {
   const people = voice.status?.people ?? []
   const tiles = callTiles(share)
   const columns = columnsFor(tiles.length, size?.width ?? layout.width)
-  const chosen = state.largeOf(tiles)
+  const enlarged = state.enlargedOf(tiles)
   // in the grid, a phone on its side would show only the upper part of them
   const fitSideBySide = layout.isOnSide && tiles.length <= mostSideBySide
-  const large = chosen ? [chosen] : fitSideBySide ? tiles : []
-  const draw = (tile: TileRef) => (
+  const large = enlarged ? [enlarged] : fitSideBySide ? tiles : []
+  const draw = (tile: Tile) => (
     <CallTile
       key={tile.id}
       tile={tile}
       share={share}
       person={people.find((person) => isOf(person, tile))}
       big={large.includes(tile)}
-      pinned={tile.id === state.pinned}
+      pinned={tile.id === state.pinnedId}
       onTap={() => {
-        if (tile.live && tile.stream) watchStream(home, tile.stream.id)
-        else state.focused = state.focused === tile.id ? undefined : tile.id
+        if (tile.isScreen && tile.stream) watchStream(home, tile.stream.id)
+        else state.clickedId = state.clickedId === tile.id ? undefined : tile.id
       }}
-      onPin={tile.live ? undefined : () => (state.pinned = state.pinned === tile.id ? undefined : tile.id)}
+      onPin={tile.isScreen ? undefined : () => (state.pinnedId = state.pinnedId === tile.id ? undefined : tile.id)}
     />
   )
   // a phone in landscape format has room for only one tile
-  if (chosen && layout.isOnSide) return <main className={style.alone}>{draw(chosen)}</main>
+  if (enlarged && layout.isOnSide) return <main className={style.alone}>{draw(enlarged)}</main>
   const others = tiles.filter((tile) => !large.includes(tile))
   return (
     <main className={style.view} data-key="call-view">
@@ -93,7 +93,7 @@ const CallView = observer(({ home }: CallViewProps) => {
         {home.panels.channelsToggleShown && <ChannelsToggle home={home} />}
         <CallIcon />
         <h2 className={style.title}>{l.callCameras}</h2>
-        {chosen && (
+        {enlarged && (
           <Button data-key="call-all-tiles" onClick={() => state.showAll()}>
             {l.callShowEveryone}
           </Button>
@@ -106,7 +106,7 @@ const CallView = observer(({ home }: CallViewProps) => {
       {others.length > 0 && (
         <div
           ref={measured}
-          className={chosen ? style.others : style.grid}
+          className={enlarged ? style.others : style.grid}
           style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
         >
           {others.map(draw)}
@@ -116,8 +116,7 @@ const CallView = observer(({ home }: CallViewProps) => {
   )
 })
 
-const isOf = (person: VoicePersonView, { stream }: TileRef) =>
-  stream ? person.userId === stream.userId : person.isSelf
+const isOf = (person: VoicePersonView, { stream }: Tile) => (stream ? person.userId === stream.userId : person.isSelf)
 
 export const callView: CentreView = {
   applies: ({ share, voice }) => share.callViewShown && voice.status !== undefined,

@@ -14,8 +14,10 @@ export const toggleCallCamera = async (share: ScreenShare) => {
   const { camera, cameraRefusal } = share
   if (camera?.on) core.cameraOff()
   else if (cameraRefusal) showNotice(errorText(cameraRefusal))
-  else if ((await attempt(() => core.cameraOn({ facing: 'front' }))) && share.watching === undefined) {
-    share.setCallViewOpen(true)
+  else {
+    const isOn = await attempt(() => core.cameraOn({ facing: 'front' }))
+    // the call view would close the stream that the person watches
+    if (isOn && share.watching === undefined) share.setCallViewOpen(true)
   }
   await share.refresh()
 }
