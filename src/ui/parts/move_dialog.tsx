@@ -74,8 +74,8 @@ const MoveDialog = observer((props: MoveDialogProps) => {
   const state = useViewState(() => new MoveDialogState(props))
   const l = useL()
   const { chosen, address, busy, progressText } = state
-  const { title, explain, serverAddress } = props
-  const presentNode = serverAddress.trim().replace(/\/+$/, '')
+  const { title, explain, presentAddress } = props
+  const presentNode = presentAddress.trim().replace(/\/+$/, '')
   // nobody else could reach what moves to this computer's own node
   const isOffered = ({ address }: core.NodeLatencyView) => address === presentNode || !isOnThisMachine(address)
   return (

@@ -24,9 +24,9 @@ export interface Tile {
 }
 
 const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): readonly Tile[] => [
-  ...(camera?.on ? [{ id: 'me', stream: undefined, live: false }] : []),
-  ...cameraStreams.map((stream) => ({ id: String(stream.id), stream, live: false })),
-  ...watchableStreams.map((stream) => ({ id: String(stream.id), stream, live: true })),
+  ...(camera?.on ? [{ id: 'me', stream: undefined, isScreen: false }] : []),
+  ...cameraStreams.map((stream) => ({ id: String(stream.id), stream, isScreen: false })),
+  ...watchableStreams.map((stream) => ({ id: String(stream.id), stream, isScreen: true })),
 ]
 
 const narrowestTile = 150
