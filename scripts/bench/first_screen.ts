@@ -1,20 +1,20 @@
 /** How long the first screen takes to load, compared with an empty page, and how much is loaded for it. */
 import { TestPeople } from '../../tests/people'
-import { atMost, doing, measure, median } from './shared/measure'
+import { atMost, measure, median, printStep } from './shared/measure'
 
 const rounds = 5
-doing('the program to start')
+printStep('starting the program')
 const people = await TestPeople.gather()
 const newcomer = people.person('Newcomer')
 await newcomer.open()
 const address = newcomer.address
 
-/** The median time until an element is there, of several loads, each in a new browser context. */
+/** Loads an address several times, without a cache. Returns the median time until the element is there, and the loaded bytes. */
 const load = async (url: string, selector: string) => {
   const times: number[] = []
   let bytes = 0
   for (let i = 0; i < rounds; i++) {
-    doing(`${selector} in a fresh window`)
+    printStep(`loading ${selector}`)
     const context = await people.browser.newContext()
     const page = await context.newPage()
     bytes = 0
