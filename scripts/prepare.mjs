@@ -53,7 +53,7 @@ const isInstalled = () => existsSync(installedFile) && readFileSync(installedFil
 
 /**
  * On Windows, libraries can't be replaced while a program uses them. This changes the date of the home node's program: a node
- * ends when it notices that, if no page is connected.
+ * that the application has started ends when it notices that.
  */
 const endHomeNode = async () => {
   const program = join(root, 'dist/node/main.js')

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { ownWindowMark, playingPrograms } from '../host/playing_programs'
-import { ProgramSounds } from '../host/program_sound'
+import { Recordings } from '../host/program_sound'
 import { canRun, openSoundSystem } from './machine'
 
 const samplesASecond = 48_000
@@ -34,7 +34,7 @@ const loudness = (sound: Int16Array, frequency: number) => {
 }
 
 const canPlay = canRun('pulseaudio', 'pactl', 'parec')
-const sounds = new ProgramSounds()
+const recordings = new Recordings()
 let closeSoundSystem = async () => {}
 
 beforeAll(async () => {
@@ -63,16 +63,16 @@ test.runIf(canPlay)('the sound of one program, or of all but Velwyn, can be reco
 
   /** Records a program, or all, until exactly the expected tones are heard. */
   const expectTones = async (programId: number | undefined, expected: readonly number[]) => {
-    const recording = (await sounds.begin(programId, page.signal)) ?? 0
+    const recording = (await recordings.begin(programId, page.signal)) ?? 0
     await expect
       .poll(async () => {
         const pieces: Uint8Array[] = []
-        while (pieces.length < 25) pieces.push(...(await sounds.take(recording, page.signal)))
+        while (pieces.length < 25) pieces.push(...(await recordings.take(recording, page.signal)))
         const sound = new Int16Array(Uint8Array.from(Buffer.concat(pieces)).buffer)
         return [440, 1000, 2500].filter((frequency) => loudness(sound, frequency) > 2000)
       })
       .toEqual(expected)
-    sounds.end(recording)
+    recordings.end(recording)
   }
   await expectTones(undefined, [440, 1000])
   await expectTones(film?.programId, [1000])
@@ -82,5 +82,5 @@ test.runIf(canPlay)('the sound of one program, or of all but Velwyn, can be reco
 test('without a sound system the list of playing programs is undefined', async () => {
   vi.stubEnv('PULSE_SERVER', 'unix:/nowhere')
   expect(await playingPrograms()).toBeUndefined()
-  expect(await sounds.begin(undefined, new AbortController().signal)).toBeUndefined()
+  expect(await recordings.begin(undefined, new AbortController().signal)).toBeUndefined()
 })

@@ -216,7 +216,7 @@ export class Account {
       await account.connections.to(homeServer)
       await account.sealRecoveryWords()
       // before the account itself: `unlock` erases a store that has no locked copy
-      await store.keepLockedCopy(asBytes(stored.copySecret))
+      await store.saveLockedCopy(asBytes(stored.copySecret))
       await account.#save({})
     } catch (error) {
       account.connections.dispose()
@@ -231,7 +231,7 @@ export class Account {
     if (!stored) throw new CoreError('no account document saved')
     const { profile } = await openProfile(stored.profile)
     // the locked copy may have been lost since: write it again
-    if (stored.copySecret.length > 0) store.keepLockedCopy(asBytes(stored.copySecret)).catch(() => {})
+    if (stored.copySecret.length > 0) store.saveLockedCopy(asBytes(stored.copySecret)).catch(() => {})
     return new Account(store, stored, profile, await keysOf(stored))
   }
 
