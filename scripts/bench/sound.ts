@@ -67,8 +67,8 @@ const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), {
   workerData: { address: node.address, pid },
 })
 
-/** Asks a thread for the longest gap or pause that it has noticed since it was last asked. */
-const longestNoticedBy = async (worker: Worker) => {
+/** Asks a thread what it has noticed since it was last asked: `listener` for the longest gap, `watcher` for the longest pause. */
+const noticedBy = async (worker: Worker) => {
   worker.postMessage('')
   const [answer] = await once(worker, 'message')
   return answer
@@ -76,19 +76,21 @@ const longestNoticedBy = async (worker: Worker) => {
 
 const longestIn = async (work: () => Promise<unknown>) => {
   await wait(500)
-  await longestNoticedBy(listener)
-  await longestNoticedBy(watcher)
+  await noticedBy(listener)
+  await noticedBy(watcher)
   await work()
   await wait(500)
-  const gap: number = await longestNoticedBy(listener)
-  const { pause }: { pause: number } = await longestNoticedBy(watcher)
+  const gap: number = await noticedBy(listener)
+  const { pause }: { pause: number } = await noticedBy(watcher)
   return { gap, pause }
 }
 
 printStep('listening while nothing else happens')
+/** The figures to which all others are compared. */
 const atRest = await longestIn(() => wait(3000))
 
-const during = async (what: string, work: () => Promise<unknown>) => {
+/** Prints the longest gap and pause during some work as multiples of those at rest. */
+const compare = async (what: string, work: () => Promise<unknown>) => {
   let longest = atRest
   await measure(`the longest gap in somebody's sound while ${what}`, atMost(3), async () => {
     longest = await longestIn(work)
@@ -115,7 +117,7 @@ for (const { links } of online) {
 await wait(3000) // until all of them have the community
 
 const writers = await Promise.all(Array.from({ length: 20 }, newGuest))
-await during(`twenty people connect and write to ${members}`, async () => {
+await compare(`twenty people connect and write to ${members}`, async () => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   await Promise.all(writers.map((writer) => writer.resync()))
   for (let i = 0; i < 10; i++) {
@@ -123,12 +125,12 @@ await during(`twenty people connect and write to ${members}`, async () => {
     await Promise.all(writings.map((writing, j) => writers[j]?.links.call(node.address, write, writing)))
   }
 })
-await during(`${members} see a channel move`, async () => {
+await compare(`${members} see a channel move`, async () => {
   for (let i = 0; i < 5; i++) {
     await anna.ask(core.moveChannel, { ...room, channelId: channels.at(-1) ?? '', position: i })
   }
 })
-await during(`a new device copies ${messages.toLocaleString('en')} messages`, async () => {
+await compare(`a new device copies ${messages.toLocaleString('en')} messages`, async () => {
   const device = await Stranger.to(node.address)
   await device.join(await anna.ask(core.createInvite, { ...longRoom, validDays: 1 }))
   const scope = channelScope(longRoom.communityId, longRoom.channelId)
@@ -139,7 +141,7 @@ await during(`a new device copies ${messages.toLocaleString('en')} messages`, as
     await device.links.call(node.address, news, { start: undefined })
   }
 })
-await during(`a community with ${messages.toLocaleString('en')} messages ends`, () =>
+await compare(`a community with ${messages.toLocaleString('en')} messages ends`, () =>
   anna.ask(core.deleteCommunity, { communityId: longRoom.communityId }),
 )
 following = false
