@@ -17,7 +17,7 @@ const service = createServer((request, response) => {
   response.end(JSON.stringify({ data: { data: [{ id: 1, title: 'A wave', file }] } }))
 })
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 beforeAll(() => new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve)))
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { noisyPng } from './noisy_png'
 import { TestPeople, type WindowPerson } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 const presentThemselves = async (person: WindowPerson, about: string) => {
   const { page } = person

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('a killed home node is restarted, and messages written in the meantime arrive', async () => {
   const ada = people.person('Ada')

@@ -110,7 +110,7 @@ const isPossible = canRun('Xvfb', 'xdotool', 'xprop')
 
 beforeAll(async () => {
   if (!isPossible) return
-  people = await TestPeople.gather()
+  people = await TestPeople.start()
   display = await openDisplay()
 })
 

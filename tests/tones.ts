@@ -67,7 +67,7 @@ export class Noise {
 }
 
 /** Returns a function that measures the strongest tone at an audio node, in hertz; 0 in silence. */
-export const listenAt = (node: AudioNode) => {
+export const toneMeterAt = (node: AudioNode) => {
   // with smoothing, it would still find the previous tone
   const analyser = new AnalyserNode(node.context, { fftSize: 4096, smoothingTimeConstant: 0 })
   node.connect(analyser)

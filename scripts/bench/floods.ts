@@ -12,7 +12,14 @@ import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { askWithoutReading, largeMessage, newAccount, openIdleConnections, pageFrom, upgrade } from '../../tests/floods'
+import {
+  askWithoutReading,
+  newAccount,
+  openIdleConnections,
+  signInFrom,
+  unfinishedMessage,
+  upgradeRequest,
+} from '../../tests/floods'
 import { Stranger } from '../../tests/stranger'
 import { atMost, doing, measure } from './shared/measure'
 
@@ -31,7 +38,7 @@ interface Highest {
 
 /** Measures a new node during a flood. `prepare` returns the function that floods it. */
 const during = async (prepare: (node: TestNode) => Promise<() => Promise<unknown>>) => {
-  const node = await first.other(withLimits)
+  const node = await first.startAnother(withLimits)
   const flood = await prepare(node)
   const workerData = { address: node.address, pid: servingProcess(node.folder)?.pid }
   const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), { workerData })
@@ -53,7 +60,7 @@ const evening = await during(async (node) => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   const people = await Promise.all(
     Array.from({ length: 20 }, async () => {
-      const guest = await Stranger.to(node.address)
+      const guest = await Stranger.create(node.address)
       await guest.join(joinAddress)
       await guest.resync()
       return guest
@@ -79,20 +86,20 @@ const show = async (what: string, prepare: Parameters<typeof during>[0]) => {
 }
 
 await show('3,000 strangers connect and send nothing', async (node) => async () => {
-  const sockets = await openIdleConnections(node.address, 3000, upgrade(flooderAddress))
+  const sockets = await openIdleConnections(node.address, 3000, upgradeRequest(flooderAddress))
   for (const socket of sockets) socket.destroy()
 })
 
 await show('1,000 strangers begin large messages', async (node) => async () => {
-  const sockets = await openIdleConnections(node.address, 1000, upgrade(flooderAddress))
-  for (const socket of sockets) socket.write(largeMessage)
+  const sockets = await openIdleConnections(node.address, 1000, upgradeRequest(flooderAddress))
+  for (const socket of sockets) socket.write(unfinishedMessage)
   await wait(3000)
   for (const socket of sockets) socket.destroy()
 })
 
 await show('one account asks for 400 MB and reads nothing', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => signInFrom(node.address, flooderAddress, account)))
   return async () => {
     for (const page of pages) askWithoutReading(page, 1000)
     await wait(3000)
@@ -102,7 +109,7 @@ await show('one account asks for 400 MB and reads nothing', async (node) => {
 
 await show('one account begins questions without an end', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => signInFrom(node.address, flooderAddress, account)))
   return async () => {
     for (const { socket } of pages) socket.send(Buffer.alloc(almostTooLarge), { fin: false })
     await wait(3000)

@@ -16,7 +16,7 @@ export const writeMany = async (
   textOf = (_: number) => usualText,
 ) => {
   doing(`${count.toLocaleString('en')} messages are written`)
-  const writer = await Stranger.to(node.address)
+  const writer = await Stranger.create(node.address)
   await writer.join(joinAddress)
   await writer.resync()
   const places = [...writer.copy.communities.values()].flatMap((community) =>

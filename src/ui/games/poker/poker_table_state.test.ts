@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTrial } from '../../../../tests/trial_table'
+import { openTestTable } from '../../../../tests/test_table'
 import { FakeGames } from '../../../games/local/fake_games'
 import type { TableKey } from '../../../games/model/games'
 import type { GameIntent } from '../../../games/model/intents'
@@ -16,7 +16,7 @@ class SilentGames extends FakeGames {
 
 /** A table with three players right after the blinds, seen by the one who acts first. */
 const sitAt = (kind: 'holdem' | 'omaha') => {
-  const view = openTrial(kind, ['Ann', 'Bo', 'Cy']).view(1)
+  const view = openTestTable(kind, ['Ann', 'Bo', 'Cy']).view(1)
   if (!isPokerTable(view)) throw new Error('no poker table')
   const controller = new SilentGames()
   const state = new PokerTableState(view, { controller, leave: async () => {}, say() {} })
