@@ -31,6 +31,7 @@ test('if another program uses the port of the home node, the application still w
   await eve.close()
   people.stopNode()
   const port = Number(readFileSync(join(people.nodeFolder, 'port'), 'utf8'))
+  // the node needs a moment to end and free its port
   let impostor: WebSocketServer | undefined
   await expect
     .poll(async () => {

@@ -1,4 +1,4 @@
-/** Tones for tests of sound: sources to use as a microphone, and a function that measures the strongest tone. */
+/** For tests of sound: tones and noise to use as a microphone, and a function that measures the strongest tone. */
 
 /** Plays a tone until it is stopped; silent with a frequency of 0. */
 export class Tone {
