@@ -103,7 +103,6 @@ test('neither the node nor the pages of other players get a player’s cards', a
     await guest.page.getByRole('treeitem', { name: /^Join, Texas/ }).click()
     await guest.key('table-header').waitFor()
   }
-  // Cleo gets cards from the second hand on. People who fold don't show theirs.
   /** Presses a button in the window of the player whose turn it is. */
   const act = async (move: string) => {
     // doesn't wait for the button: it would wait for ever if the turn has just passed
@@ -113,6 +112,7 @@ test('neither the node nor the pages of other players get a player’s cards', a
         `[data-my-turn="true"] [data-key="${move}"]`,
       )
   }
+  // Cleo gets cards from the second hand on. People who fold don't show theirs.
   await expect
     .poll(async () => {
       await act('poker-fold')
