@@ -75,8 +75,9 @@ const CallView = observer(({ home }: CallViewProps) => {
       tile={tile}
       share={share}
       person={people.find((person) => isOf(person, tile))}
-      big={large.includes(tile)}
+      enlarged={tile === enlarged}
       pinned={tile.id === state.pinnedId}
+      whole={large.includes(tile)}
       onTap={() => {
         if (tile.isScreen && tile.stream) watchStream(home, tile.stream.id)
         else state.clickedId = state.clickedId === tile.id ? undefined : tile.id
