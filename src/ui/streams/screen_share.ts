@@ -32,7 +32,9 @@ const shownPart = (status: core.StreamStatusView | undefined) =>
   }
 
 export class ScreenShare extends HomePart {
+  /** All streams of the call, and facts about the person's own. */
   @observableRef accessor status: core.StreamStatusView | undefined = undefined
+  /** The person's own camera. */
   @observableRef accessor camera: core.CallCameraView | undefined = undefined
   /** The id of the stream that fills the centre. */
   @observable accessor watching: number | undefined = undefined

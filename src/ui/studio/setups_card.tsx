@@ -1,5 +1,4 @@
 /** The person's saved setups, each of which they can apply again with one click. */
-
 import AddIcon from '@mui/icons-material/AddRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import Button from '@mui/material/Button'
