@@ -83,9 +83,12 @@ class LiveViewState extends ViewState {
       this.change(() => core.phonePipMove({ x: event.clientX - left, y: event.clientY - top, width, height }))
     }
     small.onpointerup = () => {
+      if (!isDragged) this.change(() => core.phonePipSwap())
+    }
+    // comes after `pointerup`, and also after a touch that the system has cancelled
+    small.onlostpointercapture = () => {
       small.onpointermove = null
       small.onpointerup = null
-      if (!isDragged) this.change(() => core.phonePipSwap())
     }
   }
 
