@@ -27,7 +27,7 @@ const messagesPerMs = async (bots: number) => {
     const botId = await anna.ask(core.createNodeBot, { communityId, rules })
     await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
   }
-  const writer = await Stranger.to(node.address)
+  const writer = await Stranger.create(node.address)
   await writer.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
   await writer.resync()
   const content = encode(Content, textContent('A message of usual length, as people write them.'))

@@ -54,7 +54,7 @@ const longestTask = async (browser: Browser) => {
 }
 
 const node = await TestNode.start()
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 /** Returns a person who was away while `count` messages were written. */
 const awayDuring = async (count: number) => {
@@ -107,5 +107,5 @@ await measure("the longest time for which the window doesn't react", atMost(100,
   long.task,
   `${short.task.toFixed(0)} ms after ${few.toLocaleString('en')}`,
 ])
-await people.leave()
+await people.end()
 await node.end()

@@ -72,7 +72,7 @@ const throughput = async () => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   const prepared = await Promise.all(
     Array.from({ length: people }, async () => {
-      const guest = await Stranger.to(node.address)
+      const guest = await Stranger.create(node.address)
       await guest.join(joinAddress)
       await guest.resync()
       return { guest, writings: await Promise.all(Array.from({ length: each }, () => guest.seal(room, content))) }

@@ -4,7 +4,7 @@ import { atMost, measure, median, printStep } from './shared/measure'
 
 const rounds = 5
 printStep('starting the program')
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 const newcomer = people.person('Newcomer')
 await newcomer.open()
 const address = newcomer.address
@@ -38,4 +38,4 @@ await measure('the first screen, against an empty page', atMost(12), async () =>
   return [time / empty.time, `${time.toFixed(0)} ms`]
 })
 await measure('loaded for it', atMost(1500, 'KiB'), () => loaded)
-await people.leave()
+await people.end()

@@ -12,7 +12,14 @@ import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { askWithoutReading, largeMessage, newAccount, openIdleConnections, pageFrom, upgrade } from '../../tests/floods'
+import {
+  askWithoutReading,
+  newAccount,
+  openIdleConnections,
+  signInFrom,
+  unfinishedMessage,
+  upgradeRequest,
+} from '../../tests/floods'
 import { Stranger } from '../../tests/stranger'
 import { atMost, measure, printStep } from './shared/measure'
 
@@ -32,7 +39,7 @@ interface Highest {
 
 /** Measures a new node during a flood. `prepare` returns the function that floods it. */
 const measureFlood = async (prepare: (node: TestNode) => Promise<() => Promise<unknown>>) => {
-  const node = await builtNode.other(withLimits)
+  const node = await builtNode.startAnother(withLimits)
   const flood = await prepare(node)
   const workerData = { address: node.address, pid: servingProcess(node.folder)?.pid }
   const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), { workerData })
@@ -54,7 +61,7 @@ const evening = await measureFlood(async (node) => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   const people = await Promise.all(
     Array.from({ length: 20 }, async () => {
-      const guest = await Stranger.to(node.address)
+      const guest = await Stranger.create(node.address)
       await guest.join(joinAddress)
       await guest.resync()
       return guest
@@ -81,20 +88,20 @@ const compare = async (what: string, prepare: Parameters<typeof measureFlood>[0]
 }
 
 await compare('3,000 strangers connect and send nothing', async (node) => async () => {
-  const sockets = await openIdleConnections(node.address, 3000, upgrade(flooderAddress))
+  const sockets = await openIdleConnections(node.address, 3000, upgradeRequest(flooderAddress))
   for (const socket of sockets) socket.destroy()
 })
 
 await compare('1,000 strangers begin large messages', async (node) => async () => {
-  const sockets = await openIdleConnections(node.address, 1000, upgrade(flooderAddress))
-  for (const socket of sockets) socket.write(largeMessage)
+  const sockets = await openIdleConnections(node.address, 1000, upgradeRequest(flooderAddress))
+  for (const socket of sockets) socket.write(unfinishedMessage)
   await wait(3000)
   for (const socket of sockets) socket.destroy()
 })
 
 await compare('one account asks for 400 MB and reads nothing', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => signInFrom(node.address, flooderAddress, account)))
   return async () => {
     for (const page of pages) askWithoutReading(page, 1000)
     await wait(3000)
@@ -104,7 +111,7 @@ await compare('one account asks for 400 MB and reads nothing', async (node) => {
 
 await compare('one account begins large questions and never ends them', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => signInFrom(node.address, flooderAddress, account)))
   return async () => {
     for (const { socket } of pages) socket.send(Buffer.alloc(almostTooLarge), { fin: false })
     await wait(3000)

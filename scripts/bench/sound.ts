@@ -47,7 +47,7 @@ const lounge = {
 const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
 
 const newGuest = async () => {
-  const guest = await Stranger.to(node.address)
+  const guest = await Stranger.create(node.address)
   await guest.join(joinAddress)
   return guest
 }
@@ -131,7 +131,7 @@ await compare(`${members} see a channel move`, async () => {
   }
 })
 await compare(`a new device copies ${messages.toLocaleString('en')} messages`, async () => {
-  const device = await Stranger.to(node.address)
+  const device = await Stranger.create(node.address)
   await device.join(await anna.ask(core.createInvite, { ...longRoom, validDays: 1 }))
   const scope = channelScope(longRoom.communityId, longRoom.channelId)
   await device.resync()

@@ -16,7 +16,7 @@ export const writeMany = async (
   textOf = (_: number) => usualText,
 ) => {
   printStep(`writing ${count.toLocaleString('en')} messages`)
-  const writer = await Stranger.to(node.address)
+  const writer = await Stranger.create(node.address)
   await writer.join(joinAddress)
   await writer.resync()
   const channels = [...writer.copy.communities.values()].flatMap((community) =>

@@ -74,7 +74,7 @@ export class StudioState extends ViewState {
     this.every(statusEveryMs, () => this.readStatus())
     // for example after a hotkey has changed the picture
     this.own(onCoreEvent('studio', () => this.refresh()))
-    this.listen(navigator.mediaDevices, 'devicechange', () => this.reload())
+    this.listen(navigator.mediaDevices, 'devicechange', () => this.#reload())
   }
 
   /** Makes a change that the person asked for. Shows a notice if it fails, and reloads the studio from the core in any case. */
@@ -85,7 +85,7 @@ export class StudioState extends ViewState {
 
   /** Reads everything again: the studio's settings and the streams of the call. */
   async refresh() {
-    if (!this.ended) await this.reload()
+    if (!this.ended) await this.#reload()
     await this.share.refresh()
   }
 
@@ -105,7 +105,7 @@ export class StudioState extends ViewState {
   }
 
   /** Reads the studio's settings, the cameras and the chosen sound again. */
-  reload() {
+  #reload() {
     return attempt(() => this.#load())
   }
 
