@@ -109,7 +109,7 @@ await compare('one account asks for 400 MB and reads nothing', async (node) => {
   }
 })
 
-await compare('one account begins large questions and never ends them', async (node) => {
+await compare('one account never ends its large questions', async (node) => {
   const account = newAccount(node.address)
   const pages = await Promise.all(Array.from({ length: 20 }, () => signInFrom(node.address, flooderAddress, account)))
   return async () => {
@@ -119,7 +119,7 @@ await compare('one account begins large questions and never ends them', async (n
   }
 })
 
-await compare('somebody lists their bots, and others have 4,500', async (node) => {
+await compare('somebody lists their bots where 4,500 exist', async (node) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   anna.close()
@@ -139,7 +139,7 @@ await compare('somebody lists their bots, and others have 4,500', async (node) =
   }
 })
 
-await compare('a member is removed, and others have 100,000 invite links', async (node) => {
+await compare('a member is removed where 100,000 invite links exist', async (node) => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
