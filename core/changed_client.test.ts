@@ -237,7 +237,7 @@ const eveAtHome = async () => {
   if (!known) throw new Error('no Eve')
   const moveAs = async (name: string, number: number) => {
     const moved = { ...withContent(known).profile, name, number, homeServer }
-    await eve.links.renew(node.address, await signProfile(eve.owner, moved))
+    await eve.links.syncProfile(node.address, await signProfile(eve.owner, moved))
   }
   return { eve, visits, moveAs, own, address: `${eve.id}::${node.address}` }
 }
@@ -402,7 +402,7 @@ test('the profile of an account with an impossible date of creation can be shown
   const eve = await liar()
   const known = eve.copy.communities.get(room.communityId)?.get(profile, eve.id)?.profile
   if (!known) throw new Error('no Eve')
-  await eve.links.renew(node.address, await signProfile(eve.owner, { ...known, number: 2, createdAt: 2 ** 62 }))
+  await eve.links.syncProfile(node.address, await signProfile(eve.owner, { ...known, number: 2, createdAt: 2 ** 62 }))
   await ben.ask(core.sync)
   const { accountCreatedAt } = await ben.ask(core.profile, { userId: eve.id, communityId: room.communityId })
   expect(new Date(accountCreatedAt).getTime()).toBeGreaterThan(Date.now())

@@ -443,11 +443,11 @@ export class Account {
       const changed = change(this.profile)
       const profile = { ...changed, number: changed.number + 1 }
       signed = await signProfile(owner, profile)
-      // race: if another device has changed the profile first, `renew` brings that one, and the loop applies the change to it
-      await this.connections.renew(homeServer, signed)
+      // race: if another device has changed the profile first, `syncProfile` brings that one, and the loop changes it again
+      await this.connections.syncProfile(homeServer, signed)
       await this.takeProfile(signed)
     } while (this.stored.profile !== signed)
-    await this.connections.renewAll(homeServer)
+    await this.connections.syncProfileWithAll(homeServer)
   }
 
   /**

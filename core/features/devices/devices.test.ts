@@ -107,7 +107,7 @@ test('a new device that is closed at once can later read what was written meanwh
 
 test('a page that asks for the newest list of devices twice at once gets it twice', async () => {
   const { links } = await Stranger.create(node.address)
-  await Promise.all([links.renew(node.address), links.renew(node.address)])
+  await Promise.all([links.syncProfile(node.address), links.syncProfile(node.address)])
   await links.disconnect(node.address)
 })
 

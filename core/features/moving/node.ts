@@ -63,7 +63,7 @@ import {
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
 import { longestAddress } from '../invitations/model'
-import { beginWith, isHandedOn, mostHandovers } from '../members/handovers'
+import { beginWith, hasNewHandovers, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
@@ -254,7 +254,7 @@ export const serveMoving = (node: HomeNode) => {
     if (existing?.about) {
       const isElsewhere = existing.about.keptBy !== ''
       const isPresentOwner = existing.about.ownerId === accountId
-      const isHandedOver = isHandedOn(node, existing.about, known.handovers)
+      const isHandedOver = hasNewHandovers(node, existing.about, known.handovers)
       // the owner may replace a community here that has moved away, or that nobody uses
       demand((isPresentOwner && (isElsewhere || !people.hasActivePeople(existing))) || isHandedOver, 'community exists')
       // a former owner has the community open here: it makes way for that of the new owner
