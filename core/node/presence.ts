@@ -40,7 +40,7 @@ export class PresenceBroadcast {
 
   constructor(private readonly node: HomeNode) {
     // each account has one such row, with an empty id
-    node.decisions.take(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
+    node.decisions.accept(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
     node.onCommitted(chosenStatus, ({ scope }) => this.#updateStatus(scope))
 
     node.answer(core.setIdle, anybody, ({ idle }, { accountId, deviceId }) => {
