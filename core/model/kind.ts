@@ -76,8 +76,8 @@ export const decidesWhoReads = (number: number, former: Uint8Array | undefined, 
 
 export const channelScope = (communityId: string, channelId: string) => `${communityId}/${channelId}`
 
-/** Rows about a community or an account that only the node reads, such as bans, or when the account was first seen. */
-export const officeScope = (ownerId: string) => `office/${ownerId}`
+/** Rows that only the node reads: about a community, such as its bans, about an account, or about the node itself. */
+export const officeScope = (about: string) => `office/${about}`
 
 /** The keys of a member who hasn't followed the community to this node yet. */
 export const waitingScope = (communityId: string, accountId: string) => officeScope(`${communityId}/${accountId}`)

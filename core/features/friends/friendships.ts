@@ -1,6 +1,6 @@
 /**
  * Completes changes of friendships from this page: tells the other person's home node of requests, answers and endings, and
- * enters the conversation of the two after a yes. What fails because a node is offline is tried again.
+ * enters the conversation with a new friend. What fails because a node is offline is tried again.
  */
 import type { FriendNewsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'

@@ -59,5 +59,5 @@ export const friendChangeAnswered = nodeOperation(
   nothing,
 )
 
-/** This account has entered the conversation of the two. */
+/** This account's page has entered the conversation with its new friend. */
 export const conversationEntered = nodeOperation(1504, 'conversationEntered', { userId: field(1, text) }, nothing)
