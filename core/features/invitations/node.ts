@@ -79,12 +79,12 @@ export const serveInvitations = (node: HomeNode) => {
     rows.remove(accountId, invitation, communityId),
   )
 
-  node.decisions.take(communityKeeper, mostCommunities, (communityId, keeper) =>
+  node.decisions.accept(communityKeeper, mostCommunities, (communityId, keeper) =>
     demand(
       isId(communityId) &&
         (!keeper || [keeper.node, ...keeper.former].every((address) => address.length <= longestAddress)),
       'bad community',
     ),
   )
-  node.decisions.take(otherNode, mostNodes, (address) => demand(address.length <= longestAddress, 'too large'))
+  node.decisions.accept(otherNode, mostNodes, (address) => demand(address.length <= longestAddress, 'too large'))
 }

@@ -368,7 +368,7 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   /** The names that `away.ts` stores. */
-  node.decisions.take(sealedName, mostNames, (communityId, name) =>
+  node.decisions.accept(sealedName, mostNames, (communityId, name) =>
     demand(isId(communityId) && (name?.box.length ?? 0) <= longestSealedName, 'bad community'),
   )
 }
