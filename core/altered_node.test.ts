@@ -60,7 +60,14 @@ test('an altered node can’t replace a friend by somebody else, to read message
   const hers = await eve.links.call(node.address, findProfile, { accountId: eve.id })
   if (!hers) throw new Error('no Eve')
   const person = await signProfile(eve.owner, { ...withContent(hers).profile, name: 'Dan', number: 1000 })
-  const known = { relation: 'friend', person, since: 0, asked: false, toTell: '', toMeet: false } as const
+  const known = {
+    relation: 'friend',
+    person,
+    since: 0,
+    asked: false,
+    unsentChange: '',
+    conversationPending: false,
+  } as const
   const forged = { kind: friend.number, id: dan.id, value: encode(friend.codec, known) }
   const confirmSent = NodeCopy.prototype.confirmSent
   const refusing = vi.spyOn(NodeCopy.prototype, 'confirmSent').mockImplementation(function (

@@ -361,8 +361,8 @@ test('decisions about unknown channels and threads, or with too much content, ar
     person,
     since: 0,
     asked: true,
-    toTell: 'x'.repeat(50_000),
-    toMeet: false,
+    unsentChange: 'x'.repeat(50_000),
+    conversationPending: false,
   } as const
   const upTo = encode(readMark.codec, { upTo: 1 })
   const decisions = [
@@ -375,7 +375,7 @@ test('decisions about unknown channels and threads, or with too much content, ar
 
   // the answer repeats the present value for each refused decision: the node mustn't store that
   const one = { kind: friend.number, id: anna.id }
-  const known = { ...one, value: encode(friend.codec, { ...asked, toTell: '' }) }
+  const known = { ...one, value: encode(friend.codec, { ...asked, unsentChange: '' }) }
   const again = Array.from({ length: 999 }, () => ({ ...one, value: new Uint8Array([1]) }))
   const answer = await eve.links.ask(node.address, keepDecisions, { decisions: [known, ...again] })
   expect(answer).toHaveLength(again.length)

@@ -8,7 +8,7 @@ import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
-import { joined, seal } from './model/keys'
+import { asBytes, seal } from './model/keys'
 import { channelScope, linksScope, movesScope } from './model/kind'
 import { newLinkCode } from './model/protection'
 import {
@@ -87,7 +87,7 @@ test.each(['community', 'channel'])('a file in another %s doesn’t replace the 
   const content = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
   if (!content?.picture) throw new Error('no picture')
   const { fileId, key } = content.picture
-  const piece = await seal(joined(key), forged, fileId)
+  const piece = await seal(asBytes(key), forged, fileId)
   const id = where === 'community' ? fileId : copiedFileId(messageId, fileId)
   await eve.links.call(eve.node, storePiece, { ...elsewhere, fileId: id, size: piece.length, from: 0, piece })
   const own = { ...content, picture: { ...content.picture, digest: new Uint8Array() } }
@@ -111,7 +111,7 @@ test('whoever runs a node and may read a message can’t replace its picture', a
   await eve.resync()
   const sent = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content.picture
   if (!sent) throw new Error('no picture')
-  const forged = await seal(joined(sent.key), noisyPng(20, 30), sent.fileId)
+  const forged = await seal(asBytes(sent.key), noisyPng(20, 30), sent.fileId)
   await node.alter((_rows, files) => {
     const { communityId } = room
     const stored = files.find(communityId, sent.fileId)

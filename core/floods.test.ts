@@ -113,7 +113,14 @@ test.each([
 
 test('expensive requests from one address don’t hold up those from another', async () => {
   const eve = await newAccount(node.address, 0)
-  const known = { relation: 'outgoing', person: eve.profile, since: 0, asked: true, toTell: '', toMeet: false } as const
+  const known = {
+    relation: 'outgoing',
+    person: eve.profile,
+    since: 0,
+    asked: true,
+    unsentChange: '',
+    conversationPending: false,
+  } as const
   const decisions = Array.from({ length: 200 }, () => ({
     kind: friend.number,
     id: randomId(),

@@ -3,7 +3,7 @@
  * `core_people`, which sets the globals that it needs.
  */
 import { randomId } from '../core/model/ids'
-import { Receiver, randomBytes, Signer } from '../core/model/keys'
+import { randomBytes, SealKeyPair, Signer } from '../core/model/keys'
 import { channelScope, parseScope } from '../core/model/kind'
 import { accountIdOf, type Device, deviceIdOf, signProfile } from '../core/model/profile'
 import { channel, message } from '../core/model/rows'
@@ -30,7 +30,7 @@ import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {
   const signer = await Signer.from(randomBytes(32))
-  const receiver = await Receiver.from(randomBytes(32))
+  const receiver = await SealKeyPair.from(randomBytes(32))
   const listed: Device = {
     id: await deviceIdOf({ signKey: signer.publicKey, sealKey: receiver.publicKey }),
     name: '',

@@ -6,7 +6,7 @@ import { bool, bytes, make, text, type Value } from '../../src/core_bridge/wire'
 import { isImpostor } from '../../src/platform/host_operations'
 import { deletionPurpose, deletionText } from '../model/deletion'
 import { field, growing } from '../model/growing'
-import { asBytes, type Bytes, derive, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
+import { asBytes, type Bytes, derive, randomBytes, SealKeyPair, Signer, seal, unseal } from '../model/keys'
 import {
   accountIdOf,
   activeDevices,
@@ -57,7 +57,7 @@ const isReadable = (entropy: Uint8Array) => entropy.length === entropyLength
 
 const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
   signer: await Signer.from(signSecret),
-  receiver: await Receiver.from(sealSecret),
+  receiver: await SealKeyPair.from(sealSecret),
 })
 
 const idOf = async (entropy: Bytes) => accountIdOf((await accountSigner(entropy)).publicKey)

@@ -58,7 +58,8 @@ const highest = (figureOf) => {
   const figures = times.map((time) => [figureOf(time), time.name])
   return figures.sort(([a], [b]) => b - a)[0]
 }
-await measure('the slowest message, against plain text', atMost(15), () => highest(({ once }) => once / plain.once))
+// 12 to 17 times, depending on the processor
+await measure('the slowest message, against plain text', atMost(25), () => highest(({ once }) => once / plain.once))
 await measure('a message of four times the length, for the kind that slows down most', atMost(6), () =>
   highest(({ growth }) => growth),
 )

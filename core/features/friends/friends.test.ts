@@ -121,7 +121,7 @@ test('a former home node can’t ask for or end friendships in somebody’s name
     const invent = ({ id }: Person, relation: 'outgoing' | 'none') => {
       const known = profiles.get(id)
       if (!known) throw new Error('unknown')
-      const changed = { relation, since: Date.now(), asked: true, toTell: randomId(), toMeet: false }
+      const changed = { relation, since: Date.now(), asked: true, unsentChange: randomId(), conversationPending: false }
       rows.put(ben.id, friend, id, { person: known, ...changed })
     }
     invent(anna, 'outgoing')

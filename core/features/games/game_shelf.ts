@@ -7,7 +7,6 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, bytes, decode, encode, list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { assetBytes, type BuilderDoc, decodeDoc, encodeDoc } from '../../../src/games/model/documents'
 import type { GameInfo } from '../../../src/games/model/games'
-import { fromJson } from '../../../src/games/model/json'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
@@ -34,11 +33,11 @@ const picturesKey = 'games:picture:'
 
 const readDoc = (json: string, assets: readonly GameAssetBytes[]) => {
   const contents = new Map(assets.map((asset) => [asset.name, asset.bytes]))
-  return fromJson({ read: (sent) => decodeDoc(sent, contents) }, json)
+  return decodeDoc(json, contents)
 }
 
 /** The text of a document as it is stored. Unlike in packages, it contains the document's size. */
-const docText = (doc: BuilderDoc) => JSON.stringify(Object.assign({}, encodeDoc(doc), { bytes: doc.bytes }))
+const docText = (doc: BuilderDoc) => JSON.stringify({ ...encodeDoc(doc), bytes: doc.bytes })
 
 const packageOf = (doc: BuilderDoc) => {
   const packed = encode(GamePackage, {

@@ -29,7 +29,7 @@ import {
 import { PictureFetches } from './picture_fetches'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
-import { paused, ReceivedEntries, viewOf } from './view_entries'
+import { ReceivedEntries, viewOf, withStoppedClock } from './view_entries'
 
 const answerMs = 10_000
 /** Changes that are on their way arrive within this time. Later they count as lost. */
@@ -269,7 +269,7 @@ class RemoteTable {
     const { communityId, channelId = '' } = parseScope(this.scope)
     try {
       const latest = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#clockDifferenceMs)
-      const view = this.#awaySince === undefined ? latest : paused(latest, this.#awaySince)
+      const view = this.#awaySince === undefined ? latest : withStoppedClock(latest, this.#awaySince)
       const key = { ...view.key, id: this.id }
       this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.isAway }))
     } catch (error) {

@@ -44,7 +44,7 @@ export class ScreenShare extends HomePart {
   @observable accessor isFullScreen = false
   /** The textures of the open streams, by stream id. */
   @observableRef accessor textures: ReadonlyMap<number, number> = new Map()
-  /** The call view has opened by itself once in this call. If the person closes it, it stays closed. */
+  /** The call view has opened by itself. If the person then closes it, it stays closed until the end of the call. */
   #callViewHasOpened = false
   /**
    * Whose stream has just ended while it was watched. After a restart of the node it comes back with another id, and is opened
@@ -76,6 +76,7 @@ export class ScreenShare extends HomePart {
     return this.status?.streams.filter(({ camera, ended }) => camera && !ended) ?? []
   }
 
+  /** The shared screens. */
   get watchableStreams() {
     return this.status?.streams.filter(({ camera, ended }) => !camera && !ended) ?? []
   }
@@ -91,8 +92,8 @@ export class ScreenShare extends HomePart {
   }
 
   /**
-   * Whether the person's stream comes from the studio. Its sources have ids like "screen:1", those of the share sheet no colon.
-   * The id is empty if the studio's source is gone.
+   * Whether the person's stream comes from the studio. The studio's sources have ids like "screen:1", or an empty id if the
+   * source is gone. The ids of the share sheet contain no colon.
    */
   get isFromStudio() {
     const { live, sourceId = '' } = this.status ?? {}
@@ -116,13 +117,13 @@ export class ScreenShare extends HomePart {
       if (this.ended || !this.home.voice.status || !status || !camera) return
       if (this.status?.live && status.live && status.viewers > this.status.viewers) Sounds.play('viewer')
       this.#showWhyStopped(status, camera)
-      const watched = this.streamById(this.watching)
+      const watchedBefore = this.streamById(this.watching)
       runInAction(() => {
         if (!compareStructural(shownPart(this.status), shownPart(status))) this.status = status
         if (!compareStructural(this.camera, camera)) this.camera = camera
         this.#followCameras()
       })
-      this.#followWatched(watched)
+      this.#followWatched(watchedBefore)
     } finally {
       this.#refreshing = false
     }
@@ -158,11 +159,11 @@ export class ScreenShare extends HomePart {
   }
 
   /** Closes a watched stream that has ended. If the same person soon streams again, opens that stream. */
-  #followWatched(watched: core.StreamView | undefined) {
+  #followWatched(watchedBefore: core.StreamView | undefined) {
     const hasEnded = this.watching !== undefined && !this.streamById(this.watching)?.canWatch
     if (hasEnded) {
       this.stopWatching()
-      this.#interrupted = watched && { userId: watched.userId, until: performance.now() + returnsWithinMs }
+      this.#interrupted = watchedBefore && { userId: watchedBefore.userId, until: performance.now() + returnsWithinMs }
     }
     if (!this.#interrupted) return
     // while this device reconnects it doesn't know who is streaming: don't let the time run out
@@ -181,7 +182,7 @@ export class ScreenShare extends HomePart {
   }
 
   /**
-   * Leaves full screen, because the person opens a channel or a table. On a phone that lies on its side, the watched stream is
+   * Leaves full screen, because the person opens a channel or a game. On a phone that lies on its side, the watched stream is
    * closed instead.
    */
   uncover() {
@@ -228,7 +229,9 @@ export class ScreenShare extends HomePart {
     this.textures = textures
   }
 
-  /** Shows why the person's stream or camera has stopped by itself, since the strip that showed its problems is gone. */
+  /**
+   * Shows why the person's stream or camera has stopped by itself. The voice bar shows its problems only while it is running.
+   */
   #showWhyStopped(status: core.StreamStatusView, camera: core.CallCameraView) {
     if (this.status?.live && !status.live && status.notice) showNotice(errorText(status.notice))
     if (this.camera?.on && !camera.on && camera.problem) showNotice(errorText(camera.problem))
@@ -238,7 +241,7 @@ export class ScreenShare extends HomePart {
   #followCameras() {
     const someoneFilms = this.cameraStreams.length > 0 || this.camera?.on === true
     if (!someoneFilms) {
-      // with the next camera the call view opens again, unless the person had closed it
+      // the next camera opens the call view again, unless the person has closed it
       if (this.callViewOpen) this.#callViewHasOpened = false
       this.callViewOpen = false
     } else if (!this.#callViewHasOpened && !writing.isNow) {

@@ -16,7 +16,7 @@ import { moderationActions } from './moderation'
 import { VolumeItem } from './volume_item'
 
 /** A person whose volume is lower counts as muted by the user. */
-export const silentVolume = 0.01
+export const leastHeardVolume = 0.01
 
 export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePersonView, at: Point | Element) => {
   const { userId, name, volume } = person
@@ -24,9 +24,10 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
     await attempt(() => core.setUserVolume({ userId, volume }), tr.personVolumeFailed)
     await Promise.all([home.voice.updateStatus(), home.voiceRooms.refresh()])
   }
-  const isHeard = volume >= silentVolume
+  const isHeard = volume >= leastHeardVolume
   const community = communityOf(home, userId)
-  const isWatched = home.share.watching !== undefined && home.share.liveStreamOf(userId)?.id === home.share.watching
+  const stream = home.share.liveStreamOf(userId)
+  const isWatched = stream !== undefined && stream.id === home.share.watching
   const actions = actionsOf(
     !isWatched && watchAction(home, person),
     {

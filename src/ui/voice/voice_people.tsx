@@ -14,7 +14,7 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { Avatar } from '../parts/avatar'
 import { RowMark } from '../parts/row_mark'
 import { watchAction } from '../streams/watch_person'
-import { showPersonMenu, silentVolume } from './person_menu'
+import { leastHeardVolume, showPersonMenu } from './person_menu'
 import { Ring } from './speaking_ring'
 import style from './voice_people.module.css'
 
@@ -115,7 +115,7 @@ const Marks = ({ person, isOwn }: PersonProps & Pick<PeopleProps, 'isOwn'>) => {
       {games > 0 && <RowMark Icon={TablesIcon} label={l.gameTablesCount(games)} dataKey={`voice-games-${userId}`} />}
       {Math.abs(volume - 1) > 0.01 && (
         <RowMark
-          Icon={volume < silentVolume ? SilentIcon : QuietIcon}
+          Icon={volume < leastHeardVolume ? SilentIcon : QuietIcon}
           label={l.voicePersonVolumePercent(Math.round(volume * 100))}
         />
       )}

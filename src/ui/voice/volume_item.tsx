@@ -60,7 +60,7 @@ export const VolumeItem = ({ volume: initialVolume, onChange }: VolumeProps) => 
         min={0}
         max={loudest}
         step={step}
-        value={Math.min(loudest, Math.max(0, volume))}
+        value={volume}
         slotProps={{ input: { tabIndex: -1 } }}
         onChange={(_event, volume) => move(Number(volume))}
         onChangeCommitted={(_event, volume) => send(Number(volume))}
