@@ -66,7 +66,7 @@ export const serveFriends = (node: HomeNode) => {
     rows.put(accountId, friend, userId, { ...before, since: Date.now(), ...changes })
 
   node.change(askFriend, anybody, ({ person }, { accountId }) => {
-    const { id, known: newestProfile } = node.profiles.open(person)
+    const { id, newest: newestProfile } = node.profiles.open(person)
     demand(id !== accountId, "That's you.")
     demand(!isBot(id) && !isBot(accountId), "bots can't be friends")
     const before = rows.read(accountId, friend, id)
