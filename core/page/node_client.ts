@@ -208,9 +208,10 @@ export class NodeClient {
     this.sendDecisions().catch(() => {})
   }
 
+  /** Sends the settings that the node doesn't have yet. A hidden window doesn't connect for them: its next connection does. */
   async sendDecisions() {
     const { unsent } = this.copy
-    for (let at = 0; at < unsent.length; at += sentAtOnce) {
+    for (let at = 0; at < unsent.length && !this.sync.isResting; at += sentAtOnce) {
       const decisions = unsent.slice(at, at + sentAtOnce)
       const question = questionOf(keepDecisions, { decisions })
       const untilApplied = this.#expectAnswer()

@@ -42,7 +42,7 @@ export class Sync {
   #waiting: Waiting[] = []
   #pause = firstRetryMs
   /** Disconnected by `rest`, until somebody needs the node again. */
-  #isResting = false
+  isResting = false
   /** The call of `caughtUp` that is about to be made for all who have called `caughtUpTogether`. */
   #together: Promise<void> | undefined
   /** Ends the pause before the next attempt. */
@@ -62,7 +62,7 @@ export class Sync {
         .to(this.copy.address)
         .then((link) => this.#askForNews(link))
         .catch((error) => {
-          if (this.#complete && !this.connections.ended && !this.#isResting) this.listener.lost()
+          if (this.#complete && !this.connections.ended && !this.isResting) this.listener.lost()
           this.#complete = false
           this.#applied = 0
           this.#endedConnections++
@@ -72,7 +72,7 @@ export class Sync {
       await this.#connectionEnd
       await new Promise<void>((resolve) => {
         this.#wake = resolve
-        this.connections.after(this.#pause, () => this.#isResting || resolve())
+        this.connections.after(this.#pause, () => this.isResting || resolve())
       })
       this.#pause = Math.min(this.#pause * 2, longestRetryMs)
     }
@@ -95,14 +95,14 @@ export class Sync {
 
   /** Disconnects until the copy is needed again: the window is hidden, and the person doesn't want to stay connected then. */
   async rest() {
-    this.#isResting = true
+    this.isResting = true
     await this.connections.disconnect(this.copy.address)
   }
 
   /** Connects at once, if there is no connection. */
   #resume() {
-    if (this.#isResting) {
-      this.#isResting = false
+    if (this.isResting) {
+      this.isResting = false
       // what the node said before the rest may have changed, such as who is online
       this.listener.lost()
     }
@@ -166,7 +166,7 @@ export class Sync {
 
   async #until(isOver: () => boolean) {
     if (isOver()) return
-    if (this.#isResting) this.#resume()
+    if (this.isResting) this.#resume()
     await new Promise<void>((done, fail) => this.#waiting.push({ isOver, done, fail }))
   }
 
