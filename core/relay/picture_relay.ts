@@ -112,6 +112,8 @@ export class PictureRelay {
       this.reportState(seat, 'lost')
     })
     this.reportState(seat, 'open')
+    // tells the page that this node confirms what has arrived; earlier versions don't
+    participant.sendNotice(passedBytes({ from: fromNode, stream: Stream.arrived, number: 0, box: new Uint8Array() }))
     for (const stream of [Stream.camera, Stream.screen]) this.tellWatcherCount({ from: seat, stream })
     for (const watched of this.routes.receivedBy(seat)) if (hasPictures(watched.stream)) participant.begin(watched)
   }
@@ -132,9 +134,11 @@ export class PictureRelay {
     this.#participants.get(seat)?.socket.terminate()
   }
 
-  #receive({ seat, limits }: Participant, message: RawData) {
+  #receive(participant: Participant, message: RawData) {
+    const { seat, limits } = participant
     const packet = message instanceof Buffer && readPacket(message)
     if (!packet || !limits.takes(packet)) return
+    if (packet.stream === Stream.arrived) return participant.sendNotice(passedBytes({ ...packet, from: fromNode }))
     const passed = { ...packet, from: seat }
     const watchers = this.routes.receiversOf(passed)
     if (watchers.length === 0) return
