@@ -9,7 +9,10 @@ import { PacedSocket } from './paced_socket'
 import { flowId, type Routes, type Watched } from './routes'
 import { StreamLimits } from './stream_limits'
 
-/** A packet that has waited for longer than this is left out. */
+/**
+ * A packet that has waited for longer than this is left out. Key pictures aren't: otherwise one stream could fill a slow line,
+ * and the others would stand still.
+ */
 const longestWaitMs = 500
 const askAgainMs = 1000
 const pingEveryMs = 10_000
@@ -26,7 +29,7 @@ interface Waiting {
 class Participant {
   readonly limits = new StreamLimits()
   readonly #line: PacedSocket
-  readonly #queue: Waiting[] = []
+  #queue: Waiting[] = []
   /** Streams that wait for a key picture, with the time when one was last asked for. */
   readonly #keyless = new Map<string, number>()
 
@@ -50,6 +53,8 @@ class Participant {
   }
 
   pass(packet: PassedPacket, bytes: Uint8Array) {
+    // nobody needs the pictures before a key picture
+    if (packet.isKey) this.#queue = this.#queue.filter((one) => flowId(one.packet) !== flowId(packet))
     this.#queue.push({ packet, bytes, since: performance.now() })
     this.#continue()
   }
@@ -57,7 +62,7 @@ class Participant {
   #continue() {
     const now = performance.now()
     for (let [next] = this.#queue; next; [next] = this.#queue) {
-      const isLate = now - next.since > longestWaitMs
+      const isLate = !next.packet.isKey && now - next.since > longestWaitMs
       if (!isLate && !this.#line.isFree) return
       this.#queue.shift()
       if (hasPictures(next.packet.stream) ? this.#takePicture(next.packet, isLate) : !isLate)
