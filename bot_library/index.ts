@@ -11,7 +11,7 @@ import { WebSocket } from 'ws'
 import { readCredential } from '../core/features/bots/credential'
 import { pressed } from '../core/features/bots/model'
 import { randomId } from '../core/model/ids'
-import { Receiver, Signer } from '../core/model/keys'
+import { SealKeyPair, Signer } from '../core/model/keys'
 import { channelScope, parseScope } from '../core/model/kind'
 import { nameIn } from '../core/model/names'
 import { openProfile } from '../core/model/profile'
@@ -82,7 +82,7 @@ export class Bot {
     const { node, deviceId, profile, signSecret, sealSecret } = await readCredential(credential)
     const { id } = await openProfile(profile)
     const signer = await Signer.from(signSecret)
-    const receiver = await Receiver.from(sealSecret)
+    const receiver = await SealKeyPair.from(sealSecret)
     const connections = new Connections({
       deviceId,
       signer,

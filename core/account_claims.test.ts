@@ -29,7 +29,7 @@ const altered = async (honest: TestNode, changed: (source: string) => string) =>
 }
 
 test('a device doesn’t believe a node that falsely says its account was deleted or the device removed', async () => {
-  const home = await node.other()
+  const home = await node.startAnother()
   const anna = await Person.create('Anna', home)
   const room = await Room.create(anna)
   await room.say(anna, 'Hello')
@@ -65,7 +65,7 @@ test('a device doesn’t believe a node that falsely says its account was delete
 })
 
 test('people can leave a community or change their picture although its node announces news that never come', async () => {
-  const away = await node.other()
+  const away = await node.startAnother()
   const [anna, eve] = [await Person.create('Anna', node), await Person.create('Eve', away)]
   const room = await Room.create(eve)
   await room.addMembers(eve, anna)
@@ -90,7 +90,7 @@ test('a page gives up when each node names yet another one as the keeper', async
 })
 
 test('an altered home node can’t restore a removed device while another one is added', async () => {
-  const home = await node.other()
+  const home = await node.startAnother()
   const anna = await Person.create('Anna', home)
   await anna.onNewDevice()
   const recoveryWords = (await anna.ask(core.recoveryWords)).join(' ')
@@ -119,7 +119,7 @@ test('an altered home node can’t restore a removed device while another one is
 })
 
 test('a removed device is signed out at a node that its owner never used, as soon as somebody there knows the newer profile', async () => {
-  const away = await node.other()
+  const away = await node.startAnother()
   const anna = await Person.create('Anna', node)
   const [owner, phone, laptop] = [await Signer.from(randomBytes(32)), await newDevice(), await newDevice()]
   const listed = [phone.listed, laptop.listed]
@@ -145,7 +145,7 @@ test('a removed device is signed out at a node that its owner never used, as soo
 test('messages, edits and reactions that a removed device makes later aren’t shown, though an altered node passes them on', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted: false })
-  const ben = await Stranger.to(node.address)
+  const ben = await Stranger.create(node.address)
   await ben.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await ben.resync()
   const saying = (text: string) => encode(Content, textContent(text))

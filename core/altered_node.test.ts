@@ -56,11 +56,18 @@ const talkOf = async (one: Person, other: Person) => {
 test('an altered node can’t replace a friend by somebody else, to read messages for the friend', async () => {
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const talk = await talkOf(clara, dan)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const hers = await eve.links.call(node.address, findProfile, { accountId: eve.id })
   if (!hers) throw new Error('no Eve')
   const person = await signProfile(eve.owner, { ...withContent(hers).profile, name: 'Dan', number: 1000 })
-  const known = { relation: 'friend', person, since: 0, asked: false, toTell: '', toMeet: false } as const
+  const known = {
+    relation: 'friend',
+    person,
+    since: 0,
+    asked: false,
+    unsentChange: '',
+    conversationPending: false,
+  } as const
   const forged = { kind: friend.number, id: dan.id, value: encode(friend.codec, known) }
   const confirmSent = NodeCopy.prototype.confirmSent
   const refusing = vi.spyOn(NodeCopy.prototype, 'confirmSent').mockImplementation(function (
@@ -86,7 +93,7 @@ test('an altered node can’t write to one of two people in the other’s name',
   const talk = await talkOf(clara, dan)
   await talk.say(dan, 'Hello')
   const scope = channelScope(talk.communityId, talk.channelId)
-  const ghost = await Stranger.to(node.address)
+  const ghost = await Stranger.create(node.address)
   const own = await ghost.links.call(node.address, findProfile, { accountId: ghost.id })
   if (!own) throw new Error('no ghost')
   const asDan = await signProfile(ghost.owner, { ...withContent(own).profile, name: 'Dan', number: 1000 })
@@ -119,7 +126,7 @@ test('an altered node can’t write to one of two people in the other’s name',
 test('messages of somebody who isn’t in the list of members are marked', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const ghost = await Stranger.to(node.address)
+  const ghost = await Stranger.create(node.address)
   await ghost.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await ghost.resync()
   await ghost.write(await ghost.seal(room, encode(Content, textContent('Ben here'))))
@@ -190,7 +197,7 @@ test('an altered node can’t copy public messages into a conversation of their 
   const [clara, dan] = await Person.gather(node, 'Clara', 'Dan')
   const open = await Room.create(clara, { encrypted: false })
   await open.addMembers(clara, dan)
-  const ghost = await Stranger.to(node.address)
+  const ghost = await Stranger.create(node.address)
   await ghost.join(await clara.ask(core.createInvite, { ...open, validDays: 1 }))
   const messageId = await open.say(dan, 'Yes, I will pay')
   const talk = await talkOf(clara, dan)
@@ -211,7 +218,7 @@ test('an altered node can’t copy public messages into a conversation of their 
 test('an altered node can’t repeat messages or change their time', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const said = [await room.say(ben, 'now'), await room.say(ben, 'in time')]
   await eve.resync()
@@ -247,7 +254,7 @@ test('an altered node can’t repeat messages or change their time', async () =>
 test('an altered node can’t make pages seal messages with a key of somebody who isn’t a member', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const ghost = await Stranger.to(node.address)
+  const ghost = await Stranger.create(node.address)
   await ghost.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await ghost.resync()
   await anna.ask(core.removeMember, { ...room, userId: ghost.id, banned: false })
@@ -272,7 +279,7 @@ test('an altered node can’t make pages seal messages with a key of somebody wh
 
 test('a channel that was just deleted doesn’t count as an open one: nothing is sent unsealed or accepted unsigned', async () => {
   const room = await Room.create(anna)
-  const page = await Stranger.to(node.address)
+  const page = await Stranger.create(node.address)
   await page.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await page.resync()
   const community = page.copy.communities.get(room.communityId)
@@ -369,7 +376,7 @@ test('an altered node can’t hide that a message was edited', async () => {
 test('an altered node can’t replace the message to which people have reacted', async () => {
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const id = await room.say(ben, 'Lunch at noon?')
   await room.lines(anna)

@@ -8,7 +8,7 @@ let home: TestNode
 let far: TestNode
 beforeAll(async () => {
   home = await TestNode.start()
-  far = await home.other()
+  far = await home.startAnother()
 })
 afterAll(async () => {
   await far.end()

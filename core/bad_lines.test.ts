@@ -12,7 +12,7 @@ let line: TcpLine
 beforeAll(async () => {
   line = await TcpLine.open()
   near = await TestNode.start()
-  node = await near.behind(line)
+  node = await near.startBehind(line)
 })
 afterAll(async () => {
   await node.end()
@@ -84,7 +84,7 @@ test('a connection that dies while the page signs in is given up, and the next o
   line.passesOnlyFirst = true
   line.cut()
   await room.queue(anna, 'hello?')
-  await expect.poll(() => line.isUsed).toBe(true)
+  await expect.poll(() => line.hasConnections).toBe(true)
   expect(await anna.ask(core.outbox)).toMatchObject([{ error: '' }])
   line.passesOnlyFirst = false
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['hello?'])

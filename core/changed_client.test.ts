@@ -52,7 +52,7 @@ afterAll(() => node.end())
 
 /** Somebody in the same room whose page is altered. */
 const liar = async (...device: [changes?: Partial<Device>]) => {
-  const stranger = await Stranger.to(node.address, ...device)
+  const stranger = await Stranger.create(node.address, ...device)
   await stranger.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await stranger.resync()
   return stranger
@@ -118,7 +118,7 @@ test('signals that only the node may send are refused from pages', async () => {
     await expect(eve.links.call(node.address, passSignals, { signals }), scope).rejects.toThrow()
   }
   await eve.signal(room, typing, new Uint8Array(), cleo.id)
-  await expect.poll(() => cleo.heard.map(({ number }) => number)).toEqual([typing.number])
+  await expect.poll(() => cleo.receivedSignals.map(({ number }) => number)).toEqual([typing.number])
 })
 
 const idOfTwo = (...people: [string, string]) => communityIdOf({ kind: 'direct', seed: directSeed(...people) })
@@ -166,7 +166,7 @@ test('no page is told that somebody invisible comes or goes', async () => {
 
 test('no page finds out by signals that somebody invisible is there, though calls still ring at their page', async () => {
   const [cleo, dan] = await Person.gather(node, 'Cleo', 'Dan')
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.resync()
   const addresses = [eve.id, dan.id].map((id) => `${id}::${node.address}`)
   const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: 'Choir' })
@@ -190,17 +190,17 @@ test('no page finds out by signals that somebody invisible is there, though call
   await cleo.ask(core.sendTyping, place)
   await cleo.ask(core.gameStart, { ...place, gameId: 'chess', options: JSON.stringify({ alone: true }) })
   await cleo.ask(core.sync)
-  expect(eve.heard.filter(({ from }) => from === cleo.id)).toEqual([])
+  expect(eve.receivedSignals.filter(({ from }) => from === cleo.id)).toEqual([])
 
   // whoever answers a call shows that they are there
   await cleo.ask(core.callAnswer, { conversationId, channelId, callId: 'first', answer: 'accept' })
-  await expect.poll(() => eve.heard.map(({ number }) => number)).toContain(callSignal.number)
+  await expect.poll(() => eve.receivedSignals.map(({ number }) => number)).toContain(callSignal.number)
   expect(await signalTyping(cleo.id)).toEqual([1])
 })
 
 test('a game table that somebody has started shows nobody that they are there while they are invisible, until they open it', async () => {
   const cleo = await Person.create('Cleo', node)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.resync()
   const addresses = [`${eve.id}::${node.address}`]
   const { conversationId } = await cleo.ask(core.startConversation, { addresses, name: '' })
@@ -210,24 +210,24 @@ test('a game table that somebody has started shows nobody that they are there wh
   await eve.resync()
   eve.listen().catch(() => {})
   const tableId = await cleo.ask(core.gameStart, { ...place, gameId: 'chess', options: '{}' })
-  await expect.poll(() => eve.heard.length).toBeGreaterThan(0)
+  await expect.poll(() => eve.receivedSignals.length).toBeGreaterThan(0)
   await cleo.ask(core.setStatus, { status: 'invisible' })
   await cleo.ask(core.sync)
   cleo.close()
-  const before = eve.heard.length
+  const before = eve.receivedSignals.length
   await cleo.open()
   await cleo.ask(core.sync)
   const ask = () => eve.signal(place, tablesHere, encode(tablesHere.codec, { tables: [], asks: true }))
   await ask()
   await wait(500)
-  expect(eve.heard.slice(before)).toEqual([])
+  expect(eve.receivedSignals.slice(before)).toEqual([])
   expect(await cleo.ask(core.gameTable, { ...place, tableId })).toBeDefined()
-  await expect.poll(() => eve.heard.length).toBeGreaterThan(before)
+  await expect.poll(() => eve.receivedSignals.length).toBeGreaterThan(before)
 })
 
 /** Eve, who names a home node of her own that only counts visits. `moveAs` also gives her another name. */
 const eveAtHome = async () => {
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.resync()
   const visits: unknown[] = []
   const own = createServer().on('connection', (socket) => visits.push(socket.end()))
@@ -237,7 +237,7 @@ const eveAtHome = async () => {
   if (!known) throw new Error('no Eve')
   const moveAs = async (name: string, number: number) => {
     const moved = { ...withContent(known).profile, name, number, homeServer }
-    await eve.links.renew(node.address, await signProfile(eve.owner, moved))
+    await eve.links.syncProfile(node.address, await signProfile(eve.owner, moved))
   }
   return { eve, visits, moveAs, own, address: `${eve.id}::${node.address}` }
 }
@@ -262,7 +262,7 @@ test('nobody finds out by a home node of their own that somebody invisible is th
 })
 
 test('nobody finds out by an invitation to a node of their own that somebody invisible is there', async () => {
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.links.to(node.address)
   let cleo = await Person.create('Cleo', node)
   // of two people, the one whose id comes first may keep the conversation
@@ -311,7 +311,7 @@ test('a home node that takes no friend request or invitation doesn’t see again
 
 test('very long messages reach the others in answers of limited size, and in order', async () => {
   const open = await Room.create(anna, { encrypted: false })
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...open, validDays: 1 }))
   await eve.resync()
   anna.close()
@@ -361,8 +361,8 @@ test('decisions about unknown channels and threads, or with too much content, ar
     person,
     since: 0,
     asked: true,
-    toTell: 'x'.repeat(50_000),
-    toMeet: false,
+    unsentChange: 'x'.repeat(50_000),
+    conversationPending: false,
   } as const
   const upTo = encode(readMark.codec, { upTo: 1 })
   const decisions = [
@@ -375,7 +375,7 @@ test('decisions about unknown channels and threads, or with too much content, ar
 
   // the answer repeats the present value for each refused decision: the node mustn't store that
   const one = { kind: friend.number, id: anna.id }
-  const known = { ...one, value: encode(friend.codec, { ...asked, toTell: '' }) }
+  const known = { ...one, value: encode(friend.codec, { ...asked, unsentChange: '' }) }
   const again = Array.from({ length: 999 }, () => ({ ...one, value: new Uint8Array([1]) }))
   const answer = await eve.links.ask(node.address, keepDecisions, { decisions: [known, ...again] })
   expect(answer).toHaveLength(again.length)
@@ -402,7 +402,7 @@ test('the profile of an account with an impossible date of creation can be shown
   const eve = await liar()
   const known = eve.copy.communities.get(room.communityId)?.get(profile, eve.id)?.profile
   if (!known) throw new Error('no Eve')
-  await eve.links.renew(node.address, await signProfile(eve.owner, { ...known, number: 2, createdAt: 2 ** 62 }))
+  await eve.links.syncProfile(node.address, await signProfile(eve.owner, { ...known, number: 2, createdAt: 2 ** 62 }))
   await ben.ask(core.sync)
   const { accountCreatedAt } = await ben.ask(core.profile, { userId: eve.id, communityId: room.communityId })
   expect(new Date(accountCreatedAt).getTime()).toBeGreaterThan(Date.now())

@@ -25,7 +25,7 @@ const joinedByEve = async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.resync()
   /** Has Anna write something, and returns what Ben then reads. */
@@ -90,7 +90,7 @@ test('after a member has left, no key that they have made is used any more', asy
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.resync()
   await eve.write(await eve.seal(room, saying('the first word')))
@@ -116,7 +116,7 @@ test('a new member and an old one write at the same moment, and everybody can re
 
 test('a key with the id of another community’s key doesn’t make messages there unreadable', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Trap' })
   const channel = { communityId, name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
   const trap = { communityId, channelId: await eve.links.ask(eve.node, core.createChannel, channel) }

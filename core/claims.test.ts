@@ -8,7 +8,7 @@ import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
-import { joined, seal } from './model/keys'
+import { asBytes, seal } from './model/keys'
 import { channelScope, linksScope, movesScope } from './model/kind'
 import { newLinkCode } from './model/protection'
 import {
@@ -44,14 +44,14 @@ let node: TestNode
 let far: TestNode
 beforeAll(async () => {
   node = await TestNode.start()
-  far = await node.other()
+  far = await node.startAnother()
 })
 afterAll(() => Promise.all([far.end(), node.end()]))
 
 test('deleting a message doesn’t delete the files of one with the same id in another channel', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted: false })
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const file = { name: 'plan.txt', type: '', bytes: new Uint8Array(1000).fill(7) }
   const queued = { ...room, text: '', files: [file], fallbackText: '' }
@@ -73,7 +73,7 @@ test.each(['community', 'channel'])('a file in another %s doesn’t replace the 
   const channel = { communityId, name: 'other', encrypted: true, isPrivate: false, roleIds: [] }
   const elsewhere = where === 'community' ? other : new Room(communityId, await anna.ask(core.createChannel, channel))
   await room.addMembers(anna, ben)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.join(await ben.ask(core.createInvite, { ...other, validDays: 1 }))
   const [hers, forged] = [noisyPng(30, 20), noisyPng(20, 30)]
@@ -87,7 +87,7 @@ test.each(['community', 'channel'])('a file in another %s doesn’t replace the 
   const content = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content
   if (!content?.picture) throw new Error('no picture')
   const { fileId, key } = content.picture
-  const piece = await seal(joined(key), forged, fileId)
+  const piece = await seal(asBytes(key), forged, fileId)
   const id = where === 'community' ? fileId : copiedFileId(messageId, fileId)
   await eve.links.call(eve.node, storePiece, { ...elsewhere, fileId: id, size: piece.length, from: 0, piece })
   const own = { ...content, picture: { ...content.picture, digest: new Uint8Array() } }
@@ -102,7 +102,7 @@ test('whoever runs a node and may read a message can’t replace its picture', a
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await anna.ask(core.sync)
   const picture = noisyPng(30, 20)
@@ -111,7 +111,7 @@ test('whoever runs a node and may read a message can’t replace its picture', a
   await eve.resync()
   const sent = eve.copy.channels.get(channelScope(room.communityId, room.channelId))?.get(messageId)?.content.picture
   if (!sent) throw new Error('no picture')
-  const forged = await seal(joined(sent.key), noisyPng(20, 30), sent.fileId)
+  const forged = await seal(asBytes(sent.key), noisyPng(20, 30), sent.fileId)
   await node.alter((_rows, files) => {
     const { communityId } = room
     const stored = files.find(communityId, sent.fileId)
@@ -129,7 +129,7 @@ test('a member’s file doesn’t replace the picture of their community', async
   const { communityId } = room
   const picture = noisyPng(20, 20)
   await anna.ask(core.setCommunityIcon, { communityId, picture })
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.resync()
   const fileId = copiedFileId('', eve.copy.communities.get(communityId)?.about?.picture ?? '')
@@ -141,7 +141,7 @@ test('a member’s file doesn’t replace the picture of their community', async
 
 test('the person who started a group can’t read it after leaving', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const groupId = randomId()
   await node.alter((rows) => {
     const known = { kind: 'group' as const, seed: 'ours', name: 'Us', ownerId: eve.id }
@@ -240,7 +240,7 @@ test.each(['has them there', 'invites one of them', 'invites one of them and bre
     const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
     const { talk, joinAddress } = await claimTalk(anna, ben, way.startsWith('has'))
     if (way.startsWith('invites')) {
-      const eve = await Stranger.to(node.address)
+      const eve = await Stranger.create(node.address)
       const left = { accountId: anna.id, communityId: talk.communityId, node: far.address, present: '' }
       await eve.links.ask(node.address, leaveInvitation, { ...left, kind: 'community', serverReads: false })
       await anna.ask(core.sync)
@@ -265,7 +265,7 @@ test('nobody hides somebody else’s invitation behind one of their own', async 
   const anna = await Person.create('Anna', node)
   // the page numbers invitations by a short hash, which is the same for these two ids: anybody can search for such a pair
   for (const communityId of ['gardenzwabaaaaaaaaaaaaaaaa', 'gardenqaqbaaaaaaaaaaaaaaaa']) {
-    const { links } = await Stranger.to(node.address)
+    const { links } = await Stranger.create(node.address)
     const left = { accountId: anna.id, communityId, node: far.address, present: '' }
     await links.ask(node.address, leaveInvitation, { ...left, kind: 'group', serverReads: false })
   }
@@ -382,8 +382,8 @@ test.each([
   ['is in thousands of communities', inThousandsOfCommunities],
   ['sees thousands of channels', amongThousandsOfChannels],
 ])('somebody who %s can start the feed only a few times in a row', async (_where, put) => {
-  const paced = await node.other({ VELWYN_NODE_PACE: '' })
-  const eve = await Stranger.to(paced.address)
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const eve = await Stranger.create(paced.address)
   await paced.alter((rows) => put(rows, eve.id))
   const begin = () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } })
   await begin()
@@ -394,8 +394,8 @@ test.each([
 })
 
 test('a page that keeps asking expensive questions is refused', async () => {
-  const paced = await node.other({ VELWYN_NODE_PACE: '' })
-  const eve = await Stranger.to(paced.address)
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const eve = await Stranger.create(paced.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
   const channel = { communityId, name: 'talk', isPrivate: false, roleIds: [] }
   const channelId = await eve.links.ask(eve.node, core.createVoiceChannel, channel)
@@ -416,7 +416,7 @@ test('a page that keeps asking expensive questions is refused', async () => {
 })
 
 test('a thousand decisions together are stored before the page gives up waiting', async () => {
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const decide = async () => {
     const one = () => ({ kind: blocked.number, id: randomId(), value: encode(blocked.codec, {}) })
     const decisions = Array.from({ length: 1000 }, one)
@@ -430,7 +430,7 @@ test('a thousand decisions together are stored before the page gives up waiting'
 
 test('an owner who pauses the changes of a community all the time keeps its members from nothing else', async () => {
   const anna = await Person.create('Anna', node)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Trap' })
   const joinAddress = await eve.links.ask(eve.node, core.createInvite, { communityId, validDays: 1 })
   await anna.ask(core.joinLink, { joinAddress })
@@ -443,8 +443,8 @@ test('an owner who pauses the changes of a community all the time keeps its memb
 })
 
 test('a community can’t be handed back and forth so often that it couldn’t be moved any more', async () => {
-  const paced = await node.other({ VELWYN_NODE_PACE: '' })
-  const [eve, friend] = [await Stranger.to(paced.address), await Stranger.to(paced.address)]
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const [eve, friend] = [await Stranger.create(paced.address), await Stranger.create(paced.address)]
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Garden' })
   await friend.join(await eve.links.ask(eve.node, core.createInvite, { communityId, validDays: 1 }))
   const handOn = async () => {

@@ -144,7 +144,7 @@ test('a connection that breaks while the page signs in is opened again', async (
 })
 
 test('a page whose first question for news and a change arrive together waits for the news of the change', async () => {
-  const { id, links } = await Stranger.to(node.address)
+  const { id, links } = await Stranger.create(node.address)
   const link = await links.to(node.address)
   const args = questionOf(core.createCommunity, { name: 'Garden' })
   // behind other requests, so that the two below arrive together
@@ -174,8 +174,8 @@ test('a removed member’s unsent messages are discarded', async () => {
 })
 
 test('two nodes never serve the same folder', async () => {
-  const alone = await node.other()
-  expect(await alone.startTwice()).toBe(0)
+  const alone = await node.startAnother()
+  expect(await alone.startSecondProcess()).toBe(0)
   expect(existsSync(join(alone.folder, 'port'))).toBe(false)
   await alone.end()
 })

@@ -8,12 +8,12 @@ import { TestNode } from '../tests/core_people'
 import {
   askWithoutReading,
   countOpen,
-  largeMessage,
   newAccount,
   openIdleConnections,
   type Page,
-  pageFrom,
-  upgrade,
+  signInFrom,
+  unfinishedMessage,
+  upgradeRequest,
 } from '../tests/floods'
 import { newDevice } from '../tests/stranger'
 import { friend } from './features/friends/model'
@@ -57,19 +57,19 @@ const ask = async <A, R>({ link }: Page, operation: Asked<A, R>, args: A) => {
 
 test.each([
   ['and say nothing', ''],
-  ['open a page’s socket and say nothing', upgrade(elsewhere)],
+  ['open a page’s socket and say nothing', upgradeRequest(elsewhere)],
   ['begin a question', `POST /hooks/ HTTP/1.1\r\nHost: node\r\nX-Forwarded-For: ${elsewhere}\r\nContent-Length: 9\r\n`],
 ])('a page at another address can sign in while thousands of connections come %s', async (_how, begins) => {
-  const there = await pageFrom(node.address, home)
+  const there = await signInFrom(node.address, home)
   const flood = await openIdleConnections(node.address, 3000, begins)
-  expect(await isServed(await pageFrom(node.address, home))).toBe(true)
+  expect(await isServed(await signInFrom(node.address, home))).toBe(true)
   expect(await isServed(there)).toBe(true)
   await expect.poll(() => countOpen(flood)).toBeLessThanOrEqual(1000)
   for (const line of flood) line.destroy()
 })
 
 test('somebody who keeps asking without an account doesn’t block others at the same address', async () => {
-  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
   for (let page = 0; page < 40; page++) {
     const socket = new WebSocket(paced.address.replace(/^http/, 'ws'), { headers: { 'X-Forwarded-For': elsewhere } })
     const link = await Link.open(socket, paced.address)
@@ -77,7 +77,7 @@ test('somebody who keeps asking without an account doesn’t block others at the
     await Promise.allSettled(asking)
     link.close()
   }
-  expect(await isServed(await pageFrom(paced.address, elsewhere))).toBe(true)
+  expect(await isServed(await signInFrom(paced.address, elsewhere))).toBe(true)
   await paced.end()
 })
 
@@ -88,8 +88,8 @@ test('whoever sends thousands of requests without waiting for answers is disconn
 })
 
 test('a connection that hasn’t signed in can use almost none of the node’s memory', async () => {
-  const [line] = await openIdleConnections(node.address, 1, upgrade(elsewhere))
-  line?.write(largeMessage)
+  const [line] = await openIdleConnections(node.address, 1, upgradeRequest(elsewhere))
+  line?.write(unfinishedMessage)
   await expect.poll(() => line?.readyState).not.toBe('open')
 })
 
@@ -98,8 +98,8 @@ test.each([
   ['answers that they don’t read', 5, (page: Page) => askWithoutReading(page, 1500)],
 ])('an account that fills the node’s memory with %s is disconnected, and nobody else', async (_what, count, flood) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: count }, () => pageFrom(node.address, elsewhere, account)))
-  const others = await Promise.all([pageFrom(node.address, elsewhere), pageFrom(node.address, home)])
+  const pages = await Promise.all(Array.from({ length: count }, () => signInFrom(node.address, elsewhere, account)))
+  const others = await Promise.all([signInFrom(node.address, elsewhere), signInFrom(node.address, home)])
   for (const page of pages) flood(page)
   const areThere = () => {
     // a page that doesn't read notices only by writing that its connection was closed
@@ -113,16 +113,23 @@ test.each([
 
 test('expensive requests from one address don’t hold up those from another', async () => {
   const eve = await newAccount(node.address, 0)
-  const known = { relation: 'outgoing', person: eve.profile, since: 0, asked: true, toTell: '', toMeet: false } as const
+  const known = {
+    relation: 'outgoing',
+    person: eve.profile,
+    since: 0,
+    asked: true,
+    unsentChange: '',
+    conversationPending: false,
+  } as const
   const decisions = Array.from({ length: 200 }, () => ({
     kind: friend.number,
     id: randomId(),
     value: encode(friend.codec, known),
   }))
   const pages = await Promise.all(
-    Array.from({ length: 20 }, () => pageFrom(node.address, elsewhere, Promise.resolve(eve))),
+    Array.from({ length: 20 }, () => signInFrom(node.address, elsewhere, Promise.resolve(eve))),
   )
-  const honest = await pageFrom(node.address, home)
+  const honest = await signInFrom(node.address, home)
   let done = 0
   const flood = pages.flatMap((page) =>
     Array.from({ length: 3 }, () => ask(page, keepDecisions, { decisions }).then(() => done++)),
@@ -136,8 +143,8 @@ test('expensive requests from one address don’t hold up those from another', a
 test('pages from one address that start their feed again and again don’t keep others from starting theirs', async () => {
   const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
   const startFeed = ({ link }: Page) => link.call(news, { start })
-  const pages = await Promise.all(Array.from({ length: 10 }, () => pageFrom(node.address, elsewhere)))
-  const honest = await pageFrom(node.address, home)
+  const pages = await Promise.all(Array.from({ length: 10 }, () => signInFrom(node.address, elsewhere)))
+  const honest = await signInFrom(node.address, home)
   let done = 0
   const flood = pages.flatMap((page) => Array.from({ length: 50 }, () => startFeed(page).then(() => done++)))
   await Promise.race(flood)
@@ -148,7 +155,7 @@ test('pages from one address that start their feed again and again don’t keep 
 
 test('many streams from one address leave room for those from another', async () => {
   const talks = async (address: string) => {
-    const page = await pageFrom(node.address, address)
+    const page = await signInFrom(node.address, address)
     const communityId = await ask(page, core.createCommunity, { name: 'Mine' })
     const channel = { communityId, name: 'talk', isPrivate: false, roleIds: [] }
     const channelId = await ask(page, core.createVoiceChannel, channel)
@@ -164,9 +171,9 @@ test('many streams from one address leave room for those from another', async ()
 })
 
 test('the memory for new communities is limited by address, however many accounts create them', async () => {
-  const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  const small = await node.startAnother({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   const create = async (address: string) => {
-    const page = await pageFrom(small.address, address, newAccount(small.address, 0))
+    const page = await signInFrom(small.address, address, newAccount(small.address, 0))
     for (let i = 0; i < 20; i++) await ask(page, core.createCommunity, { name: 'Mine' })
   }
   await create(elsewhere)
@@ -174,7 +181,7 @@ test('the memory for new communities is limited by address, however many account
   await create(home)
 
   // large profiles take more than the communities themselves
-  const page = await pageFrom(small.address, '203.0.113.5')
+  const page = await signInFrom(small.address, '203.0.113.5')
   const communityId = await ask(page, core.createCommunity, { name: 'Mine' })
   for (let i = 0; i < 2; i++)
     await ask(page, invite, { communityId, person: (await newAccount(small.address)).profile })
@@ -183,10 +190,10 @@ test('the memory for new communities is limited by address, however many account
 })
 
 test('what the node stores in a day is limited by address, however many accounts send it', async () => {
-  const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  const small = await node.startAnother({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   /** Sends a megabyte at a time until the node refuses. Returns how many it has accepted. */
   const bring = async (address: string) => {
-    const page = await pageFrom(small.address, address, newAccount(small.address, 0))
+    const page = await signInFrom(small.address, address, newAccount(small.address, 0))
     const much = { name: 'x'.repeat(2 ** 20) }
     for (let brought = 0; ; brought++) {
       const refusal = await ask(page, core.createCommunity, much).catch(String)
@@ -202,7 +209,7 @@ test('what the node stores in a day is limited by address, however many accounts
 })
 
 test('thirty bots with six hundred conditions each don’t hold up others when somebody writes', async () => {
-  const [eve, honest] = [await pageFrom(node.address, elsewhere), await pageFrom(node.address, home)]
+  const [eve, honest] = [await signInFrom(node.address, elsewhere), await signInFrom(node.address, home)]
   const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
   const channelId = await ask(eve, core.createChannel, {
     communityId,
@@ -235,7 +242,7 @@ test('thirty bots with six hundred conditions each don’t hold up others when s
 })
 
 test('whoever moves a community here can’t have tens of thousands of rows written at once, or gigabytes', async () => {
-  const eve = await pageFrom(node.address, elsewhere)
+  const eve = await signInFrom(node.address, elsewhere)
   const known = {
     kind: 'community',
     seed: `${eve.id} 1`,
@@ -272,7 +279,11 @@ test('a profile with hundreds of devices isn’t written to hundreds of communit
   }
   if (!own) throw new Error('no device')
   const [id, profile] = [await accountIdOf(owner.publicKey), await sign(1, [own])]
-  const eve = await pageFrom(node.address, elsewhere, Promise.resolve({ ...own, id, deviceId: own.listed.id, profile }))
+  const eve = await signInFrom(
+    node.address,
+    elsewhere,
+    Promise.resolve({ ...own, id, deviceId: own.listed.id, profile }),
+  )
   const change = async (number: number, devices: typeof others) =>
     ask(eve, bringProfile, { person: await sign(number, [own, ...devices]) })
   for (let i = 0; i < 400; i++) await ask(eve, core.createCommunity, { name: 'Mine' })

@@ -14,7 +14,7 @@ let present: TestNode
 beforeEach(async () => {
   elsewhere.address = ''
   former = await TestNode.start()
-  present = await former.other()
+  present = await former.startAnother()
 })
 afterEach(async () => {
   await present.end()
@@ -42,7 +42,7 @@ test('an account moves with everything while its former home node is online, and
   const { anna, ben, dora, room, words } = await meet()
   const typed = { serverAddress: present.address, recoveryWords: words }
   expect(await ben.ask(core.findHome, typed)).toBe(former.address)
-  const laptop = anna.withNewDevice(present)
+  const laptop = anna.onEmptyDevice(present)
   await laptop.open(words)
   for (const device of [anna, laptop]) {
     await expect.poll(() => livesAt(device)).toBe(present.address)
@@ -68,7 +68,7 @@ test('an account whose home node is gone for good is brought back at another one
   await former.kill()
   // the node may only be switched off, and nobody's account moves unless they ask for it
   expect(await dora.ask(core.findHome, typed)).toBe(home)
-  const laptop = anna.withNewDevice(present)
+  const laptop = anna.onEmptyDevice(present)
   await laptop.open(words)
   expect(await livesAt(laptop)).toBe(present.address)
   await expect.poll(() => names(laptop)).toEqual(['Garden'])
@@ -93,7 +93,7 @@ test('an account that lived on this computer moves to a node that has never hear
   const picture = noisyPng(30, 30)
   await anna.ask(core.setAvatar, { picture })
   const words = (await anna.ask(core.recoveryWords)).join(' ')
-  const again = anna.withNewDevice()
+  const again = anna.onEmptyDevice()
   await again.open(words, present.address)
   for (const device of [anna, again]) {
     await expect.poll(() => livesAt(device)).toBe(present.address)
@@ -103,7 +103,7 @@ test('an account that lived on this computer moves to a node that has never hear
   await (await Room.create(again, { name: 'New' })).addMembers(again, dora)
   const seenBy = (person: Person) => person.ask(core.avatar, { userId: anna.id }).catch(() => undefined)
   for (const person of [anna, again, dora]) await expect.poll(() => seenBy(person)).toEqual(picture)
-  await expect(again.withNewDevice().open(`${'abandon '.repeat(11)}about`)).rejects.toThrow(
+  await expect(again.onEmptyDevice().open(`${'abandon '.repeat(11)}about`)).rejects.toThrow(
     'No account with these words',
   )
 })
@@ -121,7 +121,7 @@ test('an account can move while it is open, and a device that reaches only the n
   await expect.poll(() => relations(anna)).toEqual(['incoming'])
   await former.kill()
   expect(await anna.ask(core.recoveryWords)).toEqual(words)
-  const laptop = anna.withNewDevice(present)
+  const laptop = anna.onEmptyDevice(present)
   const { code } = await anna.ask(core.startLink)
   const linked = laptop.link(code)
   while (!(await anna.ask(core.waitLink)));
@@ -146,7 +146,7 @@ test.for(['here', 'on another device', 'by its words on another computer'])(
   'a group that nobody could join at its founder’s computer moves with the account: %s',
   async (way) => {
     elsewhere.address = present.address
-    const own = await former.other()
+    const own = await former.startAnother()
     const anna = await Person.create('Anna', former)
     const [ben, cleo] = await Person.gather(own, 'Ben', 'Cleo')
     const addresses = [ben, cleo].map(({ id }) => `${id}::${own.address}`)
@@ -159,7 +159,7 @@ test.for(['here', 'on another device', 'by its words on another computer'])(
     if (way === 'by its words on another computer') {
       const dora = await Person.create('Dora', present)
       await (await Room.create(dora)).addMembers(dora, anna)
-      await anna.withNewDevice(present).open((await anna.ask(core.recoveryWords)).join(' '))
+      await anna.onEmptyDevice(present).open((await anna.ask(core.recoveryWords)).join(' '))
       await expect.poll(() => livesAt(anna)).toBe(present.address)
       anna.close()
       await anna.open()

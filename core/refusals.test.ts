@@ -38,7 +38,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-const stranger = () => Stranger.to(node.address)
+const stranger = () => Stranger.create(node.address)
 
 test('a removed member with an altered page gets nothing, whatever copies it claims to have', async () => {
   const { id, links } = await stranger()

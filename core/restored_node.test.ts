@@ -105,7 +105,7 @@ test('a removed device doesn’t get the recovery words from a restored node tha
 })
 
 test('friends, blocked people, status, picture and read marks from after the backup still hold, on all devices', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const dora = await Person.create('Dora', far)
   const [garden, kitchen] = [await Room.create(ben), await Room.create(dora, { name: 'Kitchen' })]
@@ -174,7 +174,7 @@ test('people who have left a community or were removed aren’t in it again when
 })
 
 test('if two devices have each added another one, because their home node forgot the first, all four stay', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [anna, dora] = [await Person.create('Anna', node), await Person.create('Dora', far)]
   const room = await Room.create(dora)
   await room.addMembers(dora, anna)
@@ -208,7 +208,7 @@ test('if two devices have each added another one, because their home node forgot
 })
 
 test('a community that has moved stays at its new node for everybody when the old one is restored', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben, cleo)
@@ -234,7 +234,7 @@ test('a community that has moved stays at its new node for everybody when the ol
 })
 
 test('a community that has moved is closed at its restored old node, even if the new one was offline at first', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const anna = await Person.create('Anna', node)
   const { communityId } = await Room.create(anna)
   await node.backUp()
@@ -244,14 +244,14 @@ test('a community that has moved is closed at its restored old node, even if the
   await node.restore()
   await anna.ask(core.sync)
   await far.start()
-  const stranger = await Stranger.to(node.address)
+  const stranger = await Stranger.create(node.address)
   const keeper = () => stranger.links.ask(node.address, findKeeper, { communityId })
   await expect.poll(keeper, { timeout: 20_000 }).toMatchObject({ isHere: false, address })
   await far.end()
 })
 
 test('what somebody does at a restored node from which their community had moved reaches the others', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
@@ -303,7 +303,7 @@ test('what somebody does at a restored node from which their community had moved
 })
 
 test('people who join by link at a restored node follow the community to its new one, unless they or the link were removed', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [anna, ben, cleo, zoe, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Zoe', 'Eve')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben, cleo)
@@ -337,7 +337,7 @@ test('people who join by link at a restored node follow the community to its new
 
 test('a community that was handed over since the backup belongs to its new owner, whatever the former one did meanwhile', async () => {
   const [ben, cleo] = await Person.gather(node, 'Ben', 'Cleo')
-  const [eve, friend] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  const [eve, friend] = [await Stranger.create(node.address), await Stranger.create(node.address)]
   const communityId = await eve.links.ask(node.address, core.createCommunity, { name: 'Garden' })
   const joinAddress = await eve.links.ask(node.address, core.createInvite, { communityId, validDays: 1 })
   for (const person of [ben, cleo]) await person.ask(core.joinLink, { joinAddress })
@@ -384,7 +384,7 @@ test('a community that was handed over since the backup belongs to its new owner
 })
 
 test('a community that was handed over after it had moved stays at its new node when the old one is restored', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben, cleo)

@@ -11,7 +11,7 @@ let home: TestNode
 let strange: TestNode
 beforeAll(async () => {
   home = await TestNode.start()
-  strange = await home.other()
+  strange = await home.startAnother()
 })
 afterAll(async () => {
   await strange.end()

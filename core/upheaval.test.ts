@@ -17,7 +17,7 @@ const settled = { timeout: 40_000, interval: 200 }
 let nodes: readonly TestNode[]
 beforeAll(async () => {
   const first = await TestNode.start()
-  nodes = [first, await first.other()]
+  nodes = [first, await first.startAnother()]
 })
 afterAll(async () => {
   for (const node of [...nodes].reverse()) await node.end()

@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { ownWindowMark } from './playing_programs'
 import { Reserve } from './system/reserve'
-import { forgetSession, grantPermissions, windowProfile, writeStartPage } from './window_profile'
+import { deleteSession, grantPermissions, windowProfile, writeStartPage } from './window_profile'
 
 const programNames = [
   'chromium',
@@ -86,7 +86,7 @@ export const showWindow = (address: string, dataDirectory: string, untilPageIsGo
     const browser = findBrowser()
     if (!browser) return resolve('no browser')
     const profile = windowProfile(browser, dataDirectory)
-    forgetSession(profile)
+    deleteSession(profile)
     grantPermissions(profile, address)
     let startPage: string
     try {
@@ -104,7 +104,7 @@ export const showWindow = (address: string, dataDirectory: string, untilPageIsGo
     const started = Date.now()
     window.on('error', () => resolve('failed'))
     window.on('exit', (code) => {
-      forgetSession(profile)
+      deleteSession(profile)
       if (Date.now() - started > closedByPersonAfterMs) resolve('closed')
       else resolve(code === 0 ? 'taken over' : 'failed')
     })

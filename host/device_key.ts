@@ -22,13 +22,13 @@ const storeTimeoutMs = 3000
 const nameOf = (key: Uint8Array) => createHash('sha256').update(key).digest('hex')
 
 /** Resolves with undefined if the answer takes longer. */
-const within = <T>(ms: number, answer: Promise<T>) => Promise.race([answer, wait(ms, undefined, { ref: false })])
+const waitAtMost = <T>(ms: number, answer: Promise<T>) => Promise.race([answer, wait(ms, undefined, { ref: false })])
 
 const keyFile = 'device.key'
-const lockedFile = 'device.key.locked'
-export const keyFiles = [keyFile, lockedFile]
+const lockedCopyFile = 'device.key.locked'
+export const keyFiles = [keyFile, lockedCopyFile]
 
-const openCopy = (copy: Buffer, secret: Uint8Array) => {
+const openLockedCopy = (copy: Buffer, secret: Uint8Array) => {
   try {
     return unseal(secret, 'device.key', copy)
   } catch {
@@ -39,28 +39,28 @@ const openCopy = (copy: Buffer, secret: Uint8Array) => {
 export class DeviceKey {
   /** The file with the key, or with its name in the keychain. */
   readonly #path: string
-  readonly #copyPath: string
+  readonly #lockedCopyPath: string
   #key: Uint8Array | undefined
-  #search: Promise<Uint8Array> | undefined
+  #finding: Promise<Uint8Array> | undefined
   #storage: 'keychain' | 'file' = 'file'
   #erased = false
 
   constructor(
     dataDirectory: string,
     private readonly keychain: Keychain,
-    /** If it has, no new key is made for it, since that couldn't open the content. */
+    /** If so, no new key is made, since that couldn't open the content. */
     private readonly storeHasContent: () => boolean,
   ) {
     this.#path = join(dataDirectory, keyFile)
-    this.#copyPath = join(dataDirectory, lockedFile)
+    this.#lockedCopyPath = join(dataDirectory, lockedCopyFile)
   }
 
   async get() {
     if (this.#key) return this.#key
-    this.#search ??= this.#find().finally(() => {
-      this.#search = undefined
+    this.#finding ??= this.#find().finally(() => {
+      this.#finding = undefined
     })
-    const key = await within(readTimeoutMs, this.#search)
+    const key = await waitAtMost(readTimeoutMs, this.#finding)
     if (!key) throw new CoreError('KEY_UNAVAILABLE: no keys')
     this.#key ??= key
     return this.#key
@@ -72,17 +72,18 @@ export class DeviceKey {
     return this.#storage
   }
 
-  /** Here and in `unlock`, `secret` is derived from the recovery words. */
-  async keepLockedCopy(secret: Uint8Array) {
+  /** Saves a copy of the key that only `secret` opens, which is derived from the recovery words. */
+  async saveLockedCopy(secret: Uint8Array) {
     const key = await this.get()
-    const copy = this.#copy
-    const isCurrent = copy && openCopy(copy, secret)?.equals(key)
-    if (!isCurrent) replaceFile(this.#copyPath, seal(secret, 'device.key', key))
+    const copy = this.#lockedCopy
+    const isCurrent = copy && openLockedCopy(copy, secret)?.equals(key)
+    if (!isCurrent) replaceFile(this.#lockedCopyPath, seal(secret, 'device.key', key))
   }
 
+  /** Gets the key back from its locked copy. */
   async unlock(secret: Uint8Array) {
-    if (!this.#copy) throw new CoreError('there is no locked key copy')
-    const key = openCopy(this.#copy, secret)
+    if (!this.#lockedCopy) throw new CoreError('there is no locked key copy')
+    const key = openLockedCopy(this.#lockedCopy, secret)
     if (!key) throw new CoreError("These words don't unlock the account on this computer.")
     await this.#store(key)
     this.#key = key
@@ -92,12 +93,12 @@ export class DeviceKey {
     this.#erased = true
     const name = this.#nameInKeychain()
     if (name) this.keychain({ does: 'forget', name })
-    for (const path of [this.#path, this.#copyPath]) rmSync(path, { force: true })
+    for (const path of [this.#path, this.#lockedCopyPath]) rmSync(path, { force: true })
   }
 
   /** A copy with the wrong length counts as missing: on a full disk only a part of it may have been written. */
-  get #copy() {
-    const copy = existsSync(this.#copyPath) ? readFileSync(this.#copyPath) : undefined
+  get #lockedCopy() {
+    const copy = existsSync(this.#lockedCopyPath) ? readFileSync(this.#lockedCopyPath) : undefined
     return copy?.length === copyLength ? copy : undefined
   }
 
@@ -127,7 +128,7 @@ export class DeviceKey {
     return key
   }
 
-  /** Stores the key in the keychain. Until the keychain has confirmed that, the file has the key. */
+  /** Stores the key in the keychain. If the keychain doesn't confirm that soon, the key is in the file until it does. */
   async #store(key: Uint8Array) {
     const name = nameOf(key)
     this.#storage = 'file'
@@ -142,7 +143,7 @@ export class DeviceKey {
       replaceFile(this.#path, `keychain:${name}`)
       this.#storage = 'keychain'
     }
-    await within(storeTimeoutMs, moveToKeychain())
+    await waitAtMost(storeTimeoutMs, moveToKeychain())
     if (this.#storage === 'file' && !this.#erased) replaceFile(this.#path, key)
   }
 }

@@ -68,7 +68,7 @@ test('a write that fails in the middle changes nothing', async () => {
 test('a lost or damaged key locks the store; only the right secret opens it again', async () => {
   const secret = new Uint8Array(32).fill(1)
   await store.write([put('account', 'Ada')], [])
-  await store.key.keepLockedCopy(secret)
+  await store.key.saveLockedCopy(secret)
   for (const damage of [
     () => rmSync(join(folder, 'device.key')),
     () => writeFileSync(join(folder, 'device.key'), 'half'),
@@ -89,7 +89,7 @@ test('the keychain gets the key as soon as there is one; a copy of the folder th
   const secret = new Uint8Array(32).fill(1)
   const keychain = new TestKeychain()
   await store.write([put('account', 'Ada')], [])
-  await store.key.keepLockedCopy(secret)
+  await store.key.saveLockedCopy(secret)
   expect(await store.key.storage()).toBe('file')
 
   reopen(keychain.ask)

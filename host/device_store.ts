@@ -25,7 +25,7 @@ const mostEmptyPages = 5000
 /** How many pages are freed in one step: that needs less room than the reserve has. */
 const pagesPerStep = 500
 
-const open = (deviceKey: Uint8Array, key: string, sealed: Buffer) => {
+const decrypt = (deviceKey: Uint8Array, key: string, sealed: Buffer) => {
   try {
     return unseal(deviceKey, key, sealed)
   } catch {
@@ -68,7 +68,7 @@ export class DeviceStore {
     const find = this.#database.prepare<[string], { value: Buffer }>('SELECT value FROM entries WHERE key = ?')
     return keys.map((key) => {
       const found = find.get(key)
-      return found && open(deviceKey, key, found.value)
+      return found && decrypt(deviceKey, key, found.value)
     })
   }
 
@@ -84,7 +84,7 @@ export class DeviceStore {
         `SELECT key, value FROM entries WHERE key >= ? AND key < ? ORDER BY key ${backwards ? 'DESC' : 'ASC'} LIMIT ?`,
       )
       .all(from, to, limit)
-    return rows.map(({ key, value }) => ({ key, value: open(deviceKey, key, value) }))
+    return rows.map(({ key, value }) => ({ key, value: decrypt(deviceKey, key, value) }))
   }
 
   /** The number and size of the values in a range, without decrypting them. */

@@ -11,7 +11,7 @@ import { hostOperations } from './operations'
 import { PageServer } from './page_server'
 import { announceServing, dataDirectory, lockDirectory, servingProcess } from './system/data_directory'
 import { readFileIfThere } from './system/files'
-import { addressHere, findHomeNode, keepHomeNode, nodeDirectory, nodeLog } from './system/node_process'
+import { findHomeNode, keepHomeNode, localNodeAddress, nodeDirectory, nodeLog } from './system/node_process'
 import { Reserve } from './system/reserve'
 import { runProgram, StartProblem } from './system/start_problem'
 
@@ -49,14 +49,16 @@ await runProgram(async () => {
   const directory = dataDirectory()
   const diskReserve = new Reserve(directory)
   if (await showRunning(directory)) return
-  // race: another start has just locked the folder. Waits until that one serves its page, or has failed.
-  while (!diskReserve.runAlsoWhenFull(() => lockDirectory(directory))) if (await showRunning(directory)) return
+  // race: another start has just locked the folder. This one waits until the other serves its page, or has failed.
+  while (!diskReserve.runAlsoWhenFull(() => lockDirectory(directory))) {
+    if (await showRunning(directory)) return
+  }
 
   const nodeProgram = join(buildFolder, 'node/main.js')
   const nodeFolder = nodeDirectory()
   let homeNodeLog: string | undefined
   const homeNode = await findHomeNode(nodeProgram).catch((problem: StartProblem) => {
-    const address = addressHere(nodeFolder)
+    const address = localNodeAddress(nodeFolder)
     if (!address) throw problem
     // go on without the node: accounts with another home node don't need it, and `keepHomeNode` tries again
     console.log(problem.message)

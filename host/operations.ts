@@ -11,11 +11,11 @@ import { GlobalKeys } from './global_keys'
 import type { Mailbox } from './mailbox'
 import { linkMailbox } from './opened_links'
 import { playingPrograms } from './playing_programs'
-import { ProgramSounds } from './program_sound'
+import { Recordings } from './program_sound'
 import { OpenedFiles, openWithSystem, saveFile } from './saved_files'
 import { servingProcess } from './system/data_directory'
 import { replaceFile } from './system/files'
-import { addressHere } from './system/node_process'
+import { localNodeAddress } from './system/node_process'
 import { fetchFromWeb, postToWeb } from './system/web'
 
 /** Settings that the page needs as soon as it starts. It writes these files, and the host gives them to the next page. */
@@ -90,7 +90,7 @@ export const hostOperations = ({
   table.serve(host.storeRead, ({ keys }) => store.read(keys))
   table.serve(host.storeRange, (range) => store.range(range))
   table.serve(host.storeWrite, ({ changes, erased }) => store.write(changes, erased))
-  table.serve(host.storeLockCopy, ({ secret }) => store.key.keepLockedCopy(secret))
+  table.serve(host.storeLockCopy, ({ secret }) => store.key.saveLockedCopy(secret))
   table.serve(host.storeUnlock, ({ secret }) => store.key.unlock(secret))
   table.serve(host.storeKeyPlace, () => store.key.storage())
   table.serve(host.storeSize, () => store.size())
@@ -101,7 +101,7 @@ export const hostOperations = ({
     host.isImpostor,
     ({ address }) =>
       nodeDirectory !== undefined &&
-      address === addressHere(nodeDirectory) &&
+      address === localNodeAddress(nodeDirectory) &&
       servingProcess(nodeDirectory) === undefined,
   )
   table.serve(host.openedLinks, (_nothing, pageGone) => links.take(pageGone))
@@ -113,10 +113,10 @@ export const hostOperations = ({
   const globalKeys = new GlobalKeys(join(programFolder, 'global_keys.js'))
   table.serve(host.bindGlobalKeys, ({ keys }, pageGone) => globalKeys.bind(keys, pageGone))
   table.serve(host.globalKeyPresses, (_nothing, pageGone) => globalKeys.presses(pageGone))
-  const sounds = new ProgramSounds()
+  const recordings = new Recordings()
   table.serve(host.listPlayingPrograms, () => playingPrograms())
-  table.serve(host.beginProgramSound, ({ programId }, pageGone) => sounds.begin(programId, pageGone))
-  table.serve(host.programSound, ({ recording }, pageGone) => sounds.take(recording, pageGone))
-  table.serve(host.endProgramSound, ({ recording }) => sounds.end(recording))
+  table.serve(host.beginProgramSound, ({ programId }, pageGone) => recordings.begin(programId, pageGone))
+  table.serve(host.programSound, ({ recording }, pageGone) => recordings.take(recording, pageGone))
+  table.serve(host.endProgramSound, ({ recording }) => recordings.end(recording))
   return table
 }

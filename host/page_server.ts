@@ -96,7 +96,7 @@ export class PageServer {
       this.#server.listen(port, '127.0.0.1', resolve)
     })
     this.#server.on('upgrade', (request, socket, head) => {
-      if (!this.#allowed(request) || !this.#hasCookie(request) || request.url !== `${this.#pagePath}host`) {
+      if (!this.#hasOwnOrigin(request) || !this.#hasCookie(request) || request.url !== `${this.#pagePath}host`) {
         socket.destroy()
         return
       }
@@ -106,10 +106,12 @@ export class PageServer {
 
   /** Resolves when the page has been closed for 20 seconds. Reloading takes less. */
   async untilPageIsGone() {
-    for (let seconds = 0; seconds < 20; seconds++) {
+    let secondsClosed = 0
+    while (secondsClosed < 20) {
       await wait(1000)
-      // a slow browser may take longer until it opens the page
-      if (!this.#page || this.#page.readyState === WebSocket.OPEN) seconds = 0
+      // before the first page has connected nothing counts, since a slow browser may need longer for that
+      const isClosed = this.#page && this.#page.readyState !== WebSocket.OPEN
+      secondsClosed = isClosed ? secondsClosed + 1 : 0
     }
   }
 
@@ -139,7 +141,7 @@ export class PageServer {
     page.on('close', () => gone.abort())
   }
 
-  #allowed({ headers }: IncomingMessage) {
+  #hasOwnOrigin({ headers }: IncomingMessage) {
     const { host, origin } = headers
     return host === this.#host && (origin === undefined || origin === `http://${this.#host}`)
   }
@@ -154,7 +156,11 @@ export class PageServer {
     response.setHeader('Referrer-Policy', 'no-referrer')
     // not parsed as a URL: a request line may contain anything, and the parser would throw
     const [path = ''] = (request.url ?? '').split('?')
-    const wanted = this.#allowed(request) ? `${request.method} ${path}` : ''
+    const wanted = `${request.method} ${path}`
+    if (!this.#hasOwnOrigin(request)) {
+      response.writeHead(403).end()
+      return
+    }
     if (wanted === `POST ${this.#entrancePath}link`) return this.#takeLink(request, response)
     if (wanted === `GET ${this.#entrancePath}`) {
       const cookie = `${this.#cookie}; Path=${this.#pagePath}; HttpOnly; SameSite=Lax`
@@ -170,7 +176,7 @@ export class PageServer {
       if (name.startsWith('..')) throw new Error('outside of the page')
       const content =
         name === 'index.html'
-          ? await this.#firstPage(request, response)
+          ? await this.#indexPage(request, response)
           : await readFile(join(this.options.pages, name))
       response.writeHead(200, { 'Content-Type': types[extname(name)] ?? 'application/octet-stream' }).end(content)
     } catch {
@@ -193,7 +199,7 @@ export class PageServer {
     response.writeHead(isTaken && this.#page?.readyState === WebSocket.OPEN ? 200 : 404).end()
   }
 
-  async #firstPage({ headers }: IncomingMessage, response: ServerResponse) {
+  async #indexPage({ headers }: IncomingMessage, response: ServerResponse) {
     const nonce = randomBytes(16).toString('base64')
     response.setHeader('Content-Security-Policy', policy(nonce))
     const page = await readFile(join(this.options.pages, 'index.html'), 'utf8')

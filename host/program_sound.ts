@@ -17,8 +17,8 @@ const mostBuffered = 10 * bytesInPiece
 /** Half a second. If the page asks later than that, older pieces are lost. */
 const mostWaiting = 25
 
-/** Records one sound of one program. */
-class ProgramRecorder {
+/** Records one of the sounds that a program plays. */
+class SoundRecorder {
   #waiting = Buffer.alloc(0)
   #isBuffered = false
   readonly #process: ChildProcess
@@ -53,8 +53,9 @@ class ProgramRecorder {
   }
 }
 
-class ProgramSound {
-  readonly #recorders = new Map<number, ProgramRecorder>()
+/** Records and mixes all sounds of one program, or of all but Velwyn. */
+class Recording {
+  readonly #recorders = new Map<number, SoundRecorder>()
   readonly #pieces = new Mailbox<Uint8Array>(mostWaiting)
   readonly #timer = setInterval(() => this.#mix(), pieceMs)
   /** Prints a line whenever a sound begins or ends. */
@@ -106,7 +107,7 @@ class ProgramSound {
       recorder.end()
       this.#recorders.delete(index)
     }
-    for (const index of wanted) if (!this.#recorders.has(index)) this.#recorders.set(index, new ProgramRecorder(index))
+    for (const index of wanted) if (!this.#recorders.has(index)) this.#recorders.set(index, new SoundRecorder(index))
   }
 
   #mix() {
@@ -123,15 +124,15 @@ class ProgramSound {
 }
 
 /** The running recordings of the page. */
-export class ProgramSounds {
-  readonly #running = new Map<number, ProgramSound>()
+export class Recordings {
+  readonly #running = new Map<number, Recording>()
   #nextNumber = 1
 
   /** Resolves with the recording's number, or undefined if this system can't record programs. */
   async begin(programId: number | undefined, pageGone: AbortSignal) {
     if (!(await playingSounds()) || pageGone.aborted) return undefined
     const number = this.#nextNumber++
-    this.#running.set(number, new ProgramSound(programId))
+    this.#running.set(number, new Recording(programId))
     pageGone.addEventListener('abort', () => this.end(number), { once: true })
     return number
   }

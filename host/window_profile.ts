@@ -29,7 +29,7 @@ export const writeStartPage = (profileDirectory: string, address: string) => {
 }
 
 /** Deletes the browser's saved session, which is never restored: it may contain what was typed into text fields. */
-export const forgetSession = (profileDirectory: string) => {
+export const deleteSession = (profileDirectory: string) => {
   try {
     rmSync(join(profileDirectory, 'Default/Sessions'), { recursive: true, force: true })
   } catch {

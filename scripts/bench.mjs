@@ -17,7 +17,7 @@ const folder = join(root, 'scripts/bench')
 const titleOf = (file) => file.replace(/\.\w+$/, '').replaceAll('_', ' ')
 
 const run = (file) =>
-  new Promise((ended) => {
+  new Promise((resolve) => {
     const measurement = spawn(process.execPath, [import.meta.filename, '--only', file], {
       stdio: ['ignore', 'pipe', 'inherit'],
       // gives the measurement and its child processes a process group of their own, so that `end` reaches all of them
@@ -36,20 +36,21 @@ const run = (file) =>
       console.log(line)
       if (line.includes('✗')) missed.push(`${titleOf(file)}: ${line.trim()}`)
     }
-    let waitsFor = 'what it needs'
+    /** What the measurement is doing, as `printStep` printed it. */
+    let step = 'starting'
     let timers = []
     const restartTimers = () => {
       timers.forEach(clearTimeout)
-      const printNote = () => console.log(`  … ${waitsFor}`)
+      const printNote = () => console.log(`  … ${step}`)
       const giveUp = () => {
-        show(`  ✗ left out: waited ${timeoutMs / 60_000} minutes for ${waitsFor}`)
+        show(`  ✗ ended, since nothing came for ${timeoutMs / 60_000} minutes: ${step}`)
         end()
       }
       timers = [setTimeout(printNote, noteAfterMs), setTimeout(giveUp, timeoutMs)]
     }
     restartTimers()
     createInterface(measurement.stdout).on('line', (line) => {
-      if (line.startsWith('… ')) waitsFor = line.slice(2)
+      if (line.startsWith('… ')) step = line.slice(2)
       else show(line)
       restartTimers()
     })
@@ -58,8 +59,8 @@ const run = (file) =>
       timers.forEach(clearTimeout)
       process.off('exit', end)
       end()
-      if (code) show(`  ✗ broke while it waited for ${waitsFor}`)
-      ended(missed)
+      if (code) show(`  ✗ failed: ${step}`)
+      resolve(missed)
     })
   })
 

@@ -33,7 +33,10 @@ const className = (locale) =>
     .map((part) => part[0].toUpperCase() + part.slice(1).toLowerCase())
     .join('')}`
 
-/** Turns a text into a JavaScript expression. Arguments are the names in `args`. */
+/**
+ * Turns a text into a JavaScript expression: "{count, plural, one {a file} other {{count} files}}" becomes a call of `plural`.
+ * `args` has the names that may stand in braces.
+ */
 const expression = (text, args) => {
   let at = 0
 
@@ -46,7 +49,8 @@ const expression = (text, args) => {
     return match
   }
 
-  const argument = () => {
+  /** Reads an argument, behind its opening brace. */
+  const readArgument = () => {
     const [, name, kind] = expect('(\\w+)(?:, (plural|select),)?')
     if (!(name in args)) throw new Error(`"${text}" shows ${name}, which is no argument`)
     if (!kind) {
@@ -56,17 +60,18 @@ const expression = (text, args) => {
     const cases = []
     while (text[at] !== '}') {
       const [, key] = expect(' (\\w+) \\{')
-      cases.push(`${JSON.stringify(key)}: ${pieces(true)}`)
+      cases.push(`${JSON.stringify(key)}: ${readText(true)}`)
       expect('\\}')
     }
     expect('\\}')
     return `this.${kind}(${name}, { ${cases.join(', ')} })`
   }
 
-  const pieces = (nested) => {
+  /** Reads literal text and arguments, up to the end of the text or of a case. */
+  const readText = (isCase) => {
     const found = []
     let literal = ''
-    while (at < text.length && !(nested && text[at] === '}')) {
+    while (at < text.length && !(isCase && text[at] === '}')) {
       const character = text[at++]
       if (character !== '{') {
         literal += character
@@ -74,14 +79,14 @@ const expression = (text, args) => {
       }
       if (literal) found.push(JSON.stringify(literal))
       literal = ''
-      found.push(argument())
+      found.push(readArgument())
     }
     if (literal || found.length === 0) found.push(JSON.stringify(literal))
-    // begins with a text, so that `+` joins numbers instead of adding them
+    // the first operand has to be a string, so that `+` joins numbers instead of adding them
     return found[0][0] === '"' || found[0].startsWith('this.') ? found.join(' + ') : `"" + ${found.join(' + ')}`
   }
 
-  return pieces(false)
+  return readText(false)
 }
 
 const parameters = (args) => {
@@ -121,7 +126,7 @@ write('l.ts', [
   'export abstract class L extends MessageSet {',
   ...messages.map(({ name, args, note }) => {
     const comment = [english[name], note].filter(Boolean).join(' — ').replaceAll('*/', '')
-    // only a function with a body can take its argument apart
+    // a function without a body can't destructure its argument
     const declaration = args
       ? `abstract ${name}(${parameters(args).replace(/^\{[^:]*\}:/, 'args:')}): string`
       : `abstract ${name}: string`

@@ -5,15 +5,19 @@ import { delimiter, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 
-/** Not `import.meta.dirname`: a Node.js that is too old lacks it, and has to get as far as `check`. */
+/** Not `import.meta.dirname`: a Node.js that is too old lacks it, and has to get as far as `checkRequirements`. */
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
-const modified = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
+const modifiedAt = (path) => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
+/** When a file, or the newest one in a folder, was changed. The build itself writes the folders called `gen`, so they don't count. */
 const newestIn = (path) => {
   if (!existsSync(path)) return 0
-  if (!statSync(path).isDirectory()) return modified(path)
-  return Math.max(modified(path), ...readdirSync(path).map((name) => (name === 'gen' ? 0 : newestIn(join(path, name)))))
+  if (!statSync(path).isDirectory()) return modifiedAt(path)
+  return Math.max(
+    modifiedAt(path),
+    ...readdirSync(path).map((name) => (name === 'gen' ? 0 : newestIn(join(path, name)))),
+  )
 }
 
 const endWith = (problem) => {
@@ -26,7 +30,7 @@ const run = (program, args, { advice = '', ...options } = {}) => {
   if (status !== 0) endWith(`This went wrong; the lines above say why. ${advice}`)
 }
 
-const check = () => {
+const checkRequirements = () => {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
   const isOld = major < 20 || (major === 20 && minor < 19)
   if (isOld) endWith(`Velwyn needs Node.js 20.19 or newer (https://nodejs.org); this is ${process.versions.node}.`)
@@ -36,19 +40,20 @@ const check = () => {
 }
 
 /**
- * What `node_modules` was installed for. The libraries in it don't run on another system, or with another major version of
- * Node.js.
+ * Describes the packages that are needed here. It names the system and the version of Node.js too, since some libraries are
+ * built for one of them only.
  */
-const wanted = () => {
+const neededPackages = () => {
   const { platform, arch, versions } = process
   return `${platform} ${arch} ${versions.modules}\n${readFileSync(join(root, 'package-lock.json'), 'utf8')}`
 }
-const installed = join(root, 'node_modules/.installed-lock')
-const isInstalled = () => existsSync(installed) && readFileSync(installed, 'utf8') === wanted()
+/** Describes in the same way what `node_modules` contains. */
+const installedFile = join(root, 'node_modules/.installed-lock')
+const isInstalled = () => existsSync(installedFile) && readFileSync(installedFile, 'utf8') === neededPackages()
 
 /**
- * On Windows, libraries can't be replaced while a program uses them. A home node without connected pages ends when its own file
- * has changed.
+ * On Windows, libraries can't be replaced while a program uses them. This changes the date of the home node's program: a node
+ * that the application has started ends when it notices that.
  */
 const endHomeNode = async () => {
   const program = join(root, 'dist/node/main.js')
@@ -69,7 +74,7 @@ const install = async () => {
     advice:
       "If github.com can't be reached, or has no SQLite for this system, it is compiled here. That needs Python and a C++ compiler; on Debian and Ubuntu: apt install python3 build-essential",
   })
-  writeFileSync(installed, wanted())
+  writeFileSync(installedFile, neededPackages())
 }
 
 const sources = [
@@ -83,8 +88,9 @@ const sources = [
   'scripts/generate_messages.mjs',
 ]
 
+/** An empty file. Its date is that of the last complete build. */
 const stamp = join(root, 'dist/built')
-const isBuilt = () => Math.max(...sources.map((name) => newestIn(join(root, name)))) <= modified(stamp)
+const isBuilt = () => Math.max(...sources.map((name) => newestIn(join(root, name)))) <= modifiedAt(stamp)
 
 const build = async () => {
   if (isBuilt()) return
@@ -123,7 +129,7 @@ const isStale = (lock, tries) => {
  * first.
  */
 export const prepare = async () => {
-  check()
+  checkRequirements()
   // first, because users who can't write here can still start what others have prepared
   if (isInstalled() && isBuilt()) return
   const lock = join(root, '.preparing')

@@ -54,19 +54,17 @@ await prepare()
 const results = join(root, 'dist/tests.json')
 rmSync(results, { force: true })
 
-const checks = [
-  run('npx', ['tsc', '-p', '.']),
-  run('npx', ['biome', 'ci', '--diagnostic-level=error']),
-  run('npx', ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${results}`]),
-]
+const typesPass = run('npx', ['tsc', '-p', '.'])
+const stylePasses = run('npx', ['biome', 'ci', '--diagnostic-level=error'])
+const testsPass = run('npx', ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${results}`])
 const {
   numPassedTests = 0,
   numFailedTests = 0,
   numFailedTestSuites = 0,
 } = existsSync(results) ? JSON.parse(readFileSync(results, 'utf8')) : {}
-// types and linter count as one test each, and so does a test run that broke without a failed test
-const passed = numPassedTests + checks.slice(0, 2).filter(Boolean).length
-const failed = numFailedTests + checks.slice(0, 2).filter((ok) => !ok).length
-const broken = !checks[2] && numFailedTests === 0 ? Math.max(1, numFailedTestSuites) : 0
-console.log(`${passed} passed, ${failed + broken} failed`)
-process.exit(checks.every(Boolean) ? 0 : 1)
+// types and code style count as one test each
+const failedChecks = [typesPass, stylePasses].filter((passes) => !passes).length
+// a run can also fail without a failed test, such as when a test file can't be loaded
+const otherFailures = !testsPass && numFailedTests === 0 ? Math.max(1, numFailedTestSuites) : 0
+console.log(`${numPassedTests + 2 - failedChecks} passed, ${numFailedTests + failedChecks + otherFailures} failed`)
+process.exit(typesPass && stylePasses && testsPass ? 0 : 1)

@@ -45,8 +45,9 @@ const start = async () => {
   logFrames()
   const { version, accountStored, dataDirectory, builtInHomeServer: homeNode } = startData()
   runningCore = openCore({ host: callHost, version, accountStored, homeNode })
-  // fails if the core was built with other operations than the views
+  // fails if the core has other operations than this application, as their hashes show
   NativeCore.init(runningCore, contentHash())
+  // both are synchronous
   core.newSession()
   core.gameSetup({ dataDirectory })
   return <VelwynApp />

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 const withTwoDevices = async (name: string) => {
   const [first, laptop] = [people.person(name), people.person(`${name}’s laptop`)]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople, withCoreAccess } from './people'
 
-const people = await TestPeople.gather('--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream')
+const people = await TestPeople.start('--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream')
 
 test('a finished call leaves no audio nodes in the page', async () => {
   const ada = people.person('Ada', withCoreAccess)

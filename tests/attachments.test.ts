@@ -8,7 +8,7 @@ import { TestPeople, type WindowPerson } from './people'
 
 const picture = Buffer.from(noisyPng(200, 100))
 
-/** A GIF service that has a single GIF. */
+/** A GIF service that finds the same GIF for every search. */
 const service = createServer((request, response) => {
   if (request.url === '/wave') return response.end(picture)
   const { port } = service.address() as AddressInfo
@@ -17,13 +17,13 @@ const service = createServer((request, response) => {
   response.end(JSON.stringify({ data: { data: [{ id: 1, title: 'A wave', file }] } }))
 })
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 beforeAll(() => new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve)))
 
 afterAll(() => service.close())
 
-/** The width of a picture as the browser has decoded it; 0 if it couldn't. */
+/** The width of the last picture with this key. It is 0 if the browser couldn't decode the picture. */
 const widthOf = (person: WindowPerson, key: string) =>
   person
     .key(key)
@@ -35,6 +35,7 @@ test('pictures, files, GIFs, emoji, stickers and polls arrive; a draft with atta
   const { port } = service.address() as AddressInfo
   const gifs = { VELWYN_GIF_SERVICE: `http://127.0.0.1:${port}`, VELWYN_GIF_KEY: 'key' }
   const ada = people.person('Ada', gifs)
+  // Bob saves files in the folder "Downloads" of his home folder
   const bob = people.person('Bob', { ...gifs, HOME: people.nodeFolder, XDG_CONFIG_HOME: '' })
   await Promise.all([ada.open(), bob.open({ width: 390, height: 800, theme: 'light' })])
   await Promise.all([ada.createAccount(), bob.createAccount()])
@@ -86,7 +87,6 @@ test('pictures, files, GIFs, emoji, stickers and polls arrive; a draft with atta
   await bob.key('poll-option-1').click()
   await expect.poll(() => ada.key('poll-option-1').textContent()).toBe('Saturday100%')
 
-  // a draft survives closing the window, up to the last letter
   await ada.page.getByText('Look').click({ button: 'right' })
   await ada.key('reply').click()
   await ada.chooseFile(() => attach('image'), 'bed.png', picture)
@@ -99,9 +99,9 @@ test('pictures, files, GIFs, emoji, stickers and polls arrive; a draft with atta
   await ada.key('attached-file').waitFor()
   await expect.poll(() => ada.key('composer').inputValue()).toBe('The new bed')
   await ada.key('composer').press('Enter')
-  const answer = bob.key('message').filter({ hasText: 'The new bed' })
-  await answer.getByText('Look').waitFor()
-  await answer.getByText('plan.txt', { exact: true }).waitFor()
-  await answer.locator('[data-key="message-image"] img').waitFor()
+  const reply = bob.key('message').filter({ hasText: 'The new bed' })
+  await reply.getByText('Look').waitFor()
+  await reply.getByText('plan.txt', { exact: true }).waitFor()
+  await reply.locator('[data-key="message-image"] img').waitFor()
   expect([...ada.faults, ...bob.faults]).toEqual([])
 })

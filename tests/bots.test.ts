@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('an owner adds a bot from a template, and another member uses its command', async () => {
   const ada = people.person('Ada')

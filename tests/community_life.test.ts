@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { TestPeople, type WindowPerson } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
+/** A community in the bar of communities. */
 const tile = (person: WindowPerson, community: string) =>
   person.key('community-rail').getByRole('button', { name: community })
 
@@ -21,6 +22,7 @@ test('two people share a community, sort its channels and write to each other; o
   await ada.channel('seeds').click()
   await ada.page.keyboard.press('Alt+ArrowUp')
   await bob.key('fold-channels').click()
+  // an empty name matches all channels
   await expect.poll(() => bob.channel('').allTextContents()).toEqual(['seeds', 'general'])
 
   await ada.talkWith(bob)

@@ -61,9 +61,9 @@ export class TestNode {
 
   private constructor(
     private readonly program: string,
-    /** The program belongs to another test node, which deletes it. */
+    /** The program was built for another test node, which deletes it. */
     private readonly sharesProgram: boolean,
-    /** Further environment variables. */
+    /** Environment variables beside the usual ones. */
     private readonly settings: NodeJS.ProcessEnv,
   ) {
     endAfterTests(() => this.end())
@@ -107,9 +107,9 @@ export class TestNode {
 
   async start() {
     // with "any", the node doesn't limit how much people do in a minute
-    const usual = { VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
-    const environment = { ...process.env, ...usual, ...this.settings }
-    // a pipe that the node shares with its relay: it closes when both have ended
+    const usualSettings = { VELWYN_NODE_DIR: this.folder, VELWYN_NODE_PACE: 'any' }
+    const environment = { ...process.env, ...usualSettings, ...this.settings }
+    // the node shares the pipe for errors with its relay, so `kill` can wait until both have ended
     this.#process = spawn(process.execPath, [join(this.program, 'main.js')], {
       env: environment,
       stdio: ['ignore', 'inherit', 'pipe'],
@@ -122,7 +122,7 @@ export class TestNode {
   }
 
   /** Starts the program a second time, without the files that name the running one. Returns its exit code. */
-  async startTwice() {
+  async startSecondProcess() {
     for (const name of ['serving.json', 'port']) rmSync(join(this.folder, name))
     const environment = { ...process.env, VELWYN_NODE_DIR: this.folder }
     const [code] = await once(spawn(process.execPath, [join(this.program, 'main.js')], { env: environment }), 'exit')
@@ -132,13 +132,13 @@ export class TestNode {
   async kill() {
     const running = this.#process
     if (!running || running.exitCode !== null || running.signalCode !== null) return
-    // the relay may still be starting, and needs the files of the program
+    // waits for the relay too: it may still be starting, and needs the program's files
     const gone = once(running, 'close')
     running.kill('SIGKILL')
     await gone
   }
 
-  /** Copies the data folder as it is now. */
+  /** Copies the data folder as it is now, for `restore`. */
   async backUp() {
     await this.kill()
     rmSync(this.#backup, { recursive: true, force: true })
@@ -146,7 +146,7 @@ export class TestNode {
     await this.start()
   }
 
-  /** Restores the copied folder. The node loses everything that it got since. */
+  /** Restores the folder that `backUp` has copied. The node loses everything that it got since. */
   async restore() {
     await this.kill()
     rmSync(this.folder, { recursive: true })
@@ -188,19 +188,19 @@ export class TestNode {
       .join()
   }
 
-  /** The device folders of the node's people, which are deleted with it. */
+  /** Contains the device folders of the node's people. It is deleted with the node. */
   get peopleFolder() {
     return `${this.folder}-people`
   }
 
   /** Starts a second node with the same program. */
-  other(settings?: NodeJS.ProcessEnv) {
+  startAnother(settings?: NodeJS.ProcessEnv) {
     return TestNode.start(this.program, settings)
   }
 
   /** Starts a node that people can only reach over a bad line. */
-  async behind(line: TcpLine) {
-    const node = await this.other({ VELWYN_URL: line.address })
+  async startBehind(line: TcpLine) {
+    const node = await this.startAnother({ VELWYN_URL: line.address })
     line.nodePort = servingProcess(node.folder)?.port ?? 0
     return node
   }
@@ -261,7 +261,9 @@ export class Room {
 
 type Args<A> = keyof A extends never ? [] : [args: A]
 
+/** An account on one device. */
 export class Person {
+  /** The device's data folder. */
   readonly folder: string
   readonly events: string[] = []
   account!: core.AccountView
@@ -273,7 +275,7 @@ export class Person {
   private constructor(
     readonly name: string,
     private readonly node: string,
-    /** The folder for the device folders of the node's people. */
+    /** Gets a device folder for each person. */
     private readonly peopleFolder: string,
   ) {
     mkdirSync(peopleFolder, { recursive: true })
@@ -300,7 +302,7 @@ export class Person {
 
   /** Opens the account on a new device, with its recovery words. */
   async onNewDevice() {
-    const other = this.withNewDevice()
+    const other = this.onEmptyDevice()
     await other.open((await this.ask(core.recoveryWords)).join(' '))
     return other
   }
@@ -308,7 +310,7 @@ export class Person {
   /** Opens the account on a new device that this one adds, by default with the message history. */
   async onAddedDevice({ withHistory = true } = {}) {
     const { code } = await this.ask(core.startLink)
-    const other = this.withNewDevice()
+    const other = this.onEmptyDevice()
     const linked = other.link(code)
     while (!(await this.ask(core.waitLink)));
     await this.ask(core.approveDevice, { withHistory, withFiles: false, deviceName: 'Linux' })
@@ -316,8 +318,8 @@ export class Person {
     return other
   }
 
-  /** A new device without an account. `node` is the address that is typed there. */
-  withNewDevice(node?: TestNode) {
+  /** Another device of the same person, without an account as yet. `node` is the one whose address is typed there. */
+  onEmptyDevice(node?: TestNode) {
     return new Person(this.name, node?.address ?? this.node, this.peopleFolder)
   }
 
@@ -329,17 +331,22 @@ export class Person {
   async open(recoveryWords?: string, serverAddress = this.node) {
     this.start()
     const start = { dataDirectory: '', serverAddress }
-    if (recoveryWords) {
-      Object.assign(this, await this.ask(core.restoreAccount, { ...start, recoveryWords }))
-    } else this.account = await this.ask(core.startAccount, { ...start, name: this.name })
+    if (recoveryWords) this.#apply(await this.ask(core.restoreAccount, { ...start, recoveryWords }))
+    else this.account = await this.ask(core.startAccount, { ...start, name: this.name })
   }
 
   /** Opens the page of a new device with a code from another device. */
   async link(code: string) {
     this.start()
-    Object.assign(this, await this.ask(core.linkAccount, { dataDirectory: '', serverAddress: this.node, code }))
+    this.#apply(await this.ask(core.linkAccount, { dataDirectory: '', serverAddress: this.node, code }))
   }
 
+  #apply({ account, warnings }: core.RestoreView) {
+    this.account = account
+    this.warnings = warnings
+  }
+
+  /** Starts the page core, without an account. */
   private start() {
     this.#store = new DeviceStore(this.folder)
     const table = hostOperations({ dataDirectory: this.folder, store: this.#store })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople, type WindowPerson } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 const openDevices = async (person: WindowPerson) => {
   await person.key('open-settings').click()

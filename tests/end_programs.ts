@@ -1,3 +1,4 @@
+/** Runs with every test file that may start programs. */
 import { afterAll } from 'vitest'
 import { endAll } from './ends'
 

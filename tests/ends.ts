@@ -1,4 +1,7 @@
-/** Ends what a test file has started, even if the test fails: a remaining process would keep the whole run from ending. */
+/**
+ * Ends what a test file has started (programs, browsers, nodes), even if the test fails: a remaining process would keep the
+ * whole run from ending.
+ */
 const ends = new Set<() => unknown>()
 
 export const endAfterTests = (end: () => unknown) => {

@@ -8,7 +8,7 @@ import { expect, test } from 'vitest'
 import { findBrowser, windowSwitches } from '../host/browser'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('an account outlives restarts, a lost key and a lost device', async () => {
   const ada = people.person('Ada')
@@ -116,10 +116,10 @@ test('a second start with the same data names the address of the first; a crash 
   await bob.field('display-name').waitFor()
   const second = await startAndEnd({ VELWYN_DATA_DIR: bob.folder })
   expect(second).toEqual({ code: 0, output: `Velwyn is already running with this data folder: ${bob.address}` })
-  const readable = [bob.folder, people.nodeFolder].flatMap((folder) =>
+  const readableByOthers = [bob.folder, people.nodeFolder].flatMap((folder) =>
     readdirSync(folder).filter((name) => statSync(join(folder, name)).mode & 0o077),
   )
-  expect(readable).toEqual([])
+  expect(readableByOthers).toEqual([])
   expect(bob.faults).toEqual([])
 })
 

@@ -8,11 +8,11 @@ import { findProfile, hello, protocolVersion, signIn, signInPurpose } from '../c
 import { Link } from '../src/core_bridge/link'
 import { newDevice } from './stranger'
 
-/** Headers with which a request seems to come from this address, through a proxy on the node's machine. */
+/** Headers with which a request seems to come from this IP address, through a proxy on the node's machine. */
 const sentFrom = (address: string) => ({ 'X-Forwarded-For': address })
 
-/** Signs in a page, with a new account or a given one. */
-export const pageFrom = async (node: string, address: string, account = newAccount(node)) => {
+/** Signs in a page that seems to have the IP address `address`, with a new account or a given one. */
+export const signInFrom = async (node: string, address: string, account = newAccount(node)) => {
   const { id, signer, deviceId, profile } = await account
   const socket = new WebSocket(node.replace(/^http/, 'ws'), { headers: sentFrom(address) })
   const link = await Link.open(socket, node)
@@ -21,7 +21,7 @@ export const pageFrom = async (node: string, address: string, account = newAccou
   return { id, socket, link }
 }
 
-export type Page = Awaited<ReturnType<typeof pageFrom>>
+export type Page = Awaited<ReturnType<typeof signInFrom>>
 
 /** Creates an account. With the default number of devices its profile has the maximum size. */
 export const newAccount = async (node: string, otherDevices = 200) => {
@@ -39,23 +39,23 @@ export const openIdleConnections = async (node: string, count: number, firstByte
   const { port, hostname } = new URL(node)
   const all: Socket[] = []
   while (all.length < count) {
-    // in groups that fit into the queue of new connections
-    const some = Array.from({ length: Math.min(count - all.length, 200) }, () => {
+    // in groups, because the system's queue of new connections is short
+    const group = Array.from({ length: Math.min(count - all.length, 200) }, () => {
       const line = connect(Number(port), hostname)
       line.on('error', () => {}).resume()
       line.write(firstBytes)
       return line
     })
-    await Promise.all(some.map((line) => Promise.race([once(line, 'connect'), once(line, 'close')])))
-    all.push(...some)
+    await Promise.all(group.map((line) => Promise.race([once(line, 'connect'), once(line, 'close')])))
+    all.push(...group)
   }
   return all
 }
 
 export const countOpen = (all: readonly Socket[]) => all.filter(({ readyState }) => readyState === 'open').length
 
-/** The HTTP request that opens a page's WebSocket. */
-export const upgrade = (address: string) =>
+/** The HTTP request that opens a page's WebSocket, seemingly from this IP address. */
+export const upgradeRequest = (address: string) =>
   [
     'GET / HTTP/1.1',
     'Host: node',
@@ -67,8 +67,8 @@ export const upgrade = (address: string) =>
     '\r\n',
   ].join('\r\n')
 
-/** A WebSocket frame that announces 1 MB and breaks off before its end. */
-export const largeMessage = Buffer.concat([
+/** A WebSocket frame that breaks off after 1,000,000 of the 1,048,576 bytes that it announces. */
+export const unfinishedMessage = Buffer.concat([
   Buffer.from([0x82, 0xff, 0, 0, 0, 0, 0, 16, 0, 0, 0, 0, 0, 0]),
   Buffer.alloc(1_000_000),
 ])

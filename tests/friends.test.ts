@@ -2,17 +2,17 @@ import { expect, test } from 'vitest'
 import { noisyPng } from './noisy_png'
 import { TestPeople, type WindowPerson } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
-const presentThemselves = async (person: WindowPerson, about: string) => {
-  const { page } = person
+/** Adds a text and a banner to a person's profile. */
+const fillProfile = async (person: WindowPerson, about: string) => {
   await person.key('my-status').click()
   await person.key('profile').click()
   await person.field('profile-about').fill(about)
   await person.chooseFile(() => person.key('profile-picture-choose').click(), 'banner.png', noisyPng(600, 200))
   await person.key('profile-banner').locator('img').waitFor()
   await person.key('profile-save').click()
-  await page.getByText('Profile saved.').waitFor()
+  await person.page.getByText('Profile saved.').waitFor()
 }
 
 test('from a profile card, people become friends and write to each other; then one ends the friendship', async () => {
@@ -21,7 +21,7 @@ test('from a profile card, people become friends and write to each other; then o
   await Promise.all([ada.open(), bob.open({ width: 390, height: 800 })])
   await Promise.all([ada.createAccount(), bob.createAccount()])
   await bob.join(await ada.createCommunity('Gardeners'))
-  await presentThemselves(ada, 'I grow beans')
+  await fillProfile(ada, 'I grow beans')
   await ada.key('composer').fill('Who has pumpkins?')
   await ada.page.keyboard.press('Enter')
 

@@ -7,6 +7,7 @@ import { encodeIntent, type GameIntent } from '../src/games/model/intents'
 import { decodeTableView } from '../src/games/model/table_view'
 import { type Person, Room } from './core_people'
 
+/** A person in a voice channel, and what they can do at its game tables. */
 export class Guest {
   constructor(
     readonly person: Person,
@@ -40,7 +41,7 @@ export class Guest {
     return this.person.ask(core.gameStart, { ...this.place, gameId, options: JSON.stringify(options) })
   }
 
-  /** Returns the id of the new table. */
+  /** Creates a game with this many pieces and starts it. Returns the table's id. */
   async startWithPieces(pieces: number) {
     const token = { t: 'token', image: '', size: 40, label: '', color: 0xff00aa00, disc: true } as const
     const objects = Array.from({ length: pieces }, (_, at) => {
@@ -52,6 +53,7 @@ export class Guest {
     return this.start(id)
   }
 
+  /** Takes a seat or watches, as soon as this person's page knows the table. */
   async sit(tableId: number, { watching = false } = {}) {
     while (!(await this.tables()).some(({ key }) => key.id === tableId)) await wait(5)
     await this.person.ask(core.gameSeat, { ...this.place, tableId, watching })

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 let ada: WindowPerson
 let bob: WindowPerson
 let channelId: string
@@ -76,7 +76,7 @@ const eavesdrop = async ({ page }: WindowPerson) => {
   return { received, decrypted }
 }
 
-/** The poker table as a person's page knows it. */
+/** What a person's page knows of the poker table: the number of the hand, the betting round, and the person's own cards. */
 const tableOf = ({ page }: WindowPerson) =>
   page.evaluate(async (channelId) => {
     const { communities = [] } = await velwyn.core.communitiesUpdate({ token: '' })
@@ -103,15 +103,16 @@ test('neither the node nor the pages of other players get a player’s cards', a
     await guest.page.getByRole('treeitem', { name: /^Join, Texas/ }).click()
     await guest.key('table-header').waitFor()
   }
-  // Cleo gets cards from the second hand on. People who fold don't show theirs.
+  /** Presses a button in the window of the player whose turn it is. */
   const act = async (move: string) => {
-    // Without waiting for the button: a person whose turn has just passed would block the others.
+    // doesn't wait for the button: it would wait for ever if the turn has just passed
     for (const { page } of everybody)
       await page.evaluate(
         (button) => document.querySelector<HTMLElement>(button)?.click(),
         `[data-my-turn="true"] [data-key="${move}"]`,
       )
   }
+  // Cleo gets cards from the second hand on. People who fold don't show theirs.
   await expect
     .poll(async () => {
       await act('poker-fold')
@@ -130,16 +131,17 @@ test('neither the node nor the pages of other players get a player’s cards', a
     })
     .toBe(3)
 
-  const names = (cards: readonly string[] | undefined) => cards?.map((card) => JSON.stringify(card)) ?? []
-  const found = (text: string, cards: readonly string[]) => cards.filter((card) => text.includes(card))
+  /** The cards as they stand in messages, between quotation marks. */
+  const quoted = (cards: readonly string[] | undefined) => cards?.map((card) => JSON.stringify(card)) ?? []
+  const cardsIn = (text: string, cards: readonly string[]) => cards.filter((card) => text.includes(card))
   for (const [at, { received, decrypted }] of recorded.entries()) {
     const all = received.join()
     expect(all).toContain(channelId)
-    expect(found(all, names(holes.flat()))).toEqual([])
+    expect(cardsIn(all, quoted(holes.flat()))).toEqual([])
     // Ada's page hosts the table, so it knows all cards
     if (at === 0) continue
-    const hand = (await decrypted()).filter((text) => text.includes('"hand":2')).join()
-    expect(found(hand, names(holes[at]))).toHaveLength(2)
-    expect(found(hand, names(holes.filter((_, other) => other !== at).flat()))).toEqual([])
+    const secondHand = (await decrypted()).filter((text) => text.includes('"hand":2')).join()
+    expect(cardsIn(secondHand, quoted(holes[at]))).toHaveLength(2)
+    expect(cardsIn(secondHand, quoted(holes.filter((_, other) => other !== at).flat()))).toEqual([])
   }
 })

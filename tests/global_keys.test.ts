@@ -16,25 +16,30 @@ test.runIf(canRun('Xvfb', 'xdotool'))(
     vi.stubEnv('WAYLAND_DISPLAY', '')
     vi.stubEnv('XDG_SESSION_TYPE', 'x11')
     const press = (...args: readonly string[]) => execFileSync('xdotool', args)
-    const page = new AbortController()
-    const heard: KeyPress[] = []
-    const hear = async (count: number) => {
-      while (heard.length < count) heard.push(...(await keys.presses(page.signal)))
-      return heard.splice(0).map(({ key, pressed }) => `${key} ${pressed ? 'down' : 'up'}`)
+    const pageGone = new AbortController()
+    const reported: KeyPress[] = []
+    /** Waits for this many reports and returns them, such as "KeyB down". */
+    const nextReports = async (count: number) => {
+      while (reported.length < count) reported.push(...(await keys.presses(pageGone.signal)))
+      return reported.splice(0).map(({ key, pressed }) => `${key} ${pressed ? 'down' : 'up'}`)
     }
-    expect(await keys.bind(['ControlRight', 'KeyB', 'Mouse3'], page.signal)).toBe(true)
+    expect(await keys.bind(['ControlRight', 'KeyB', 'Mouse3'], pageGone.signal)).toBe(true)
     press('key', 'a', 'Control_L', 'b', 'Control_R')
-    press('click', '1', 'click', '8')
+    press('click', '1', 'click', '8') // the eighth button in X11 is "Mouse3"
     const expected = ['KeyB down', 'KeyB up', 'ControlRight down', 'ControlRight up', 'Mouse3 down', 'Mouse3 up']
-    expect(await hear(expected.length)).toEqual(expected)
+    expect(await nextReports(expected.length)).toEqual(expected)
 
     press('keydown', 'b')
     press('key', 'a')
-    expect(await hear(3), 'the other key is reported without its name').toEqual(['KeyB down', 'other down', 'other up'])
-    expect(await keys.bind(['KeyC'], page.signal)).toBe(true)
+    expect(await nextReports(3), 'the other key is reported without its name').toEqual([
+      'KeyB down',
+      'other down',
+      'other up',
+    ])
+    expect(await keys.bind(['KeyC'], pageGone.signal)).toBe(true)
     press('keyup', 'b')
-    expect(await hear(1)).toEqual(['KeyB up'])
-    page.abort()
+    expect(await nextReports(1)).toEqual(['KeyB up'])
+    pageGone.abort()
     close()
   },
 )

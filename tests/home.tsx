@@ -27,14 +27,14 @@ export const homeProps: HomeScreenProps = {
   onAccountDeleted: () => {},
 }
 
-interface World {
+interface HomeOptions {
   readonly serverAddress?: string
   readonly communities?: readonly core.CommunityView[]
   readonly members?: readonly core.MemberView[]
   readonly answers?: Answers
 }
 
-export const startHome = ({ communities = [garden], members = [], answers, ...account }: World = {}) => {
+export const startHome = ({ communities = [garden], members = [], answers, ...account }: HomeOptions = {}) => {
   const { fake, settings } = connectQuietCore({
     communitiesUpdate: ({ token }) => (token === '' ? { token: '1', communities } : { token }),
     membersUpdate: { token: '1', members },

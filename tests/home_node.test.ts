@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('a killed home node is restarted, and messages written in the meantime arrive', async () => {
   const ada = people.person('Ada')
@@ -31,6 +31,7 @@ test('if another program uses the port of the home node, the application still w
   await eve.close()
   people.stopNode()
   const port = Number(readFileSync(join(people.nodeFolder, 'port'), 'utf8'))
+  // the node needs a moment to end and free its port
   let impostor: WebSocketServer | undefined
   await expect
     .poll(async () => {

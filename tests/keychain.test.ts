@@ -7,7 +7,7 @@ import { TestPeople } from './people'
 test.runIf(hasKeychain)(
   'a copied data folder is unreadable without the keychain; the recovery words open it',
   async () => {
-    const people = await TestPeople.gather()
+    const people = await TestPeople.start()
     const keychain = await openKeychain()
     const ada = people.person('Ada Lovelace', { DBUS_SESSION_BUS_ADDRESS: keychain.address })
     await ada.open()

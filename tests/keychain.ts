@@ -11,6 +11,7 @@ export const hasKeychain = canRun('dbus-run-session', 'gnome-keyring-daemon')
 /** Returns the address at which programs find the keychain, and a function that closes it. */
 export const openKeychain = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-keychain-'))
+  // unlocks the keychain with an empty password, prints its address, and waits until the input is closed
   const script =
     'echo | gnome-keyring-daemon --unlock --components=secrets >/dev/null; echo "$DBUS_SESSION_BUS_ADDRESS"; read end'
   const session = spawn('dbus-run-session', ['--', 'sh', '-c', script], {

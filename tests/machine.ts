@@ -18,6 +18,7 @@ export const canRun = (...programs: readonly string[]) => {
 /** Starts a virtual display. */
 export const openDisplay = async () => {
   const server = spawn('Xvfb', ['-displayfd', '3'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  // prints the display's number as soon as it is ready
   const [number] = await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
   return { display: `:${String(number).trim()}`, close: () => server.kill() }
 }
@@ -26,10 +27,10 @@ export const openDisplay = async () => {
 export const openSoundSystem = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-sound-'))
   const environment = { HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_SERVER: `unix:${folder}/socket` }
-  const loaded = ['module-null-sink', `module-native-protocol-unix socket=${folder}/socket auth-anonymous=1`]
-  const load = ['-n', '--exit-idle-time=-1', ...loaded.map((module) => `--load=${module}`)]
-  const server = spawn('pulseaudio', load, { env: { ...process.env, ...environment }, stdio: 'ignore' })
-  const answers = () => {
+  const modules = ['module-null-sink', `module-native-protocol-unix socket=${folder}/socket auth-anonymous=1`]
+  const options = ['-n', '--exit-idle-time=-1', ...modules.map((module) => `--load=${module}`)]
+  const server = spawn('pulseaudio', options, { env: { ...process.env, ...environment }, stdio: 'ignore' })
+  const isReady = () => {
     try {
       execFileSync('pactl', ['info'], { env: { ...process.env, ...environment }, stdio: 'ignore' })
       return true
@@ -37,7 +38,7 @@ export const openSoundSystem = async () => {
       return false
     }
   }
-  while (!answers() && server.exitCode === null) await wait(50)
+  while (!isReady() && server.exitCode === null) await wait(50)
   const close = async () => {
     server.kill()
     await once(server, 'exit')
@@ -55,6 +56,7 @@ export const openDisk = (megabytes: number) => {
     rmdirSync(folder)
     return undefined
   }
+  /** Writes ever smaller files, until there isn't even room for 4 KB. */
   const fill = () => {
     for (let size = 1024 ** 2, i = 0; size >= 4096; i++) {
       try {

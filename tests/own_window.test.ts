@@ -19,7 +19,7 @@ class DevTools {
 
   private constructor(
     private readonly socket: WebSocket,
-    private readonly list: () => Promise<readonly { readonly url: string; readonly type: string }[]>,
+    private readonly listPages: () => Promise<readonly { readonly url: string; readonly type: string }[]>,
   ) {}
 
   static async open(profile: string) {
@@ -31,18 +31,17 @@ class DevTools {
       }
     }
     await expect.poll(port).toBeDefined()
-    const list = async () => (await fetch(`http://127.0.0.1:${port()}/json`)).json()
+    const listPages = async () => (await fetch(`http://127.0.0.1:${port()}/json`)).json()
     const pageAddress = async () =>
-      (await list()).find(({ url }: { url: string }) => url.startsWith('http:'))?.webSocketDebuggerUrl
+      (await listPages()).find(({ url }: { url: string }) => url.startsWith('http:'))?.webSocketDebuggerUrl
     await expect.poll(pageAddress).toBeDefined()
     const socket = new WebSocket(await pageAddress())
     await once(socket, 'open')
-    return new DevTools(socket, list)
+    return new DevTools(socket, listPages)
   }
 
-  /** The number of open windows. */
-  async pages() {
-    return (await this.list()).filter(({ type }) => type === 'page').length
+  async countWindows() {
+    return (await this.listPages()).filter(({ type }) => type === 'page').length
   }
 
   /** Evaluates an expression in the page, which treats it as an action by the user. */
@@ -73,9 +72,7 @@ class DevTools {
   }
 }
 
-/**
- * Starts the program in its own window, for a folder that has an account. The browser opens a port for the DevTools protocol.
- */
+/** Starts the program with a data folder that has an account. Its window can be controlled with the returned tools. */
 const openWindow = async (folder: string) => {
   const browser = join(folder, 'browser.sh')
   writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
@@ -110,7 +107,7 @@ const isPossible = canRun('Xvfb', 'xdotool', 'xprop')
 
 beforeAll(async () => {
   if (!isPossible) return
-  people = await TestPeople.gather()
+  people = await TestPeople.start()
   display = await openDisplay()
 })
 
@@ -133,7 +130,7 @@ test.runIf(isPossible)(
     await page.click(`join-voice-${channelId}`)
     await page.click('phone-share-button')
     await page.click('share-studio')
-    await expect.poll(() => page.pages()).toBe(2)
+    await expect.poll(() => page.countWindows()).toBe(2)
     const choice = { sourceId: 'test:1', fps: 15, height: 720, audio: 'off', encoder: '' }
     await page.evaluate(`velwyn.core.streamGoLive(${JSON.stringify(choice)})`)
 

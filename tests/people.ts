@@ -46,13 +46,13 @@ const start = (environment: Record<string, string>) =>
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     let output = ''
-    const listen = (chunk: Buffer) => {
+    const readOutput = (chunk: Buffer) => {
       output += chunk
       const address = /http:\S+/.exec(output)?.[0]
       if (address && output.includes('Velwyn is at')) resolve({ host, address })
     }
-    host.stdout.on('data', listen)
-    host.stderr.on('data', listen)
+    host.stdout.on('data', readOutput)
+    host.stderr.on('data', readOutput)
     host.on('exit', (code) => reject(new Error(`the program ended with ${code}: ${output}`)))
   })
 
@@ -60,7 +60,7 @@ export class WindowPerson {
   #host: ChildProcess | undefined
   #context: BrowserContext | undefined
   page!: Page
-  /** The address that any browser can open. The page then gets one that works in this browser only. */
+  /** The address that the program prints. It sets a cookie and leads to the page's own address, which needs that cookie. */
   address = ''
   /** Errors that the page has logged. Tests expect none. */
   readonly faults: string[] = []
@@ -211,16 +211,18 @@ export class WindowPerson {
   }
 }
 
+/** The browser, the home node's folder, and everybody who was created with `person`. */
 export class TestPeople {
   readonly #folder = mkdtempSync(join(tmpdir(), 'velwyn-'))
   readonly #people: WindowPerson[] = []
 
   private constructor(readonly browser: Browser) {
-    endAfterTests(() => this.leave())
+    endAfterTests(() => this.end())
   }
 
-  static async gather(...switches: readonly string[]) {
-    const args = [...windowSwitches, ...switches]
+  /** Starts the browser. */
+  static async start(...browserSwitches: readonly string[]) {
+    const args = [...windowSwitches, ...browserSwitches]
     return new TestPeople(await chromium.launch({ executablePath: findBrowser(), args }))
   }
 
@@ -228,6 +230,7 @@ export class TestPeople {
     return join(this.#folder, 'node')
   }
 
+  /** A person whose program isn't started yet: that takes `open`. */
   person(name: string, environment: Record<string, string> = {}) {
     const person = new WindowPerson(
       name,
@@ -239,7 +242,7 @@ export class TestPeople {
     return person
   }
 
-  async leave() {
+  async end() {
     await Promise.all(this.#people.map((person) => person.close()))
     await this.browser.close()
     this.stopNode()

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { ownWindowMark, playingPrograms } from '../host/playing_programs'
-import { ProgramSounds } from '../host/program_sound'
+import { Recordings } from '../host/program_sound'
 import { canRun, openSoundSystem } from './machine'
 
 const samplesASecond = 48_000
@@ -25,8 +25,9 @@ const play = (name: string, frequency: number, environment: Record<string, strin
 /** How loud a tone is in a stereo recording. */
 const loudness = (sound: Int16Array, frequency: number) => {
   let [sine, cosine] = [0, 0]
+  // the left channel only: every other sample
   for (let i = 0; i < sound.length; i += 2) {
-    const angle = (Math.PI * frequency * i) / samplesASecond
+    const angle = (2 * Math.PI * frequency * (i / 2)) / samplesASecond
     sine += (sound[i] ?? 0) * Math.sin(angle)
     cosine += (sound[i] ?? 0) * Math.cos(angle)
   }
@@ -34,7 +35,7 @@ const loudness = (sound: Int16Array, frequency: number) => {
 }
 
 const canPlay = canRun('pulseaudio', 'pactl', 'parec')
-const sounds = new ProgramSounds()
+const recordings = new Recordings()
 let closeSoundSystem = async () => {}
 
 beforeAll(async () => {
@@ -59,28 +60,28 @@ test.runIf(canPlay)('the sound of one program, or of all but Velwyn, can be reco
   play('Velwyn', 2500, ownWindowMark)
   await expect.poll(async () => (await playingPrograms())?.map(({ name }) => name).sort()).toEqual(['Film', 'Music'])
   const film = (await playingPrograms())?.find(({ name }) => name === 'Film')
-  const page = new AbortController()
+  const pageGone = new AbortController()
 
-  /** Records a program, or all, until exactly the expected tones are heard. */
+  /** Records a program, or all but Velwyn, until exactly the expected tones are heard. */
   const expectTones = async (programId: number | undefined, expected: readonly number[]) => {
-    const recording = (await sounds.begin(programId, page.signal)) ?? 0
+    const recording = (await recordings.begin(programId, pageGone.signal)) ?? 0
     await expect
       .poll(async () => {
         const pieces: Uint8Array[] = []
-        while (pieces.length < 25) pieces.push(...(await sounds.take(recording, page.signal)))
+        while (pieces.length < 25) pieces.push(...(await recordings.take(recording, pageGone.signal)))
         const sound = new Int16Array(Uint8Array.from(Buffer.concat(pieces)).buffer)
         return [440, 1000, 2500].filter((frequency) => loudness(sound, frequency) > 2000)
       })
       .toEqual(expected)
-    sounds.end(recording)
+    recordings.end(recording)
   }
   await expectTones(undefined, [440, 1000])
   await expectTones(film?.programId, [1000])
-  page.abort()
+  pageGone.abort()
 })
 
 test('without a sound system the list of playing programs is undefined', async () => {
   vi.stubEnv('PULSE_SERVER', 'unix:/nowhere')
   expect(await playingPrograms()).toBeUndefined()
-  expect(await sounds.begin(undefined, new AbortController().signal)).toBeUndefined()
+  expect(await recordings.begin(undefined, new AbortController().signal)).toBeUndefined()
 })

@@ -1,9 +1,7 @@
-/** A fake core for tests of the home screen. It answers everything that the screen asks by itself, and nothing ever happens. */
+/** A fake core for tests of the home screen. It answers the calls that the screen makes while nobody uses it, and has no news. */
 import { DraftView, HistoryProgressView, VerifyView } from '../src/core_bridge/core'
 import { type Answers, connectFakeCore } from '../src/core_bridge/fake_core'
 import { make } from '../src/core_bridge/wire'
-
-const noHistory = make(HistoryProgressView, {})
 
 export const connectQuietCore = (answers: Answers) => {
   const settings = new Map<string, string>()
@@ -44,7 +42,7 @@ export const connectQuietCore = (answers: Answers) => {
     latency: { heading: 'home', lossPercent: 0 },
     voiceLeave: undefined,
     avatar: undefined,
-    historyProgress: noHistory,
+    historyProgress: make(HistoryProgressView, {}),
     verifyInfo: make(VerifyView, {}),
     joinSurge: undefined,
     communityIcon: undefined,

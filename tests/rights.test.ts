@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('a moderator creates and renames channels, gives access to them, sets timeouts, bans and unbans', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]

@@ -1,9 +1,9 @@
 /**
  * An account whose page can send anything, for tests of what nodes and other pages accept. Import this file after
- * `core_people`.
+ * `core_people`, which sets the globals that it needs.
  */
 import { randomId } from '../core/model/ids'
-import { Receiver, randomBytes, Signer } from '../core/model/keys'
+import { randomBytes, SealKeyPair, Signer } from '../core/model/keys'
 import { channelScope, parseScope } from '../core/model/kind'
 import { accountIdOf, type Device, deviceIdOf, signProfile } from '../core/model/profile'
 import { channel, message } from '../core/model/rows'
@@ -30,7 +30,7 @@ import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {
   const signer = await Signer.from(randomBytes(32))
-  const receiver = await Receiver.from(randomBytes(32))
+  const receiver = await SealKeyPair.from(randomBytes(32))
   const listed: Device = {
     id: await deviceIdOf({ signKey: signer.publicKey, sealKey: receiver.publicKey }),
     name: '',
@@ -42,17 +42,26 @@ export const newDevice = async () => {
 }
 type NewDevice = Awaited<ReturnType<typeof newDevice>>
 
-/** The connections of one of an account's devices to nodes. The account's profile lists the given devices. */
+/**
+ * Prepares the connections of a device to nodes. It signs in there with edition `profileNumber` of the account's profile, which
+ * lists `devices`.
+ */
 export const connectionsOf = async (
   owner: Signer,
   homeServer: string,
-  number: number,
+  profileNumber: number,
   devices: readonly Device[],
   { signer, listed }: Pick<NewDevice, 'signer' | 'listed'>,
   onNewerProfile: () => unknown = () => {},
 ) => {
   const about = { homeServer, createdAt: 0, picture: '', banner: '', about: '', color: undefined }
-  const profile = await signProfile(owner, { accountKey: owner.publicKey, number, name: 'Eve', devices, ...about })
+  const profile = await signProfile(owner, {
+    accountKey: owner.publicKey,
+    number: profileNumber,
+    name: 'Eve',
+    devices,
+    ...about,
+  })
   return new Connections({ deviceId: listed.id, signer, profile, onNewerProfile, isRemovedBy: async () => true })
 }
 
@@ -61,17 +70,19 @@ interface Place {
   readonly channelId: string
 }
 
-type About = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo' | 'edition'>>
+/** What a row is. By default it is a new message. */
+type RowChoice = Partial<Pick<Writing, 'id' | 'kind' | 'belongsTo' | 'edition'>>
 
 /** Signs in and reads like a normal page, but can write anything. */
 export class Stranger {
-  /** The size of the largest answer with news, in bytes. */
+  /** The size of the largest answer that `resync` got, in bytes. */
   largestAnswer = 0
 
-  readonly heard: Signal[] = []
+  /** Filled by `listen`. */
+  readonly receivedSignals: Signal[] = []
   readonly #moments = new Moments()
 
-  /** Can alter each new key before it is sent. */
+  /** Tests can replace this, to alter each new channel key before it is sent. */
   alterKey = (key: NewKey) => key
 
   private constructor(
@@ -83,7 +94,8 @@ export class Stranger {
     readonly owner: Signer,
   ) {}
 
-  static async to(address: string, changes: Partial<Device> = {}) {
+  /** Creates an account at this node. `changes` alters what its profile says about its device. */
+  static async create(address: string, changes: Partial<Device> = {}) {
     const owner = await Signer.from(randomBytes(32))
     const device = await newDevice()
     const changed = { ...device.listed, ...changes }
@@ -111,18 +123,21 @@ export class Stranger {
   /** Fetches everything from the node again. */
   async resync() {
     this.copy.resync()
+    // only the first question says what this page has: the node remembers it
     let start: Copied | undefined = this.copy.copied
-    for (let complete = false; !complete; start = undefined) {
+    let isComplete = false
+    while (!isComplete) {
       const answer = await this.links.call(this.node, news, { start })
       this.largestAnswer = Math.max(this.largestAnswer, encode(news.result, answer).length)
       await this.copy.apply(answer)
-      complete = answer.complete
+      isComplete = answer.complete
+      start = undefined
     }
   }
 
-  /** Encrypts and signs a content correctly. */
-  async seal({ communityId, channelId }: Place, content: Uint8Array, about: About = {}): Promise<Writing> {
-    const { id = randomId(), belongsTo = '', kind = message.number, edition = 0 } = about
+  /** Encrypts and signs a row's content correctly. */
+  async seal({ communityId, channelId }: Place, content: Uint8Array, choice: RowChoice = {}): Promise<Writing> {
+    const { id = randomId(), belongsTo = '', kind = message.number, edition = 0 } = choice
     const community = this.copy.communities.get(communityId)
     if (!community) throw new Error('call `resync` first')
     const sealed = await this.copy.sealing.seal(
@@ -144,7 +159,7 @@ export class Stranger {
     }
   }
 
-  /** Sends a signal like a normal page; `content` can be any bytes. */
+  /** Sends a signal like a normal page, with any bytes as its content. */
   async signal(
     { communityId, channelId }: Place,
     { number, sealed }: SignalKind<unknown>,
@@ -153,21 +168,22 @@ export class Stranger {
   ) {
     const scope = channelScope(communityId, channelId)
     const row = this.copy.communities.get(communityId)?.get(channel, channelId)
-    const pass = (passed: Uint8Array) =>
-      this.links.call(this.node, passSignals, { signals: [{ number, scope, to, content: passed }] })
-    if (!sealed || !row?.encrypted) return pass(content)
+    const send = (bytes: Uint8Array) =>
+      this.links.call(this.node, passSignals, { signals: [{ number, scope, to, content: bytes }] })
+    if (!sealed || !row?.encrypted) return send(content)
+    // sealed like a row, with the page and the time in place of its id and edition
     const moment = this.#moments.next()
-    const about = { id: moment.page, edition: moment.at, kind: firstSignalKind + number }
-    const { newKey, ...box } = await this.seal({ communityId, channelId }, content, about)
+    const choice = { id: moment.page, edition: moment.at, kind: firstSignalKind + number }
+    const { newKey, ...box } = await this.seal({ communityId, channelId }, content, choice)
     if (newKey) await this.links.ask(this.node, offerKey, { communityId, channelId, key: newKey })
-    return pass(encode(SealedSignal, { ...box, ...moment }))
+    return send(encode(SealedSignal, { ...box, ...moment }))
   }
 
-  /** Collects all signals in `heard` until the node ends, and answers those that ask whether this page is there. */
+  /** Collects all signals until the node ends, and answers those that ask whether this page is there. */
   async listen() {
     for (;;) {
       const answer = await this.links.call(this.node, news, { start: undefined })
-      this.heard.push(...answer.signals)
+      this.receivedSignals.push(...answer.signals)
       await this.copy.apply(answer)
       for (const { number, scope, device, content } of answer.signals) {
         const { communityId, channelId = '' } = parseScope(scope)
@@ -176,6 +192,7 @@ export class Stranger {
     }
   }
 
+  /** Sends a row as it is, and then gets what the node has stored. */
   async write(writing: Writing) {
     await this.links.call(this.node, write, writing)
     await this.resync()

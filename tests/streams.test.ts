@@ -3,9 +3,9 @@ import type * as core from '../src/core_bridge/core'
 import { listenForTones } from './hearing'
 import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
-const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=10']
+const withFakeCameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=2,fps=10']
 
-const people = await TestPeople.gather(...cameras)
+const people = await TestPeople.start(...withFakeCameras)
 let ada: WindowPerson
 let ben: WindowPerson
 let cem: WindowPerson
@@ -28,8 +28,8 @@ beforeAll(async () => {
 // even if a test has failed, the next one starts outside of the call
 afterEach(async () => {
   for (const person of [ada, ben, cem, dee]) {
-    const out = person.key('voice-leave')
-    if (await out.isVisible()) await out.click()
+    const leave = person.key('voice-leave')
+    if (await leave.isVisible()) await leave.click()
   }
 })
 
@@ -134,14 +134,14 @@ test('cameras and screens are visible again after a restart of the node', async 
   await goLive('off')
   await watch(ben)
   await expect.poll(() => seesBlue(ben)).toBe(true)
-  const watched = () =>
+  const watchedStreamId = () =>
     ben.page.evaluate(async () => {
       const { streams } = await velwyn.core.streamStatus()
       return streams.find(({ camera, pictureCount }) => !camera && pictureCount > 0)?.id ?? 0
     })
-  const before = await watched()
+  const before = await watchedStreamId()
   people.stopNode('SIGKILL')
-  await expect.poll(watched).not.toBeOneOf([0, before])
+  await expect.poll(watchedStreamId).not.toBeOneOf([0, before])
   await expect.poll(() => seesBlue(ben)).toBe(true)
 })
 

@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
 import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
-const cameras = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=1,fps=10']
+const withFakeCamera = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream=device-count=1,fps=10']
 
-const people = await TestPeople.gather(...cameras)
+const people = await TestPeople.start(...withFakeCamera)
 let ada: WindowPerson
 let ben: WindowPerson
 
@@ -32,8 +32,8 @@ const colourAt = (x: number, y: number) =>
     [x, y] as const,
   )
 
-/** Records the dominant colours that Ben's stream shows from now on. Call the returned function to get them. */
-const watchColours = async () => {
+/** Records which colours Ben's stream shows from now on, frame by frame. Call the returned function to get them. */
+const recordColours = async () => {
   await ben.page.evaluate(() => {
     const video = document.querySelector<HTMLVideoElement>('[data-key=stream-texture]')
     const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
@@ -89,7 +89,7 @@ test('the first stream can start with a camera, and the share button returns to 
 })
 
 test('opening the studio during a stream doesn’t turn the camera on', async () => {
-  const cameras = await ada.page.evaluate(async (engineHandle) => {
+  const cameraIds = await ada.page.evaluate(async (engineHandle) => {
     const { core } = velwyn
     const quality = { fps: 15, height: 720, encoder: '' }
     await core.streamGoLive({ sourceId: 'screen', audio: 'off', ...quality })
@@ -100,7 +100,7 @@ test('opening the studio during a stream doesn’t turn the camera on', async ()
     core.studioClosePreview({ engineHandle })
     return { before, after }
   }, engineHandle)
-  expect(cameras).toEqual({ before: 'fake_device_0', after: '' })
+  expect(cameraIds).toEqual({ before: 'fake_device_0', after: '' })
 })
 
 test('viewers see the camera in the corner, the chosen part of the source, and no gap when the source changes', async () => {
@@ -115,7 +115,7 @@ test('viewers see the camera in the corner, the chosen part of the source, and n
   await ben.page.getByText('LIVE').first().click()
   await expect.poll(() => Promise.all([colourAt(0.3, 0.3), colourAt(0.87, 0.87)])).toEqual(['blue', 'green'])
 
-  const shownColours = await watchColours()
+  const shownColours = await recordColours()
   await ada.page.evaluate(() => velwyn.core.streamChangeSource({ sourceId: 'test:2' }))
   await expect.poll(() => colourAt(0.3, 0.3)).toBe('red')
   await expect.poll(shownColours).toEqual(['blue', 'red'])
@@ -143,7 +143,7 @@ test('a stream continues when the shared window is closed, and when the camera i
     const openCamera = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
     navigator.mediaDevices.getUserMedia = async (constraints) => {
       const media = await openCamera(constraints)
-      window.addEventListener('pull out', () => media.getVideoTracks()[0]?.dispatchEvent(new Event('ended')))
+      window.addEventListener('unplug', () => media.getVideoTracks()[0]?.dispatchEvent(new Event('ended')))
       return media
     }
     const { core } = velwyn
@@ -151,11 +151,11 @@ test('a stream continues when the shared window is closed, and when the camera i
     const { cameraId } = await core.studioLoad()
     await core.studioSetCamera({ cameraId, width: 640, height: 480 })
   })
-  // the kind of the source that the person chose in the browser's dialog counts
+  // a screen was asked for, but the person chose a window in the browser's dialog
   expect(await status()).toMatchObject({ sourceId: 'window:1', cameraProblem: '' })
 
   await ada.page.evaluate(async () => {
-    for (const name of ['end capture', 'pull out']) window.dispatchEvent(new Event(name))
+    for (const name of ['end capture', 'unplug']) window.dispatchEvent(new Event(name))
     // changing the picture's frame doesn't start the camera again
     await velwyn.core.studioSetFraming({ framing: { fit: 'fill', x: 0, y: 0, w: 1, h: 1 } })
   })

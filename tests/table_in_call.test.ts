@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('a game started in a call can be joined by the other person, and shows when they are away', async () => {
   const ada = people.person('Ada')

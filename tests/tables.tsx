@@ -5,7 +5,8 @@ import { builtInGames, type GameInfo } from '../src/games/model/games'
 import { TableScreen } from '../src/ui/games/table_screen'
 import { draw } from './views'
 
-export const sitAt = async (gameId: string) => {
+/** Starts a game as its host and draws the table. */
+export const startTable = async (gameId: string) => {
   const controller = new FakeGames()
   onTestFinished(() => controller.dispose())
   const game = builtInGames.find(({ id }) => id === gameId) as GameInfo

@@ -7,14 +7,15 @@ import { endAfterTests } from './ends'
 const host = '127.0.0.1'
 
 export class TcpLine {
-  /** For each connection, and in each direction. */
+  /** The speed of each connection in each direction. */
   bytesPerSecond = Number.POSITIVE_INFINITY
   /** New connections pass the first data in each direction, then nothing more. */
   passesOnlyFirst = false
+  /** Where the line leads. Set it before somebody connects. */
   nodePort = 0
   /** Shared by the connections that were opened since the last `silence`. */
   #traffic = { isStopped: false }
-  readonly #server = createServer({ allowHalfOpen: true }, (socket) => this.#join(socket))
+  readonly #server = createServer({ allowHalfOpen: true }, (socket) => this.#connectToNode(socket))
   readonly #sockets = new Set<Socket>()
 
   static async open() {
@@ -29,10 +30,11 @@ export class TcpLine {
     return `http://${host}:${(this.#server.address() as AddressInfo).port}`
   }
 
-  get isUsed() {
+  get hasConnections() {
     return this.#sockets.size > 0
   }
 
+  /** Closes the present connections. */
   cut() {
     for (const socket of this.#sockets) socket.destroy()
     this.#sockets.clear()
@@ -49,36 +51,36 @@ export class TcpLine {
     this.#server.close()
   }
 
-  #join(near: Socket) {
+  #connectToNode(pageSocket: Socket) {
     const onlyFirst = this.passesOnlyFirst
     const traffic = this.#traffic
-    const far = connect(this.nodePort, host)
-    for (const socket of [near, far]) {
+    const nodeSocket = connect(this.nodePort, host)
+    for (const socket of [pageSocket, nodeSocket]) {
       this.#sockets.add(socket)
       socket.on('error', () => {})
       socket.on('close', () => {
         this.#sockets.delete(socket)
         // a silent connection doesn't report that the other end has closed
         if (onlyFirst || traffic.isStopped) return
-        near.destroy()
-        far.destroy()
+        pageSocket.destroy()
+        nodeSocket.destroy()
       })
     }
-    this.#pass(near, far, onlyFirst, traffic)
-    this.#pass(far, near, onlyFirst, traffic)
+    this.#pass(pageSocket, nodeSocket, onlyFirst, traffic)
+    this.#pass(nodeSocket, pageSocket, onlyFirst, traffic)
   }
 
   async #pass(from: Socket, to: Socket, onlyFirst: boolean, traffic: { readonly isStopped: boolean }) {
     try {
-      let isOver = false
+      let hasPassedFirst = false
       for await (const piece of from) {
-        if (isOver || traffic.isStopped) continue
-        isOver = onlyFirst
+        if ((onlyFirst && hasPassedFirst) || traffic.isStopped) continue
+        hasPassedFirst = true
         // in small pieces, so that the data arrives evenly
         for (let at = 0; at < piece.length; at += 1024) {
-          const some = piece.subarray(at, at + 1024)
-          if (this.bytesPerSecond < Number.POSITIVE_INFINITY) await wait((some.length / this.bytesPerSecond) * 1000)
-          to.write(some)
+          const part = piece.subarray(at, at + 1024)
+          if (this.bytesPerSecond < Number.POSITIVE_INFINITY) await wait((part.length / this.bytesPerSecond) * 1000)
+          to.write(part)
         }
       }
       if (!onlyFirst && !traffic.isStopped) to.end()

@@ -1,4 +1,4 @@
-/** Tones for tests of sound: sources to use as a microphone, and a function that measures the strongest tone. */
+/** For tests of sound: tones and noise to use as a microphone, and a function that measures the strongest tone. */
 
 /** Plays a tone until it is stopped; silent with a frequency of 0. */
 export class Tone {
@@ -67,7 +67,7 @@ export class Noise {
 }
 
 /** Returns a function that measures the strongest tone at an audio node, in hertz; 0 in silence. */
-export const listenAt = (node: AudioNode) => {
+export const toneMeterAt = (node: AudioNode) => {
   // with smoothing, it would still find the previous tone
   const analyser = new AnalyserNode(node.context, { fftSize: 4096, smoothingTimeConstant: 0 })
   node.connect(analyser)

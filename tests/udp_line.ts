@@ -6,16 +6,15 @@ import { endAfterTests } from './ends'
 
 const host = '127.0.0.1'
 
-const bound = async (socket: Socket) => {
+const bindToFreePort = async (socket: Socket) => {
   socket.bind(0, host)
   await once(socket, 'listening')
   return (socket.address() as AddressInfo).port
 }
 
-/** A free UDP port. */
 export const freeUdpPort = async () => {
   const socket = createSocket('udp4')
-  const port = await bound(socket)
+  const port = await bindToFreePort(socket)
   socket.close()
   return port
 }
@@ -25,41 +24,43 @@ export class UdpLine {
   loss = 0
   delayMs = 0
   isBlocked = false
-  /** The number of packets passed that are large enough to contain sound. */
-  soundPassed = 0
-  blocked = 0
+  /** How many packets were passed on that are large enough to contain sound. */
+  passedSoundPackets = 0
+  blockedPackets = 0
+  /** Pages connect to this port instead of the node's. */
   port = 0
-  readonly #front = createSocket('udp4')
-  /** Sockets towards the node, one for each client, by the client's port. */
-  readonly #behind = new Map<number, Socket>()
+  /** Towards the pages. */
+  readonly #pageSocket = createSocket('udp4')
+  /** Towards the node: one for each page, by the page's port. */
+  readonly #nodeSockets = new Map<number, Socket>()
 
-  static async to(nodePort: number) {
+  static async open(nodePort: number) {
     const line = new UdpLine()
-    line.#front.on('message', (message, { port }) => {
-      const behind = line.#behind.get(port) ?? line.#open(port)
-      line.#pass(message, () => behind.send(message, nodePort, host))
+    line.#pageSocket.on('message', (message, { port }) => {
+      const nodeSocket = line.#nodeSockets.get(port) ?? line.#openNodeSocket(port)
+      line.#pass(message, () => nodeSocket.send(message, nodePort, host))
     })
-    line.port = await bound(line.#front)
+    line.port = await bindToFreePort(line.#pageSocket)
     endAfterTests(() => line.end())
     return line
   }
 
   end() {
     this.isBlocked = true
-    for (const socket of [this.#front, ...this.#behind.values()]) socket.close()
+    for (const socket of [this.#pageSocket, ...this.#nodeSockets.values()]) socket.close()
   }
 
-  #open(port: number) {
-    const behind = createSocket('udp4')
-    behind.on('message', (message) => this.#pass(message, () => this.#front.send(message, port, host)))
-    this.#behind.set(port, behind)
-    return behind
+  #openNodeSocket(port: number) {
+    const nodeSocket = createSocket('udp4')
+    nodeSocket.on('message', (message) => this.#pass(message, () => this.#pageSocket.send(message, port, host)))
+    this.#nodeSockets.set(port, nodeSocket)
+    return nodeSocket
   }
 
   #pass(message: Buffer, send: () => void) {
-    if (this.isBlocked) this.blocked++
+    if (this.isBlocked) this.blockedPackets++
     else if (Math.random() >= this.loss) {
-      if (message.length > 150) this.soundPassed++
+      if (message.length > 150) this.passedSoundPackets++
       // delayed packets are dropped when the line ends
       if (this.delayMs > 0) setTimeout(() => this.isBlocked || send(), this.delayMs)
       else send()

@@ -4,7 +4,7 @@ import { TestNode } from './core_people'
 import { speakTone } from './hearing'
 import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 /**
  * Lets the test simulate bad connections in a page. After the event "lines die", nothing arrives or leaves on the sockets that
@@ -65,30 +65,23 @@ const goLive = ({ page }: WindowPerson, audio: core.StreamSound) =>
 
 /** A WAV file with a tone of 3000 Hz that lasts two seconds. */
 const soundFile = () => {
-  const length = 32_000
+  const length = 32_000 // samples
   const wav = new DataView(new ArrayBuffer(44 + length * 2))
-  const letters = (at: number, text: string) => {
-    for (const [i, one] of [...text].entries()) wav.setUint8(at + i, one.charCodeAt(0))
+  const setText = (at: number, text: string) => {
+    for (const [i, letter] of [...text].entries()) wav.setUint8(at + i, letter.charCodeAt(0))
   }
-  letters(0, 'RIFF')
+  setText(0, 'RIFF')
   wav.setUint32(4, 36 + length * 2, true)
-  letters(8, 'WAVEfmt ')
-  // the header's numbers, each with its position: uncompressed, one channel, 16,000 samples a second of 16 bits
-  for (const [at, value] of [
-    [16, 16],
-    [24, 16_000],
-    [28, 32_000],
-    [40, length * 2],
-  ] as const)
-    wav.setUint32(at, value, true)
-  for (const [at, value] of [
-    [20, 1],
-    [22, 1],
-    [32, 2],
-    [34, 16],
-  ] as const)
-    wav.setUint16(at, value, true)
-  letters(36, 'data')
+  setText(8, 'WAVEfmt ')
+  wav.setUint32(16, 16, true) // the length of the format, which follows
+  wav.setUint16(20, 1, true) // uncompressed
+  wav.setUint16(22, 1, true) // channels
+  wav.setUint32(24, 16_000, true) // samples a second
+  wav.setUint32(28, 32_000, true) // bytes a second
+  wav.setUint16(32, 2, true) // bytes a sample
+  wav.setUint16(34, 16, true) // bits a sample
+  setText(36, 'data')
+  wav.setUint32(40, length * 2, true)
   for (let i = 0; i < length; i++) wav.setInt16(44 + i * 2, Math.sin((i / 16_000) * 3000 * 2 * Math.PI) * 9000, true)
   return new Uint8Array(wav.buffer)
 }
@@ -96,14 +89,15 @@ const soundFile = () => {
 test('voice and sounds are heard, also after a lost connection and a timeout, until a moderator mutes the person', async () => {
   const lounge = { communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
   const channelId = await ada.page.evaluate((lounge) => velwyn.core.createVoiceChannel(lounge), lounge)
+  /** Returns "in" or the error. */
   const join = ({ page }: WindowPerson) =>
     page.evaluate((place) => velwyn.core.voiceJoin(place), { communityId, channelId }).then(() => 'in', String)
   expect(await join(ada)).toBe('in')
   await expect.poll(() => join(bob)).toBe('in')
   await expect.poll(heard.bob).toContain(600)
   await expect.poll(heard.ada).toContain(1500)
-  const people = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).people)
-  await expect.poll(people).toMatchObject([{ speaking: true }, { speaking: true }])
+  const participants = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).people)
+  await expect.poll(participants).toMatchObject([{ speaking: true }, { speaking: true }])
 
   await ada.page.evaluate(() => window.dispatchEvent(new Event('lines die')))
   const isConnecting = () => ada.page.evaluate(async () => (await velwyn.core.voiceStatus()).connecting)
@@ -118,13 +112,14 @@ test('voice and sounds are heard, also after a lost connection and a timeout, un
     (sound) => velwyn.core.addCommunityEmoji({ ...sound, bytes: new Uint8Array(sound.bytes) }),
     sound,
   )
+  /** Returns "played" or the error. */
   const playSound = () =>
     bob.page.evaluate((soundId) => velwyn.core.soundboardPlay({ soundId }), soundId).then(() => 'played', String)
   await expect.poll(playSound).toBe('played')
   await expect.poll(heard.ada).toContain(3000)
   expect(await playSound()).toContain('Wait a moment')
 
-  const userId = (await people()).find(({ isSelf }) => !isSelf)?.userId ?? ''
+  const userId = (await participants()).find(({ isSelf }) => !isSelf)?.userId ?? ''
   const bobSeesThatHeSpeaks = () =>
     bob.page.evaluate(async () => (await velwyn.core.voiceStatus()).people.some((one) => one.isSelf && one.speaking))
   const timeout = { communityId, userId, seconds: 10, reason: '' }
@@ -238,17 +233,17 @@ test('people hear each other again after a restart of the node, and after a move
   await expect.poll(heard.bob).not.toContain(600)
   await bothHear()
 
-  const far = await TestNode.start()
-  const move = { communityId, serverAddress: far.address }
+  const newNode = await TestNode.start()
+  const move = { communityId, serverAddress: newNode.address }
   await goLive(ada, 'off')
   await bob.page.getByText('LIVE').first().click()
   await bob.key('stream-texture').waitFor()
   // Bob reaches the new node when Ada already shares her screen there
   await bob.page.evaluate(() => window.dispatchEvent(new Event('lines are slow')))
   await ada.page.evaluate((move) => velwyn.core.moveCommunity(move), move)
-  const keeper = () =>
+  const nodeOfCommunity = () =>
     bob.page.evaluate(async () => (await velwyn.core.communitiesUpdate({ token: '' })).communities?.[0]?.serverAddress)
-  await expect.poll(keeper).toBe(far.address)
+  await expect.poll(nodeOfCommunity).toBe(newNode.address)
   await bothHear()
   // the stream continues at the new node, with Ada's voice in it
   await bob.key('stream-texture').waitFor()

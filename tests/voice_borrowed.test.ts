@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { speakTone } from './hearing'
 import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 interface Signals {
   on(kind: { number: number }, act: (received: { from: string; value: never }) => void): void
@@ -19,24 +19,26 @@ interface Session {
   }
 }
 
-/** Added to the number of each packet that is encrypted with another person's key, so that it comes after theirs. */
-const ahead = 3000
-/** The first byte of these packets, to recognise them: a voice, marked as a key picture. */
-const borrowed = 0x81
+/** Eve adds this to the numbers of packets with a borrowed key, so that they are higher than those of the key's owner. */
+const numberOffset = 3000
+/** The first byte of voice packets. */
+const voice = 1
+/** The first byte of voice packets with a borrowed key. It has the bit for key pictures, which no other voice packet has. */
+const borrowedVoice = 0x81
 
 /**
- * Everybody who hears a person has the key of their voice. With each event "borrow", this person's voice begins or ceases to be
- * encrypted with the key of `userId`.
+ * Lets a page encrypt its own voice with the voice key of `userId`, which it has in order to hear them. The event "borrow" turns
+ * this on and off.
  */
-const speakAs = ({ page }: WindowPerson, userId: string) =>
+const allowBorrowingKey = ({ page }: WindowPerson, userId: string) =>
   page.evaluate(
-    ([userId, ahead, borrowed]) => {
+    ([userId, numberOffset, voice, borrowedVoice]) => {
       const { session } = velwyn as unknown as { session: Session }
       const { deviceId, receiver } = session.account.device
       let key: CryptoKey | undefined
-      let borrows = false
+      let isBorrowing = false
       window.addEventListener('borrow', () => {
-        borrows = key !== undefined && !borrows
+        isBorrowing = key !== undefined && !isBorrowing
       })
       const voiceKey = { number: 12 }
       session.signals.on(voiceKey, async ({ from, value }) => {
@@ -49,38 +51,38 @@ const speakAs = ({ page }: WindowPerson, userId: string) =>
       const { encrypt } = SubtleCrypto.prototype
       SubtleCrypto.prototype.encrypt = function (algorithm, ownKey, content) {
         const { iv, additionalData } = algorithm as AesGcmParams
-        if (!borrows || !key || additionalData || !(iv instanceof Uint8Array))
+        // only packets are encrypted without additional data
+        if (!isBorrowing || !key || additionalData || !(iv instanceof Uint8Array))
           return encrypt.call(this, algorithm, ownKey, content)
-        const number = new DataView(iv.buffer)
-        number.setUint32(8, number.getUint32(8) + ahead)
+        // the vector ends with the packet's number
+        const vector = new DataView(iv.buffer)
+        vector.setUint32(8, vector.getUint32(8) + numberOffset)
         return encrypt.call(this, algorithm, key, content)
       }
       const { send } = WebSocket.prototype
       WebSocket.prototype.send = function (message) {
-        if (borrows && this.url.includes('/media/') && message instanceof Uint8Array && message[0] === 1) {
-          const number = new DataView(message.buffer, message.byteOffset)
-          number.setUint32(1, number.getUint32(1, true) + ahead, true)
-          message[0] = borrowed
+        if (isBorrowing && this.url.includes('/media/') && message instanceof Uint8Array && message[0] === voice) {
+          const packet = new DataView(message.buffer, message.byteOffset)
+          packet.setUint32(1, packet.getUint32(1, true) + numberOffset, true)
+          message[0] = borrowedVoice
         }
         send.call(this, message)
       }
     },
-    [userId, ahead, borrowed] as const,
+    [userId, numberOffset, voice, borrowedVoice] as const,
   )
 
-/**
- * Changes what this person receives, as an altered relay could: packets with a borrowed key seem to come from the key's owner.
- */
-const alterRelay = ({ page }: WindowPerson, userId: string) =>
+/** Changes the packets that a page receives, as the node could: those with a borrowed key seem to come from the key's owner. */
+const simulateAlteredNode = ({ page }: WindowPerson, userId: string) =>
   page.evaluate(
-    ([userId, borrowed]) => {
-      let seat = 0
+    ([userId, borrowedVoice]) => {
+      let ownersSeat = 0
       const altered = { count: 0 }
       const { session } = velwyn as unknown as { session: Session }
       const voiceRoom = { number: 10 }
       session.signals.on(voiceRoom, ({ value }) => {
         const { participants }: { participants: { userId: string; seat: number }[] } = value
-        seat = participants.find((one) => one.userId === userId)?.seat ?? seat
+        ownersSeat = participants.find((one) => one.userId === userId)?.seat ?? ownersSeat
       })
       window.WebSocket = class extends WebSocket {
         constructor(address: string | URL) {
@@ -88,9 +90,10 @@ const alterRelay = ({ page }: WindowPerson, userId: string) =>
           if (!String(address).includes('/media/')) return
           this.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => {
             const packets = new DataView(data)
+            // each packet has the sender's seat, its first byte and number, and the length of its content
             for (let at = 0; at < data.byteLength; at += 13 + packets.getUint32(at + 9, true)) {
-              if (packets.getUint8(at + 4) !== borrowed) continue
-              packets.setUint32(at, seat, true)
+              if (packets.getUint8(at + 4) !== borrowedVoice) continue
+              packets.setUint32(at, ownersSeat, true)
               altered.count++
             }
           })
@@ -98,7 +101,7 @@ const alterRelay = ({ page }: WindowPerson, userId: string) =>
       }
       Object.assign(globalThis, { altered })
     },
-    [userId, borrowed] as const,
+    [userId, borrowedVoice] as const,
   )
 
 test('nobody can speak with the voice of another person, even if they run the node', async () => {
@@ -115,8 +118,8 @@ test('nobody can speak with the voice of another person, even if they run the no
   await speakTone(eve, 2500)
   const heard = await speakTone(bob, 1500)
   const adaId = await ada.page.evaluate(async () => (await velwyn.core.accountInfo()).id)
-  await speakAs(eve, adaId)
-  await alterRelay(bob, adaId)
+  await allowBorrowingKey(eve, adaId)
+  await simulateAlteredNode(bob, adaId)
 
   const lounge = await ada.createVoiceChannel()
   // Eve joins while the other two are talking
@@ -128,12 +131,13 @@ test('nobody can speak with the voice of another person, even if they run the no
   await adaMutes(true)
   await expect.poll(heard).toEqual([2500])
 
-  const eveBorrows = () => eve.page.evaluate(() => window.dispatchEvent(new Event('borrow')))
-  await eveBorrows()
-  const altered = () => bob.page.evaluate(() => (globalThis as unknown as { altered: { count: number } }).altered.count)
-  await expect.poll(altered).toBeGreaterThan(100)
+  const toggleBorrowing = () => eve.page.evaluate(() => window.dispatchEvent(new Event('borrow')))
+  await toggleBorrowing()
+  const alteredCount = () =>
+    bob.page.evaluate(() => (globalThis as unknown as { altered: { count: number } }).altered.count)
+  await expect.poll(alteredCount).toBeGreaterThan(100)
   await expect.poll(heard).toEqual([])
-  await eveBorrows()
+  await toggleBorrowing()
   await adaMutes(false)
   await expect.poll(heard).toContain(600)
   expect([...ada.faults, ...bob.faults, ...eve.faults]).toEqual([])

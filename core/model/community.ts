@@ -13,7 +13,7 @@ import { activeDevices, type Device } from './profile'
 import {
   type Author,
   about,
-  away,
+  awayChannel,
   type Channel,
   category,
   channel,
@@ -295,7 +295,7 @@ export const isOnServer = ({ botKind }: Member) => botKind !== '' && botKind !==
 
 /** The voice channel to which idle people are moved. Nobody can speak there. */
 export const isAwayChannel = (community: Community, channelId: string) => {
-  const { channelId: chosen, minutes = 0 } = community.get(away, '') ?? {}
+  const { channelId: chosen, minutes = 0 } = community.get(awayChannel, '') ?? {}
   return minutes > 0 && chosen === channelId
 }
 
@@ -468,7 +468,7 @@ export const privateTo = (roleIds: readonly number[]): Overwrite[] => [
   ...roleIds.map((id) => ({ kind: 'role' as const, targetId: String(id), allow: ChannelRight.view, deny: 0 })),
 ]
 
-const byPosition = <T extends { readonly position: number }>(
+export const byPosition = <T extends { readonly position: number }>(
   [, a]: readonly [string, T],
   [, b]: readonly [string, T],
 ) => a.position - b.position

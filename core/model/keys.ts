@@ -19,7 +19,6 @@ export const fromHex = (hex: string): Bytes =>
 
 export const inHex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 
-/** Also copies a single part, because Web Crypto's types accept `Bytes` alone. */
 export const joined = (...parts: readonly Uint8Array[]): Bytes => {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
   let at = 0
@@ -113,7 +112,7 @@ export interface SignatureQuestion {
   readonly signature: Uint8Array
 }
 
-export const checkHere = async ({ publicKey, signed, signature }: SignatureQuestion) => {
+export const checkOnThisThread = async ({ publicKey, signed, signature }: SignatureQuestion) => {
   try {
     return await subtle.verify('Ed25519', await verifyingKey(publicKey), asBytes(signature), asBytes(signed))
   } catch {
@@ -121,7 +120,7 @@ export const checkHere = async ({ publicKey, signed, signature }: SignatureQuest
   }
 }
 
-let check: (question: SignatureQuestion) => Promise<boolean> = checkHere
+let check: (question: SignatureQuestion) => Promise<boolean> = checkOnThisThread
 
 /** Replaces the function that checks signatures, so that it can run on other threads. */
 export const checkSignaturesBy = (checker: typeof check) => {
@@ -131,8 +130,8 @@ export const checkSignaturesBy = (checker: typeof check) => {
 export const isSigned = (publicKey: Uint8Array, purpose: string, statement: Uint8Array, signature: Uint8Array) =>
   check({ publicKey, signed: signedText(purpose, statement), signature })
 
-/** A key pair that seals to others, and opens what they seal to it. Each device has one; others are made for a single use. */
-export class Receiver {
+/** Seals content for other key pairs, and opens what they seal for this one. Each device has one; others are used only once. */
+export class SealKeyPair {
   private constructor(
     private readonly key: CryptoKey,
     readonly publicKey: Bytes,
@@ -140,7 +139,7 @@ export class Receiver {
 
   static async from(secret: Uint8Array) {
     const { key, publicKey } = await importPrivate('X25519', secret, 'deriveBits')
-    return new Receiver(key, publicKey)
+    return new SealKeyPair(key, publicKey)
   }
 
   /** The secret that follows from this private key and the other public key; the other side gets the same. */
@@ -150,8 +149,9 @@ export class Receiver {
   }
 
   /**
-   * Seals content so that only the device with the public key `sealKey` can open it. The box is empty if that isn't a valid key,
-   * so that one such device doesn't keep others from getting their boxes.
+   * Seals content so that only the device with the public key `sealKey` can open it, and only with the same `purpose` (the kind of
+   * content) and `context` (an id that belongs to it). The box is empty if `sealKey` isn't a valid key, so that one such device
+   * doesn't keep others from getting their boxes.
    */
   async sealFor(sealKey: Uint8Array, purpose: string, content: Uint8Array, context: string): Promise<Bytes> {
     const shared = await this.agree(sealKey).catch(() => undefined)

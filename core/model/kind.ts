@@ -76,8 +76,8 @@ export const decidesWhoReads = (number: number, former: Uint8Array | undefined, 
 
 export const channelScope = (communityId: string, channelId: string) => `${communityId}/${channelId}`
 
-/** Rows of a community that only its node reads: bans, the log, present keys. */
-export const officeScope = (communityId: string) => `office/${communityId}`
+/** Rows that only the node reads: about a community, such as its bans, about an account, or about the node itself. */
+export const officeScope = (about: string) => `office/${about}`
 
 /** The keys of a member who hasn't followed the community to this node yet. */
 export const waitingScope = (communityId: string, accountId: string) => officeScope(`${communityId}/${accountId}`)

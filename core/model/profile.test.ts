@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => node.end())
 
 test('a new name and picture reach everybody, on other nodes and own devices too', async () => {
-  const elsewhere = await node.other()
+  const elsewhere = await node.startAnother()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const laptop = await anna.onNewDevice()
   const room = await Room.create(ben)

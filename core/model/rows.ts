@@ -257,7 +257,7 @@ export const profile: Kind<KnownProfile> = kind(24, 'community', KnownProfile, {
 })
 
 /** The voice channel to which idle people are moved, and after how many minutes. A community has one such row. */
-export const away = kind(37, 'community', growing({ channelId: field(1, text), minutes: field(2, u32) }))
+export const awayChannel = kind(37, 'community', growing({ channelId: field(1, text), minutes: field(2, u32) }))
 
 /** A person who was invited and hasn't answered yet. */
 export const invited = kind(25, 'community', growing({ by: field(1, text), at: field(2, u64) }))

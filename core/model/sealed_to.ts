@@ -1,7 +1,7 @@
 /** Seals something small to several devices. Each gets a box of its own, which no other device can open. */
 import { bytes, list, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'
-import { Receiver, randomBytes } from './keys'
+import { randomBytes, SealKeyPair } from './keys'
 import type { Device } from './profile'
 import { KeyBox } from './rows'
 
@@ -14,7 +14,7 @@ export const sealTo = async (
   content: Uint8Array,
   purpose: string,
 ): Promise<SealedTo> => {
-  const oneTimeKey = await Receiver.from(randomBytes(32))
+  const oneTimeKey = await SealKeyPair.from(randomBytes(32))
   const boxes = await Promise.all(
     devices.map(async ({ id, sealKey }) => ({
       holder: id,
@@ -26,7 +26,7 @@ export const sealTo = async (
 
 /** Undefined if there is no box for the device, or if it can't be opened. */
 export const openSealedTo = async (
-  { id, receiver }: { readonly id: string; readonly receiver: Receiver },
+  { id, receiver }: { readonly id: string; readonly receiver: SealKeyPair },
   { sealedWith, boxes }: SealedTo,
   purpose: string,
 ) => {

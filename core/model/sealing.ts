@@ -16,8 +16,8 @@ import {
   digest,
   isSigned,
   joined,
-  Receiver,
   randomBytes,
+  SealKeyPair,
   type Signer,
   sameBytes,
   seal,
@@ -82,7 +82,7 @@ export interface Device {
   readonly accountId: string
   readonly deviceId: string
   readonly signer: Signer
-  readonly receiver: Receiver
+  readonly receiver: SealKeyPair
 }
 
 /** A key of a large channel, or of a group of devices there, with the boxes that this device can open. */
@@ -256,7 +256,7 @@ export class Sealing {
 
   /** Seals all message keys that this device can open to another of the account's devices. */
   async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
-    const oneTimeKey = await Receiver.from(randomBytes(32))
+    const oneTimeKey = await SealKeyPair.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
     for (const { id, key } of [...this.#accountKeys, ...this.#largeChannelKeys.values()]) {
       const { communityId } = key
@@ -369,8 +369,8 @@ export class Sealing {
   ) {
     const secret = randomBytes(32)
     const id = await keyIdOf(secret)
-    const oneTimeKey = await Receiver.from(randomBytes(32))
-    const publicKey = usedBy === 'group' ? (await Receiver.from(secret)).publicKey : noBytes
+    const oneTimeKey = await SealKeyPair.from(randomBytes(32))
+    const publicKey = usedBy === 'group' ? (await SealKeyPair.from(secret)).publicKey : noBytes
     const boxes = await Promise.all(
       holders.map(async (holder) => ({
         holder: holder.id,
@@ -425,7 +425,7 @@ export class Sealing {
         const secret = await opener.open(sealedWith, keyPurpose, box, keyId)
         const fits = (await keyIdOf(secret)) === keyId
         const { publicKey } = key
-        if (fits && (!isGroup || sameBytes((await Receiver.from(secret)).publicKey, publicKey))) return secret
+        if (fits && (!isGroup || sameBytes((await SealKeyPair.from(secret)).publicKey, publicKey))) return secret
       } catch {
         // the key's maker has sealed something else to this device, which then replaces the key (`replaceBroken`)
       }
@@ -437,7 +437,7 @@ export class Sealing {
   async #groupReceiver(community: Community, keyId: string) {
     const key = this.#key(community, keyId)
     const secret = key && isGroupKey(key) ? await this.#secret(community, keyId) : undefined
-    return secret && Receiver.from(secret)
+    return secret && SealKeyPair.from(secret)
   }
 }
 

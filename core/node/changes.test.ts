@@ -105,7 +105,7 @@ test.runIf(disk)('a node with a full disk can start and delete, but stores nothi
   }
   start()
   await node.changes.make(() => create('old'))
-  reserve.keep()
+  reserve.restore()
   database.close()
   fill()
 

@@ -37,11 +37,11 @@ export class Decisions {
   keep(decisions: readonly Decision[], who: SignedIn) {
     demand(decisions.length <= mostAtOnce, 'too large')
     const idsByKind: IdsByKind = new Map()
-    return decisions.filter((one) => !this.#accepts(one, who, idsByKind)).map((one) => this.#storedInstead(one, who))
+    return decisions.filter((one) => !this.#tryToStore(one, who, idsByKind)).map((one) => this.#storedInstead(one, who))
   }
 
   /** Accepts decisions of a kind. An account can have `most` rows of it: further ones are refused, or replace the oldest. */
-  take<T>(kind: Kind<T>, most: number, beforeStoring: BeforeStoring<T>, { oldestGoes = false } = {}) {
+  accept<T>(kind: Kind<T>, most: number, beforeStoring: BeforeStoring<T>, { oldestGoes = false } = {}) {
     const { rows } = this.node
     this.#handlers.set(kind.number, ({ id, value: bytes }, who, idsByKind) => {
       const { accountId } = who
@@ -70,7 +70,7 @@ export class Decisions {
     return ids
   }
 
-  #accepts(decision: Decision, who: SignedIn, idsByKind: IdsByKind) {
+  #tryToStore(decision: Decision, who: SignedIn, idsByKind: IdsByKind) {
     try {
       const handle = this.#handlers.get(decision.kind)
       handle?.(decision, who, idsByKind)

@@ -40,7 +40,7 @@ beforeAll(async () => {
   const [anna, ben, other] = await Promise.all([account(), account(), account()])
   eve.accountId = other.id
   await node.changes.make(() => {
-    for (const { id, profile } of [anna, ben, other]) node.profiles.storeNewer(id, node.profiles.open(profile).known)
+    for (const { id, profile } of [anna, ben, other]) node.profiles.storeNewer(id, node.profiles.open(profile).newest)
     const { conversationId } = openDirect(node, anna.id, ben.profile)
     const [channelId = ''] = node.communities.find(conversationId)?.all(channel).keys() ?? []
     conversation = { communityId: conversationId, conversationId, channelId, userId: ben.id, accountId: ben.id }

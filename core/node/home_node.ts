@@ -283,23 +283,23 @@ export class HomeNode {
   }
 
   /**
-   * Counts memory, by address because accounts are free. Everything of a community except its messages stays in memory while
-   * the node runs.
+   * Refuses what would take too much memory: everything of a community except its messages stays there while the node runs.
+   * The limit is for each address and day, not for each account, because accounts are free.
    */
-  countMemory({ from }: Pick<SignedIn, 'from'>, size = newCommunityBytes) {
+  limitMemory({ from }: Pick<SignedIn, 'from'>, size = newCommunityBytes) {
     const tooMuch = "you've uploaded too much today; try again later"
     if (size > 0) this.rates.demand(`${from} memory`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
   }
 
   /**
-   * Counts the memory of a profile that comes into a community: with its devices it takes about three times its size. Without
-   * `person` it is the own one.
+   * The same for a profile that comes into a community: with its devices it takes about three times its size. Without `person`
+   * it is the own one.
    */
-  countProfile(
+  limitProfileMemory(
     who: Pick<SignedIn, 'from' | 'accountId'>,
     person: SignedProfile | undefined = this.accounts.find(who.accountId),
   ) {
-    if (person) this.countMemory(who, 3 * person.content.length)
+    if (person) this.limitMemory(who, 3 * person.content.length)
   }
 
   /** Adds an entry to a community's moderation log. */

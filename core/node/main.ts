@@ -9,11 +9,11 @@ import Database from 'better-sqlite3'
 import { announceServing, lockDirectory, servingProcess } from '../../host/system/data_directory'
 import { readFileIfThere, replaceFile } from '../../host/system/files'
 import {
+  defaultAddress,
   groupAddress,
   groupDirectory,
   nodeDirectory,
   noteGroupAddress,
-  usualAddress,
 } from '../../host/system/node_process'
 import { isDiskFull, Reserve } from '../../host/system/reserve'
 import { runProgram, StartProblem } from '../../host/system/start_problem'
@@ -79,7 +79,7 @@ await runProgram(async () => {
 
   // no `await` from here on: connections are accepted already, but get no answer before `server.serve`
   showCalls(process.env.VELWYN_LOG)
-  const address = settings.publicAddress || usualAddress(directory, port)
+  const address = settings.publicAddress || defaultAddress(directory, port)
   reserve.watch()
   const database = openData(reserve, directory)
   const formerAddress = groupAddress(directory)

@@ -34,13 +34,13 @@ export class PresenceBroadcast {
   readonly #shown = new Map<string, ShownStatus>()
   /** Accounts whose status has changed since the last round. */
   #changed = new Set<string>()
-  #toTell = new Set<PageFeed>()
+  #feedsWithNews = new Set<PageFeed>()
   #isDue = false
   #pauseMs = batchMs
 
   constructor(private readonly node: HomeNode) {
     // each account has one such row, with an empty id
-    node.decisions.take(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
+    node.decisions.accept(chosenStatus, 1, (id) => demand(id === '', 'bad id'))
     node.onCommitted(chosenStatus, ({ scope }) => this.#updateStatus(scope))
 
     node.answer(core.setIdle, anybody, ({ idle }, { accountId, deviceId }) => {
@@ -67,7 +67,7 @@ export class PresenceBroadcast {
       if (status && other.who.accountId !== accountId) feed.addStatus(other.who.accountId, status)
       if (own && other.who.accountId !== accountId) this.#tell(other, accountId, own)
     }
-    this.#toTell.add(feed)
+    this.#feedsWithNews.add(feed)
     this.#schedule()
   }
 
@@ -121,7 +121,7 @@ export class PresenceBroadcast {
 
   #tell(other: PageFeed, accountId: string, status: ShownStatus) {
     other.addStatus(accountId, status)
-    this.#toTell.add(other)
+    this.#feedsWithNews.add(other)
   }
 
   #schedule() {
@@ -133,22 +133,22 @@ export class PresenceBroadcast {
   #sendAll() {
     const { news, rows } = this.node
     const changed = this.#changed
-    const toTell = this.#toTell
+    const feedsWithNews = this.#feedsWithNews
     const from = performance.now()
     this.#isDue = false
     this.#changed = new Set()
-    this.#toTell = new Set()
+    this.#feedsWithNews = new Set()
     for (const accountId of changed) {
       const status = this.#shown.get(accountId) ?? offline
       for (const { id } of rows.stored(accountId, membership)) {
         for (const other of news.feedsOf(id)) {
           if (other.who.accountId === accountId) continue
           other.addStatus(accountId, status)
-          toTell.add(other)
+          feedsWithNews.add(other)
         }
       }
     }
-    news.answerAll(toTell)
-    this.#pauseMs = Math.max(batchMs, toTell.size * pauseForEachMs, (performance.now() - from) * pauseFactor)
+    news.answerAll(feedsWithNews)
+    this.#pauseMs = Math.max(batchMs, feedsWithNews.size * pauseForEachMs, (performance.now() - from) * pauseFactor)
   }
 }

@@ -55,7 +55,7 @@ export class Profiles {
    */
   open(brought: SignedProfile) {
     const { id, known: offered } = openProfile(brought)
-    return { id, known: this.node.accounts.find(id) ? this.storeNewer(id, offered) : offered }
+    return { id, newest: this.node.accounts.find(id) ? this.storeNewer(id, offered) : offered }
   }
 
   /**

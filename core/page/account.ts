@@ -6,7 +6,7 @@ import { bool, bytes, make, text, type Value } from '../../src/core_bridge/wire'
 import { isImpostor } from '../../src/platform/host_operations'
 import { deletionPurpose, deletionText } from '../model/deletion'
 import { field, growing } from '../model/growing'
-import { asBytes, type Bytes, derive, Receiver, randomBytes, Signer, seal, unseal } from '../model/keys'
+import { asBytes, type Bytes, derive, randomBytes, SealKeyPair, Signer, seal, unseal } from '../model/keys'
 import {
   accountIdOf,
   activeDevices,
@@ -57,7 +57,7 @@ const isReadable = (entropy: Uint8Array) => entropy.length === entropyLength
 
 const keysOf = async ({ signSecret, sealSecret }: StoredAccount) => ({
   signer: await Signer.from(signSecret),
-  receiver: await Receiver.from(sealSecret),
+  receiver: await SealKeyPair.from(sealSecret),
 })
 
 const idOf = async (entropy: Bytes) => accountIdOf((await accountSigner(entropy)).publicKey)
@@ -216,7 +216,7 @@ export class Account {
       await account.connections.to(homeServer)
       await account.sealRecoveryWords()
       // before the account itself: `unlock` erases a store that has no locked copy
-      await store.keepLockedCopy(asBytes(stored.copySecret))
+      await store.saveLockedCopy(asBytes(stored.copySecret))
       await account.#save({})
     } catch (error) {
       account.connections.dispose()
@@ -231,7 +231,7 @@ export class Account {
     if (!stored) throw new CoreError('no account document saved')
     const { profile } = await openProfile(stored.profile)
     // the locked copy may have been lost since: write it again
-    if (stored.copySecret.length > 0) store.keepLockedCopy(asBytes(stored.copySecret)).catch(() => {})
+    if (stored.copySecret.length > 0) store.saveLockedCopy(asBytes(stored.copySecret)).catch(() => {})
     return new Account(store, stored, profile, await keysOf(stored))
   }
 
@@ -443,11 +443,11 @@ export class Account {
       const changed = change(this.profile)
       const profile = { ...changed, number: changed.number + 1 }
       signed = await signProfile(owner, profile)
-      // race: if another device has changed the profile first, `renew` brings that one, and the loop applies the change to it
-      await this.connections.renew(homeServer, signed)
+      // race: if another device has changed the profile first, `syncProfile` brings that one, and the loop changes it again
+      await this.connections.syncProfile(homeServer, signed)
       await this.takeProfile(signed)
     } while (this.stored.profile !== signed)
-    await this.connections.renewAll(homeServer)
+    await this.connections.syncProfileWithAll(homeServer)
   }
 
   /**

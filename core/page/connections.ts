@@ -91,7 +91,7 @@ const pageTooOld = 'Update Velwyn first.'
 
 export class Connections extends Owner {
   readonly #links = new Map<string, Promise<Link>>()
-  readonly #renewing = new WeakMap<Link, Promise<void>>()
+  readonly #signingIn = new WeakMap<Link, Promise<void>>()
 
   constructor(private readonly identity: Identity) {
     super()
@@ -135,22 +135,22 @@ export class Connections extends Owner {
   }
 
   /** Signs in again, which gives the node this profile, or brings a newer one from there. */
-  async renew(address: string, profile = this.identity.profile) {
+  async syncProfile(address: string, profile = this.identity.profile) {
     const link = await this.to(address)
     // one after the other: the node remembers only the latest challenge of a connection
-    const before = this.#renewing.get(link) ?? Promise.resolve()
-    const renewed = before.then(() => this.#signIn(address, link, profile))
-    this.#renewing.set(
+    const before = this.#signingIn.get(link) ?? Promise.resolve()
+    const signedIn = before.then(() => this.#signIn(address, link, profile))
+    this.#signingIn.set(
       link,
-      renewed.catch(() => {}),
+      signedIn.catch(() => {}),
     )
-    await renewed
+    await signedIn
   }
 
   /** Gives the newest profile to all connected nodes, except one that has it already. Others get it when they next connect. */
-  async renewAll(exceptAddress?: string) {
+  async syncProfileWithAll(exceptAddress?: string) {
     const others = [...this.#links.keys()].filter((address) => address !== exceptAddress)
-    await Promise.allSettled(others.map((address) => this.renew(address)))
+    await Promise.allSettled(others.map((address) => this.syncProfile(address)))
   }
 
   async disconnect(address: string) {

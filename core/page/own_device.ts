@@ -1,6 +1,6 @@
 /** The devices in an account's profile: makes a new one, adds it, and merges two lists. */
 import { deviceName } from '../../src/platform/device_name'
-import { type Bytes, Receiver, randomBytes, Signer } from '../model/keys'
+import { type Bytes, randomBytes, SealKeyPair, Signer } from '../model/keys'
 import { activeDevices, type Device, deviceIdOf, type Profile } from '../model/profile'
 
 export interface NewDevice {
@@ -13,7 +13,7 @@ export const newDevice = async (): Promise<NewDevice> => {
   const signSecret = randomBytes(32)
   const sealSecret = randomBytes(32)
   const signKey = (await Signer.from(signSecret)).publicKey
-  const sealKey = (await Receiver.from(sealSecret)).publicKey
+  const sealKey = (await SealKeyPair.from(sealSecret)).publicKey
   const listed = {
     id: await deviceIdOf({ signKey, sealKey }),
     name: deviceName(),

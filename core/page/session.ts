@@ -320,9 +320,9 @@ export class Session extends Owner {
     const { connections } = this.account
     // Signing in at home brings the newest profile, and the next node gets it from here: without it, a device that was just
     // added couldn't read there.
-    if (this.home.sync.isCurrent) await connections.renew(this.home.copy.address).catch(() => {})
+    if (this.home.sync.isCurrent) await connections.syncProfile(this.home.copy.address).catch(() => {})
     if (existing) {
-      await connections.renew(address).catch(() => {})
+      await connections.syncProfile(address).catch(() => {})
       return existing
     }
     // connect first: an address where no node answers must not be stored

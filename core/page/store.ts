@@ -57,8 +57,8 @@ export class Store {
     await this.host(storeWrite, { changes, erased })
   }
 
-  /** Keeps a copy of the store's key that only `secret` can decrypt. */
-  async keepLockedCopy(secret: Bytes) {
+  /** Saves a copy of the store's key that only `secret` can decrypt. */
+  async saveLockedCopy(secret: Bytes) {
     await this.host(storeLockCopy, { secret })
   }
 

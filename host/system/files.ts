@@ -5,7 +5,7 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 
-const holds = (path: string, content: Buffer) => {
+const hasContent = (path: string, content: Buffer) => {
   try {
     return readFileSync(path).equals(content)
   } catch {
@@ -16,20 +16,20 @@ const holds = (path: string, content: Buffer) => {
 export const replaceFile = (path: string, content: Uint8Array | string) => {
   const whole = Buffer.from(content)
   // an unchanged file isn't written, so that this works on a full disk too
-  if (holds(path, whole)) return
+  if (hasContent(path, whole)) return
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  const fresh = `${path}.new`
-  const file = openSync(fresh, 'w', 0o600)
+  const newPath = `${path}.new`
+  const file = openSync(newPath, 'w', 0o600)
   try {
     for (let at = 0; at < whole.length; ) at += writeSync(file, whole, at)
     fsyncSync(file)
   } catch (error) {
-    rmSync(fresh, { force: true })
+    rmSync(newPath, { force: true })
     throw error
   } finally {
     closeSync(file)
   }
-  renameSync(fresh, path)
+  renameSync(newPath, path)
 }
 
 export const readFileIfThere = (path: string) => {

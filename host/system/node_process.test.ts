@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { replaceFile } from './files'
-import { findHomeNode, groupDirectory, noteGroupAddress, usualAddress } from './node_process'
+import { defaultAddress, findHomeNode, groupDirectory, noteGroupAddress } from './node_process'
 
 let folder: string
 beforeEach(() => {
@@ -22,11 +22,11 @@ test('while a group’s node isn’t running, the host uses its address and star
 })
 
 test('a group’s node keeps its public address when it is started again without one', () => {
-  expect(usualAddress(folder, 20_000)).toBe('http://127.0.0.1:20000')
+  expect(defaultAddress(folder, 20_000)).toBe('http://127.0.0.1:20000')
   noteGroupAddress(folder, 'http://127.0.0.1:20000')
-  expect(usualAddress(folder, 20_001)).toBe('http://127.0.0.1:20001')
+  expect(defaultAddress(folder, 20_001)).toBe('http://127.0.0.1:20001')
   noteGroupAddress(folder, 'https://chat.example.org')
-  expect(usualAddress(folder, 20_001)).toBe('https://chat.example.org')
+  expect(defaultAddress(folder, 20_001)).toBe('https://chat.example.org')
 })
 
 test('a node for others gets a second folder if accounts of this computer may exist, and finds it again', () => {

@@ -14,40 +14,41 @@ export const nodeDirectory = () => prepareDirectory('VELWYN_NODE_DIR', 'velwyn-n
  * The file in which a node that is run for a group notes its address. Hosts then start no node in its folder, since that one
  * would have other settings.
  */
-const groupFile = (directory: string) => join(directory, 'runs_at')
+const groupAddressFile = (directory: string) => join(directory, 'runs_at')
 
-export const noteGroupAddress = (directory: string, address: string) => replaceFile(groupFile(directory), address)
+export const noteGroupAddress = (directory: string, address: string) =>
+  replaceFile(groupAddressFile(directory), address)
 
 const localAddress = (port: number | string) => `http://127.0.0.1:${port}`
 
 /** The public address of the node in this folder. A node for this computer alone has none, and every host may start it. */
 export const groupAddress = (directory: string) => {
-  const address = readFileIfThere(groupFile(directory))
+  const address = readFileIfThere(groupAddressFile(directory))
   return address && !isOnThisMachine(address) ? address : undefined
 }
 
 /**
- * The node's address if none was named at this start. A group's node keeps its former one, because its accounts sign in by it.
+ * The address of a node that is started without one. A group's node keeps its former one, because its accounts sign in by it.
  */
-export const usualAddress = (directory: string, port: number) => groupAddress(directory) ?? localAddress(port)
+export const defaultAddress = (directory: string, port: number) => groupAddress(directory) ?? localAddress(port)
 
 /**
- * The folder of a node that is run for others. Accounts that were created on this computer know their node by a local address,
- * and couldn't sign in at a public one. If there may be such accounts, the node for others gets a second folder.
+ * The folder of the node that `npm run node` starts or commands. A group's node gets a second folder if the usual one may have
+ * accounts that were created on this computer: they know their node by its local address, and couldn't sign in at a public one.
  */
 export const groupDirectory = (publicAddress: string) => {
   const usual = nodeDirectory()
   const second = `${usual}-for-others`
   if (existsSync(second)) return second
-  const isForOthers = publicAddress !== '' && !isOnThisMachine(publicAddress)
-  const isTaken = addressHere(usual) !== undefined && groupAddress(usual) === undefined
-  if (!isForOthers || !isTaken) return usual
+  const isForGroup = publicAddress !== '' && !isOnThisMachine(publicAddress)
+  const hasLocalNode = localNodeAddress(usual) !== undefined && groupAddress(usual) === undefined
+  if (!isForGroup || !hasLocalNode) return usual
   mkdirSync(second, { mode: 0o700 })
   return second
 }
 
-/** The node's local address; undefined if it has never run. The port never changes, because accounts have noted it. */
-export const addressHere = (directory: string) => {
+/** The local address of the node in this folder; undefined if it has never run. Its port never changes. */
+export const localNodeAddress = (directory: string) => {
   const port = readFileIfThere(join(directory, 'port'))
   return port && localAddress(port)
 }

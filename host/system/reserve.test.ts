@@ -13,7 +13,7 @@ afterAll(() => disk?.close())
 
 test.runIf(disk)('on a full disk existing data opens, new data is refused, and deleting makes room', async () => {
   const { folder = '', fill = () => {} } = disk ?? {}
-  new Reserve(folder).keep()
+  new Reserve(folder).restore()
   const before = new DeviceStore(folder)
   const messages = Array.from({ length: 2000 }, (_, i) => ({ key: `m/${i}`, value: Buffer.alloc(10_000) }))
   await before.write(messages, [])

@@ -1,5 +1,5 @@
 /**
- * A file of some megabytes that Velwyn gives up when the disk is full. In its room the programs can still start, and people can
+ * A file of some megabytes that Velwyn deletes when the disk is full. In its room the programs can still start, and people can
  * still delete what fills the disk.
  */
 import { randomBytes } from 'node:crypto'
@@ -24,14 +24,14 @@ export class Reserve {
   }
 
   /** Creates the reserve if it is missing or too small, and there is enough room. */
-  keep() {
+  restore() {
     if (statSync(this.#file, { throwIfNoEntry: false })?.size === size) return
     if (this.#free > size + leftToOthers) this.#fill(size)
   }
 
-  /** Calls `keep` regularly for as long as the program runs. */
+  /** Calls `restore` regularly for as long as the program runs. */
   watch() {
-    setInterval(() => this.keep(), checkEveryMs).unref()
+    setInterval(() => this.restore(), checkEveryMs).unref()
   }
 
   /**
@@ -54,7 +54,7 @@ export class Reserve {
 
   /** Runs something in the room of the reserve. The room that is left becomes the reserve again. */
   runInReserve<T>(action: () => T): T {
-    this.#giveUp()
+    this.#delete()
     try {
       return action()
     } finally {
@@ -72,11 +72,11 @@ export class Reserve {
       // random, because some file systems store repeated bytes in almost no room
       writeFileSync(this.#file, randomBytes(bytes), { mode: 0o600 })
     } catch {
-      this.#giveUp() // other programs have used the room in the meantime
+      this.#delete() // other programs have used the room in the meantime
     }
   }
 
-  #giveUp() {
+  #delete() {
     rmSync(this.#file, { force: true })
   }
 }

@@ -1,4 +1,4 @@
-/** How much slower a node takes messages when ten bots search each of them for words. */
+/** How much slower a node takes messages if ten bots search each of them for words. */
 import { Content, textContent } from '../../core/model/rows'
 import { write } from '../../core/protocol/node_operations'
 import * as core from '../../src/core_bridge/core'
@@ -8,7 +8,7 @@ import { Stranger } from '../../tests/stranger'
 import { atLeast, measure } from './shared/measure'
 
 const messages = 2000
-const atOnce = 50
+const sentAtOnce = 50
 
 const rules = `name "Filter"
 about ""
@@ -19,29 +19,31 @@ when a message is posted
 const node = await TestNode.start()
 const [anna] = await Person.gather(node, 'Anna')
 
-/** How many messages the node takes in a channel, per millisecond. */
-const pace = async (bots: number) => {
+/** How many messages a millisecond the node takes in a channel with that many bots. */
+const messagesPerMs = async (bots: number) => {
   const room = await Room.create(anna, { encrypted: false })
   const { communityId } = room
   for (let i = 0; i < bots; i++) {
     const botId = await anna.ask(core.createNodeBot, { communityId, rules })
     await anna.ask(core.saveBot, { communityId, botId, rules, running: true })
   }
-  const writer = await Stranger.to(node.address)
+  const writer = await Stranger.create(node.address)
   await writer.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
   await writer.resync()
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   const writings = await Promise.all(Array.from({ length: messages }, () => writer.seal(room, content)))
   const start = performance.now()
-  for (let i = 0; i < messages; i += atOnce) {
-    await Promise.all(writings.slice(i, i + atOnce).map((writing) => writer.links.call(node.address, write, writing)))
+  for (let i = 0; i < messages; i += sentAtOnce) {
+    await Promise.all(
+      writings.slice(i, i + sentAtOnce).map((writing) => writer.links.call(node.address, write, writing)),
+    )
   }
   return messages / (performance.now() - start)
 }
 
-await measure('messages a second with ten filters listening, against none', atLeast(0.7), async () => {
-  await pace(0) // the first run is slower than all others
-  const none = await pace(0)
-  return (await pace(10)) / none
+await measure('messages a second with ten bots, against none', atLeast(0.7), async () => {
+  await messagesPerMs(0) // the first run is slower than all others
+  const none = await messagesPerMs(0)
+  return (await messagesPerMs(10)) / none
 })
 await node.end()

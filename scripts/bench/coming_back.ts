@@ -1,4 +1,4 @@
-/** How fast the window is after a long absence, compared with a short one. */
+/** How fast the window opens when many messages were written since it was closed, compared with few. */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'playwright-core'
 import { newOpenChannelId } from '../../core/model/ids'
@@ -8,11 +8,12 @@ import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { TestPeople } from '../../tests/people'
 import { writeMany } from './shared/history'
-import { atMost, doing, measure } from './shared/measure'
+import { atMost, measure, printStep } from './shared/measure'
 
 const [few, many] = [2000, 50_000]
 const channels = 60
 
+/** Set in the page by `noteTimes`: when something appeared, and the number of marks. */
 declare const seen: { message: number; firstMark: number; lastMark: number; marks: number }
 
 /** Runs in the page: notes when the first message appears, and the first and the last mark of an unread channel. */
@@ -53,7 +54,7 @@ const longestTask = async (browser: Browser) => {
 }
 
 const node = await TestNode.start()
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 /** Returns a person who was away while `count` messages were written. */
 const awayDuring = async (count: number) => {
@@ -82,13 +83,13 @@ const awayDuring = async (count: number) => {
 
 const comingBack = async (count: number) => {
   const ben = await awayDuring(count)
-  doing(`the window after ${count.toLocaleString('en')} messages`)
+  printStep(`opening the window after ${count.toLocaleString('en')} messages`)
   const categories = ['disabled-by-default-devtools.timeline', 'blink.user_timing']
   await people.browser.startTracing(undefined, { categories })
   await ben.open({}, noteTimes)
   await ben.key('message').first().waitFor({ timeout: 120_000 })
-  const isOver = () => seen.marks > 0 && performance.now() - seen.lastMark > 5000
-  await ben.page.waitForFunction(isOver, undefined, { timeout: 240_000 })
+  const hasAllMarks = () => seen.marks > 0 && performance.now() - seen.lastMark > 5000
+  await ben.page.waitForFunction(hasAllMarks, undefined, { timeout: 240_000 })
   const task = await longestTask(people.browser)
   const { message, firstMark, lastMark } = await ben.page.evaluate(() => seen)
   await ben.close()
@@ -106,5 +107,5 @@ await measure("the longest time for which the window doesn't react", atMost(100,
   long.task,
   `${short.task.toFixed(0)} ms after ${few.toLocaleString('en')}`,
 ])
-await people.leave()
+await people.end()
 await node.end()

@@ -14,7 +14,7 @@ import { encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
 import { writeMany } from './shared/history'
-import { atLeast, atMost, doing, measure, median, timed } from './shared/measure'
+import { atLeast, atMost, measure, median, printStep, timed } from './shared/measure'
 
 const node = await TestNode.start()
 const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -50,17 +50,21 @@ const latency = async () => {
     while (!ben.events.includes(room.communityId)) await new Promise((resolve) => setImmediate(resolve))
     await sending
   }
-  const [bare, whole]: [number[], number[]] = [[], []]
+  const bareMs: number[] = []
+  const coreMs: number[] = []
   // in turns, so that the load of the machine is the same for both
   for (let i = 0; i < 200; i++) {
-    bare.push(await timed(echo))
-    whole.push(await timed(receivedByBen))
+    bareMs.push(await timed(echo))
+    coreMs.push(await timed(receivedByBen))
   }
   end()
-  return [median(whole) / median(bare), `${median(whole).toFixed(1)} ms`] as const
+  return [median(coreMs) / median(bareMs), `${median(coreMs).toFixed(1)} ms`] as const
 }
 
-/** Fifty people send messages that were signed before, each one after the other. */
+/**
+ * How many messages the node takes while fifty people send at the same time, as a share of what SQLite alone could insert. The
+ * messages were signed before.
+ */
 const throughput = async () => {
   const [people, each] = [50, 200]
   const room = await Room.create(anna, { encrypted: false })
@@ -68,7 +72,7 @@ const throughput = async () => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   const prepared = await Promise.all(
     Array.from({ length: people }, async () => {
-      const guest = await Stranger.to(node.address)
+      const guest = await Stranger.create(node.address)
       await guest.join(joinAddress)
       await guest.resync()
       return { guest, writings: await Promise.all(Array.from({ length: each }, () => guest.seal(room, content))) }
@@ -86,11 +90,11 @@ const throughput = async () => {
   for (const { guest } of prepared) await guest.links.disconnect(node.address)
   for (const person of [anna, ben]) await person.open()
   const count = people * each
-  return [plainInserts(count) / tookMs, `${((count / tookMs) * 1000).toFixed(0)} a second`] as const
+  return [plainInsertsMs(count) / tookMs, `${((count / tookMs) * 1000).toFixed(0)} a second`] as const
 }
 
 /** How long SQLite alone takes to insert the same messages, fifty in each transaction. */
-const plainInserts = (count: number) => {
+const plainInsertsMs = (count: number) => {
   const source = new Database(join(node.folder, 'node.db'), { readonly: true })
   const schema = source
     .prepare<[], { sql: string }>("SELECT sql FROM sqlite_master WHERE tbl_name = 'rows' AND sql IS NOT NULL")
@@ -112,15 +116,15 @@ const plainInserts = (count: number) => {
   return performance.now() - start
 }
 
-/** How long it takes to open a channel whose whole history is on the device. */
-const opening = async (count: number) => {
+/** How long it takes to open a channel of `count` messages, which are all on the device. */
+const openingMs = async (count: number) => {
   const room = await Room.create(anna, { encrypted: false })
   await room.addMembers(anna, ben)
   const joinAddress = await inviteTo(room)
   ben.close()
   await writeMany(node, joinAddress, count)
   await ben.open()
-  doing(`${count.toLocaleString('en')} messages are copied`)
+  printStep(`copying ${count.toLocaleString('en')} messages`)
   while ((await room.lines(ben, count)).length < count);
   const times: number[] = []
   for (let i = 0; i < 9; i++) {
@@ -135,7 +139,7 @@ const opening = async (count: number) => {
 await measure('from sending until another page has the message, against a bare server', atMost(20), latency)
 await measure('messages a second from fifty people, against plain inserts of fifty a commit', atLeast(0.03), throughput)
 await measure('opening a channel of 30,000 messages, against 1,000', atMost(2), async () => {
-  const short = await opening(1000)
-  return (await opening(30_000)) / short
+  const short = await openingMs(1000)
+  return (await openingMs(30_000)) / short
 })
 await node.end()

@@ -1,20 +1,20 @@
 /** How long the first screen takes to load, compared with an empty page, and how much is loaded for it. */
 import { TestPeople } from '../../tests/people'
-import { atMost, doing, measure, median } from './shared/measure'
+import { atMost, measure, median, printStep } from './shared/measure'
 
 const rounds = 5
-doing('the program to start')
-const people = await TestPeople.gather()
+printStep('starting the program')
+const people = await TestPeople.start()
 const newcomer = people.person('Newcomer')
 await newcomer.open()
 const address = newcomer.address
 
-/** The median time until an element is there, of several loads, each in a new browser context. */
+/** Loads an address several times, without a cache. Returns the median time until the element is there, and the loaded bytes. */
 const load = async (url: string, selector: string) => {
   const times: number[] = []
   let bytes = 0
   for (let i = 0; i < rounds; i++) {
-    doing(`${selector} in a fresh window`)
+    printStep(`loading ${selector}`)
     const context = await people.browser.newContext()
     const page = await context.newPage()
     bytes = 0
@@ -38,4 +38,4 @@ await measure('the first screen, against an empty page', atMost(12), async () =>
   return [time / empty.time, `${time.toFixed(0)} ms`]
 })
 await measure('loaded for it', atMost(1500, 'KiB'), () => loaded)
-await people.leave()
+await people.end()

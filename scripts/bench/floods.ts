@@ -12,26 +12,34 @@ import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
-import { askWithoutReading, largeMessage, newAccount, openIdleConnections, pageFrom, upgrade } from '../../tests/floods'
+import {
+  askWithoutReading,
+  newAccount,
+  openIdleConnections,
+  signInFrom,
+  unfinishedMessage,
+  upgradeRequest,
+} from '../../tests/floods'
 import { Stranger } from '../../tests/stranger'
-import { atMost, doing, measure } from './shared/measure'
+import { atMost, measure, printStep } from './shared/measure'
 
-/** Turns the node's rate limits on, which are off in tests. */
+/** Environment variables that turn on the node's rate limits, which are off in tests. */
 const withLimits = { VELWYN_NODE_PACE: '' }
-/** Its program is used for all other nodes, so that it is built only once. */
-const first = await TestNode.start(undefined, withLimits)
+/** Only builds the node's program. Each measurement starts another node from it. */
+const builtNode = await TestNode.start(undefined, withLimits)
 const flooderAddress = '198.51.100.7'
 /** The node refuses messages of more than 2 MiB. */
 const almostTooLarge = 1_900_000
 
 interface Highest {
+  /** In milliseconds. */
   readonly pause: number
   readonly memory: number
 }
 
 /** Measures a new node during a flood. `prepare` returns the function that floods it. */
-const during = async (prepare: (node: TestNode) => Promise<() => Promise<unknown>>) => {
-  const node = await first.other(withLimits)
+const measureFlood = async (prepare: (node: TestNode) => Promise<() => Promise<unknown>>) => {
+  const node = await builtNode.startAnother(withLimits)
   const flood = await prepare(node)
   const workerData = { address: node.address, pid: servingProcess(node.folder)?.pid }
   const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), { workerData })
@@ -44,16 +52,16 @@ const during = async (prepare: (node: TestNode) => Promise<() => Promise<unknown
   return highest ?? { pause: 0, memory: 0 }
 }
 
-doing('a busy evening')
-/** For comparison: twenty people write twice a second. */
-const evening = await during(async (node) => {
+printStep('a busy evening')
+/** The figures to which those of floods are compared: twenty people write twice a second. */
+const evening = await measureFlood(async (node) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted: false })
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   const people = await Promise.all(
     Array.from({ length: 20 }, async () => {
-      const guest = await Stranger.to(node.address)
+      const guest = await Stranger.create(node.address)
       await guest.join(joinAddress)
       await guest.resync()
       return guest
@@ -69,30 +77,31 @@ const evening = await during(async (node) => {
   }
 })
 
-const show = async (what: string, prepare: Parameters<typeof during>[0]) => {
+/** Prints the highest figures of a flood as multiples of those of the busy evening. */
+const compare = async (what: string, prepare: Parameters<typeof measureFlood>[0]) => {
   let highest = evening
   await measure(`the node's longest pause while ${what}`, atMost(10), async () => {
-    highest = await during(prepare)
+    highest = await measureFlood(prepare)
     return [highest.pause / evening.pause, `${highest.pause.toFixed(0)} ms`]
   })
   await measure(`its memory while ${what}`, atMost(4), () => highest.memory / evening.memory)
 }
 
-await show('3,000 strangers connect and send nothing', async (node) => async () => {
-  const sockets = await openIdleConnections(node.address, 3000, upgrade(flooderAddress))
+await compare('3,000 strangers connect and send nothing', async (node) => async () => {
+  const sockets = await openIdleConnections(node.address, 3000, upgradeRequest(flooderAddress))
   for (const socket of sockets) socket.destroy()
 })
 
-await show('1,000 strangers begin large messages', async (node) => async () => {
-  const sockets = await openIdleConnections(node.address, 1000, upgrade(flooderAddress))
-  for (const socket of sockets) socket.write(largeMessage)
+await compare('1,000 strangers begin large messages', async (node) => async () => {
+  const sockets = await openIdleConnections(node.address, 1000, upgradeRequest(flooderAddress))
+  for (const socket of sockets) socket.write(unfinishedMessage)
   await wait(3000)
   for (const socket of sockets) socket.destroy()
 })
 
-await show('one account asks for 400 MB and reads nothing', async (node) => {
+await compare('one account asks for 400 MB and reads nothing', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => signInFrom(node.address, flooderAddress, account)))
   return async () => {
     for (const page of pages) askWithoutReading(page, 1000)
     await wait(3000)
@@ -100,9 +109,9 @@ await show('one account asks for 400 MB and reads nothing', async (node) => {
   }
 })
 
-await show('one account begins questions without an end', async (node) => {
+await compare('one account never ends its large questions', async (node) => {
   const account = newAccount(node.address)
-  const pages = await Promise.all(Array.from({ length: 20 }, () => pageFrom(node.address, flooderAddress, account)))
+  const pages = await Promise.all(Array.from({ length: 20 }, () => signInFrom(node.address, flooderAddress, account)))
   return async () => {
     for (const { socket } of pages) socket.send(Buffer.alloc(almostTooLarge), { fin: false })
     await wait(3000)
@@ -110,7 +119,7 @@ await show('one account begins questions without an end', async (node) => {
   }
 })
 
-await show('somebody looks at their bots where others have 4,500', async (node) => {
+await compare('somebody lists their bots where 4,500 exist', async (node) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   anna.close()
@@ -130,7 +139,7 @@ await show('somebody looks at their bots where others have 4,500', async (node) 
   }
 })
 
-await show('a member is removed where others have 100,000 invite links', async (node) => {
+await compare('a member is removed where 100,000 invite links exist', async (node) => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
@@ -147,4 +156,4 @@ await show('a member is removed where others have 100,000 invite links', async (
   }
 })
 
-await first.end()
+await builtNode.end()

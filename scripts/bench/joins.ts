@@ -7,25 +7,25 @@ import { servingProcess } from '../../host/system/data_directory'
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { addMembers, crowdOf } from './shared/crowd'
-import { atMost, doing, measure, median, timed } from './shared/measure'
+import { atMost, measure, median, printStep, timed } from './shared/measure'
 import { processorTimeOf } from './shared/processor_time'
 
 const [few, many] = [20, 5000]
-/** In every other round the newcomer writes the first message, else another member does. */
+/** The first message after a join is written by the newcomer in every other round, and else by another member. */
 const rounds = 12
 
 const node = await TestNode.start()
 const anna = await Person.create('Anna', node)
 const crowd = await crowdOf(many, node)
 
-/** Types for two seconds, as people do before they send. The page prepares the encryption in this time. */
-const typing = async (person: Person, room: Room) => {
+/** Types for two seconds, as people do before they send. Meanwhile the page prepares the encryption. */
+const type = async (person: Person, room: Room) => {
   await person.ask(core.sendTyping, { ...room })
   await wait(2000)
 }
 
 const joinsAmong = async (count: number) => {
-  doing(`people join ${count.toLocaleString('en')}`)
+  printStep(`joining a community of ${count.toLocaleString('en')}`)
   const room = await Room.create(anna)
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   anna.close()
@@ -51,7 +51,7 @@ const joinsAmong = async (count: number) => {
     }
     times.join.push(await timed(joining))
     if (i % 2 === 0) {
-      await typing(ben, room)
+      await type(ben, room)
       times.writtenByNewcomer.push(await timed(() => room.say(ben, 'hello')))
       // by now the node has sent all other members the news that somebody joined
       times.workOfNode.push(processorTimeOf(pid) - before)
@@ -60,7 +60,7 @@ const joinsAmong = async (count: number) => {
     ben.close()
     await anna.ask(core.sync)
     if (i % 2 === 1) {
-      await typing(anna, room)
+      await type(anna, room)
       times.writtenByMember.push(await timed(() => room.say(anna, 'welcome')))
     }
     await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })

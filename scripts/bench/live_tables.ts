@@ -7,9 +7,9 @@ import * as core from '../../src/core_bridge/core'
 import { encode } from '../../src/core_bridge/wire'
 import { Person, TestNode } from '../../tests/core_people'
 import { Guest } from '../../tests/game_guests'
-import { atLeast, atMost, doing, measure, median } from './shared/measure'
+import { atLeast, atMost, measure, median, printStep } from './shared/measure'
 
-/** What the starter's page has sent to the others about its table. */
+/** What the page that started the table has sent to the others about it. This counts in `send`. */
 const sent = { messages: 0, bytes: 0 }
 const { send } = Signals.prototype
 Signals.prototype.send = function (node, kind, scope, value, to) {
@@ -27,7 +27,7 @@ const node = await TestNode.start()
  * mean size of a sent change as a share of the table's whole view.
  */
 const play = async (count: number) => {
-  doing(`${count} people drag pieces`)
+  printStep(`${count} people drag pieces`)
   const [starter, ...others] = await Promise.all(
     Array.from({ length: count }, (_, at) => Person.create(`Player ${at}`, node)),
   )
@@ -37,16 +37,17 @@ const play = async (count: number) => {
   // the eleventh and the twelfth only watch
   for (const [at, guest] of guests.entries()) if (at > 0) await guest.sit(table, { watching: at >= 10 })
   const viewOf = ({ person, place }: Guest) => person.ask(core.gameTable, { ...place, tableId: table })
-  const move = ({ person, place }: Guest, at: number, x: number) => {
-    const intent = JSON.stringify({ t: 'move', id: at + 1, x, y: 9, done: false, seen: 0 })
+  const move = ({ person, place }: Guest, piece: number, x: number) => {
+    const intent = JSON.stringify({ t: 'move', id: piece, x, y: 9, done: false, seen: 0 })
     return person.ask(core.gameAct, { ...place, tableId: table, intent })
   }
   const [mover, viewer] = guests
   if (!mover || !viewer) throw new Error('nobody sits there')
   let isOver = false
-  const dragging = guests.slice(0, 10).map(async (guest, at) => {
-    for (let x = 1; !isOver && guest !== mover; x++) {
-      await move(guest, at, x)
+  // piece 1 is the mover's
+  const dragging = guests.slice(1, 10).map(async (guest, i) => {
+    for (let x = 1; !isOver; x++) {
+      await move(guest, i + 2, x)
       await wait(sendEveryMs)
     }
   })
@@ -57,16 +58,16 @@ const play = async (count: number) => {
     // people don't move in step with the table's updates
     await wait(Math.random() * sendEveryMs)
     const start = performance.now()
-    await move(mover, 0, x)
+    await move(mover, 1, x)
     while (!(await viewOf(viewer))?.includes(`"x":${x}`)) await wait(1)
     delays.push(performance.now() - start)
   }
   const { messages, bytes } = sent
   isOver = true
   await Promise.all(dragging)
-  const whole = (await viewOf(viewer))?.length ?? 0
+  const viewLength = (await viewOf(viewer))?.length ?? 0
   for (const { person } of guests) person.close()
-  return { delay: median(delays), change: bytes / messages / whole }
+  return { delay: median(delays), changeShare: bytes / messages / viewLength }
 }
 
 const [two, twelve] = [await play(2), await play(12)]
@@ -74,5 +75,9 @@ await measure('until another person sees a dragged piece, with 12 people, agains
   twelve.delay / two.delay,
   `${twelve.delay.toFixed(0)} ms`,
 ])
-await measure("the size of a table's whole view, against that of a sent change", atLeast(20), () => 1 / twelve.change)
+await measure(
+  "the size of a table's whole view, against that of a sent change",
+  atLeast(20),
+  () => 1 / twelve.changeShare,
+)
 await node.end()

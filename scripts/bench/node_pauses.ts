@@ -1,4 +1,4 @@
-/** For how long a node can do nothing else when a moderator changes a large community, compared with a small one. */
+/** How long a change blocks the node while many members of its community are online, compared with few. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -16,7 +16,7 @@ import { news, passOn } from '../../core/protocol/node_operations'
 import * as core from '../../src/core_bridge/core'
 import type { Operation } from '../../src/core_bridge/operations'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
-import { atMost, doing, measure } from './shared/measure'
+import { atMost, measure, printStep } from './shared/measure'
 
 /** The longest time for which the work blocks this process. */
 const longestPauseIn = async (work: () => Promise<unknown>) => {
@@ -36,30 +36,30 @@ const longestPauseIn = async (work: () => Promise<unknown>) => {
   return longest
 }
 
-/** Starts a node in this process. `people` members of a community are online and follow it. */
-const gather = async (people: number, channels: number) => {
+/** Starts a node in this process. It has one community, whose members are all online and ask for its news. */
+const startNode = async (people: number, channels: number) => {
   const folder = mkdtempSync(join(tmpdir(), 'velwyn-pauses-'))
   const unusedAddress = 'http://127.0.0.1:1'
   const node = new HomeNode(openDatabase(folder), unusedAddress)
   serveFeatures(node)
   const communityId = randomId()
-  const ids = Array.from({ length: people }, randomId)
-  const places = Array.from({ length: channels }, randomId)
-  const [ownerId = ''] = ids
+  const memberIds = Array.from({ length: people }, randomId)
+  const channelIds = Array.from({ length: channels }, randomId)
+  const [ownerId = ''] = memberIds
   await node.changes.make(() => {
     const garden = { ...emptyOf(about.codec), kind: 'community' as const, name: 'Garden', ownerId }
     node.rows.put(communityId, about, communityId, garden)
     const everyone = { ...emptyOf(role.codec), name: 'everyone', permissions: permissionBits({ send: true }) }
     node.rows.put(communityId, role, '0', everyone)
-    for (const id of ids) {
+    for (const id of memberIds) {
       node.rows.put(communityId, member, id, { ...emptyOf(member.codec), joinedAt: 1 })
       node.rows.put(id, membership, communityId, { code: '' })
     }
-    for (const [position, id] of places.entries()) {
+    for (const [position, id] of channelIds.entries()) {
       node.rows.put(channelScope(communityId, id), channel, id, { ...newChannel, name: `${position}`, position })
     }
   })
-  const connections = ids.map((accountId): Connection => {
+  const connections = memberIds.map((accountId): Connection => {
     const signedIn = { accountId, deviceId: accountId, from: accountId }
     return { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
   })
@@ -82,14 +82,16 @@ const gather = async (people: number, channels: number) => {
     const [owner] = connections
     if (owner) await node.table.answer(passOn.number, message, owner)
   }
-  return { communityId, places, changeAsOwner, end: () => rmSync(folder, { recursive: true, force: true }) }
+  return { communityId, channelIds, changeAsOwner, end: () => rmSync(folder, { recursive: true, force: true }) }
 }
 
 const pausesAmong = async (people: number, channels: number) => {
-  const { communityId, places, changeAsOwner, end } = await gather(people, channels)
-  const [first = ''] = places
-  const channelId = places.at(-1) ?? ''
-  const move = await longestPauseIn(() => changeAsOwner(core.moveChannel, { communityId, channelId, position: 0 }))
+  const { communityId, channelIds, changeAsOwner, end } = await startNode(people, channels)
+  const [first = ''] = channelIds
+  const last = channelIds.at(-1) ?? ''
+  const move = await longestPauseIn(() =>
+    changeAsOwner(core.moveChannel, { communityId, channelId: last, position: 0 }),
+  )
   const topic = await longestPauseIn(() =>
     changeAsOwner(core.setChannelTopic, { communityId, channelId: first, topic: 'new' }),
   )
@@ -97,7 +99,7 @@ const pausesAmong = async (people: number, channels: number) => {
   return { move, topic }
 }
 
-doing('two communities with many people')
+printStep('starting two nodes with many people')
 const [few, many] = [await pausesAmong(100, 100), await pausesAmong(2000, 100)]
 const ratio = (what: keyof typeof few) => [many[what] / few[what], `${many[what].toFixed(0)} ms`] as const
 // 20 times the people may cost 20 times the work, and a little more

@@ -2,7 +2,7 @@
 import * as core from '../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { writeMany } from './shared/history'
-import { atMost, doing, measure, median, timed } from './shared/measure'
+import { atMost, measure, median, printStep, timed } from './shared/measure'
 
 const [few, many] = [1000, 30_000]
 const rounds = 9
@@ -13,22 +13,25 @@ const node = await TestNode.start()
 const textOf = (i: number) =>
   i % 100 === 0 ? 'There are ripe cherries in the garden' : `Message ${i} of usual length, as people write`
 
-/** The node searches open channels. Encrypted ones are searched on the device, which needs all messages for that. */
-const findingAmong = async (count: number, encrypted: boolean) => {
+/**
+ * How long a search among `count` messages takes, with and without a result. The node searches open channels. Encrypted ones are
+ * searched on the device, which needs all messages for that.
+ */
+const searchTimes = async (count: number, encrypted: boolean) => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna, { encrypted })
   const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
   anna.close()
   await writeMany(node, joinAddress, count, textOf)
   await anna.open()
-  doing(`${count.toLocaleString('en')} messages are copied`)
+  printStep(`copying ${count.toLocaleString('en')} messages`)
   if (encrypted) while ((await room.lines(anna, count)).length < count);
   const timeOf = async (query: string) => {
     const times: number[] = []
     for (let i = 0; i < rounds; i++) times.push(await timed(() => anna.ask(core.searchMessages, { ...room, query })))
     return median(times)
   }
-  const times = { found: await timeOf('ripe cherries'), missed: await timeOf('plums') }
+  const times = { found: await timeOf('ripe cherries'), notFound: await timeOf('plums') }
   anna.close()
   return times
 }
@@ -39,9 +42,9 @@ for (const [who, encrypted, most] of [
   // the device has to decrypt every message, so its time may grow with their number
   ['the device', true, many / few],
 ] as const) {
-  const [short, long] = [await findingAmong(few, encrypted), await findingAmong(many, encrypted)]
+  const [short, long] = [await searchTimes(few, encrypted), await searchTimes(many, encrypted)]
   const ratio = (what: keyof typeof long) => [long[what] / short[what], `${long[what].toFixed(0)} ms`] as const
   await measure(`${who} finds a word ${among}`, atMost(most), () => ratio('found'))
-  await measure(`${who} finds that nobody wrote it ${among}`, atMost(most), () => ratio('missed'))
+  await measure(`${who} finds that nobody wrote it ${among}`, atMost(most), () => ratio('notFound'))
 }
 await node.end()

@@ -19,7 +19,7 @@ import * as core from '../../src/core_bridge/core'
 import { emptyOf, encode } from '../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../tests/core_people'
 import { Stranger } from '../../tests/stranger'
-import { atMost, doing, measure, median, timed } from './shared/measure'
+import { atMost, measure, median, printStep, timed } from './shared/measure'
 
 const members = 200
 const messages = 100_000
@@ -39,32 +39,36 @@ await node.alter((rows) => {
     rows.put(channelScope(longRoom.communityId, longRoom.channelId), message, randomId(), row)
 })
 await anna.open()
-const lounge = { communityId: room.communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
-const place = { communityId: room.communityId, channelId: await anna.ask(core.createVoiceChannel, lounge) }
+const loungeSettings = { communityId: room.communityId, name: 'Lounge', isPrivate: false, roleIds: [] }
+const lounge = {
+  communityId: room.communityId,
+  channelId: await anna.ask(core.createVoiceChannel, loungeSettings),
+}
 const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 1 })
 
 const newGuest = async () => {
-  const guest = await Stranger.to(node.address)
+  const guest = await Stranger.create(node.address)
   await guest.join(joinAddress)
   return guest
 }
 
-const addressFor = async ({ links }: Stranger) => {
-  const { ticket } = await links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
+/** Lets somebody enter the lounge. Returns the address for the socket of their voice. */
+const enterLounge = async ({ links }: Stranger) => {
+  const { ticket } = await links.ask(node.address, enterVoice, { ...lounge, muted: false, deafened: false })
   return node.address.replace('http', 'ws') + mediaPath + ticket
 }
 
-/** Voice connections of somebody who speaks, and of somebody who listens. */
-const voices = [await addressFor(await newGuest()), await addressFor(await newGuest())]
-const listener = new Worker(join(import.meta.dirname, 'sound/hear.mjs'), { workerData: voices })
+/** For somebody who speaks, and for somebody who listens. */
+const voiceAddresses = [await enterLounge(await newGuest()), await enterLounge(await newGuest())]
+const listener = new Worker(join(import.meta.dirname, 'sound/hear.mjs'), { workerData: voiceAddresses })
 await once(listener, 'message')
 const pid = servingProcess(node.folder)?.pid ?? 0
 const watcher = new Worker(join(import.meta.dirname, 'floods/watch.mjs'), {
   workerData: { address: node.address, pid },
 })
 
-/** Asks a thread for the longest gap or pause that it has noticed since it was last asked. */
-const longestNoticedBy = async (worker: Worker) => {
+/** Asks a thread what it has noticed since it was last asked: `listener` for the longest gap, `watcher` for the longest pause. */
+const noticedBy = async (worker: Worker) => {
   worker.postMessage('')
   const [answer] = await once(worker, 'message')
   return answer
@@ -72,19 +76,21 @@ const longestNoticedBy = async (worker: Worker) => {
 
 const longestIn = async (work: () => Promise<unknown>) => {
   await wait(500)
-  await longestNoticedBy(listener)
-  await longestNoticedBy(watcher)
+  await noticedBy(listener)
+  await noticedBy(watcher)
   await work()
   await wait(500)
-  const gap: number = await longestNoticedBy(listener)
-  const { pause }: { pause: number } = await longestNoticedBy(watcher)
+  const gap: number = await noticedBy(listener)
+  const { pause }: { pause: number } = await noticedBy(watcher)
   return { gap, pause }
 }
 
-doing('sound while nothing else happens')
+printStep('listening while nothing else happens')
+/** The figures to which all others are compared. */
 const atRest = await longestIn(() => wait(3000))
 
-const during = async (what: string, work: () => Promise<unknown>) => {
+/** Prints the longest gap and pause during some work as multiples of those at rest. */
+const compare = async (what: string, work: () => Promise<unknown>) => {
   let longest = atRest
   await measure(`the longest gap in somebody's sound while ${what}`, atMost(3), async () => {
     longest = await longestIn(work)
@@ -111,7 +117,7 @@ for (const { links } of online) {
 await wait(3000) // until all of them have the community
 
 const writers = await Promise.all(Array.from({ length: 20 }, newGuest))
-await during(`twenty people connect and write to ${members}`, async () => {
+await compare(`twenty people connect and write to ${members}`, async () => {
   const content = encode(Content, textContent('A message of usual length, as people write them.'))
   await Promise.all(writers.map((writer) => writer.resync()))
   for (let i = 0; i < 10; i++) {
@@ -119,13 +125,13 @@ await during(`twenty people connect and write to ${members}`, async () => {
     await Promise.all(writings.map((writing, j) => writers[j]?.links.call(node.address, write, writing)))
   }
 })
-await during(`${members} see a channel move`, async () => {
+await compare(`${members} see a channel move`, async () => {
   for (let i = 0; i < 5; i++) {
-    await anna.ask(core.moveChannel, { ...place, channelId: channels.at(-1) ?? '', position: i })
+    await anna.ask(core.moveChannel, { ...room, channelId: channels.at(-1) ?? '', position: i })
   }
 })
-await during(`a new device copies ${messages.toLocaleString('en')} messages`, async () => {
-  const device = await Stranger.to(node.address)
+await compare(`a new device copies ${messages.toLocaleString('en')} messages`, async () => {
+  const device = await Stranger.create(node.address)
   await device.join(await anna.ask(core.createInvite, { ...longRoom, validDays: 1 }))
   const scope = channelScope(longRoom.communityId, longRoom.channelId)
   await device.resync()
@@ -135,23 +141,24 @@ await during(`a new device copies ${messages.toLocaleString('en')} messages`, as
     await device.links.call(node.address, news, { start: undefined })
   }
 })
-await during(`a community with ${messages.toLocaleString('en')} messages ends`, () =>
+await compare(`a community with ${messages.toLocaleString('en')} messages ends`, () =>
   anna.ask(core.deleteCommunity, { communityId: longRoom.communityId }),
 )
 following = false
-// otherwise the next person would hear its speaker too
+// its speaker is in the lounge too, and would be heard in the next measurement
 await listener.terminate()
 
-/** The relay returns questions immediately, so the difference is how long it keeps a voice. */
-await measure('how long the relay keeps a voice that comes right after another one', atMost(1, 'ms'), async () => {
+// the relay answers an echo immediately, but may hold back a voice: the difference is how long
+await measure('how long the relay holds back a voice that comes right after another one', atMost(1, 'ms'), async () => {
   let sentAt = 0
-  const [voiceTimes, questionTimes]: [number[], number[]] = [[], []]
-  // the first person hears the second, who always speaks right after them
-  const receive = [() => voiceTimes.push(performance.now() - sentAt), () => {}]
-  const links = receive.map((act, i) => {
+  const voiceMs: number[] = []
+  const echoMs: number[] = []
+  // the first person measures the voice of the second, who always speaks right after them
+  const receivers = [() => voiceMs.push(performance.now() - sentAt), () => {}]
+  const links = receivers.map((receive, i) => {
     const person = online[i]
     if (!person) throw new Error('nobody is there')
-    return new MediaLink(() => addressFor(person), act)
+    return new MediaLink(() => enterLounge(person), receive)
   })
   while (!links.every(({ isConnected }) => isConnected)) await wait(10)
   for (let number = 1; number <= 300; number++) {
@@ -161,10 +168,10 @@ await measure('how long the relay keeps a voice that comes right after another o
       await wait(1)
     }
     await wait(17) // people send a packet every 20 ms
-    if (number % 10 === 0) questionTimes.push(await timed(async () => links[0]?.echo()))
+    if (number % 10 === 0) echoMs.push(await timed(async () => links[0]?.echo()))
   }
   for (const link of links) link.close()
-  return [median(voiceTimes) - median(questionTimes), `${median(voiceTimes).toFixed(1)} ms in all`]
+  return [median(voiceMs) - median(echoMs), `${median(voiceMs).toFixed(1)} ms in all`]
 })
 
 await measure(
@@ -174,13 +181,13 @@ await measure(
     const [speaker, hearer] = online
     if (!speaker || !hearer) throw new Error('nobody is there')
     let heardAt = 0
-    const lines = [
+    const links = [
       new MediaLink(
-        () => addressFor(speaker),
+        () => enterLounge(speaker),
         () => {},
       ),
       new MediaLink(
-        () => addressFor(hearer),
+        () => enterLounge(hearer),
         () => {
           heardAt = performance.now()
         },
@@ -188,7 +195,7 @@ await measure(
     ]
     let number = 0
     const speaking = setInterval(
-      () => lines[0]?.send({ stream: Stream.voice, number: ++number, box: new Uint8Array(100) }),
+      () => links[0]?.send({ stream: Stream.voice, number: ++number, box: new Uint8Array(100) }),
       20,
     )
     while (heardAt === 0) await wait(10)
@@ -199,7 +206,7 @@ await measure(
     const silentAt = performance.now()
     while (heardAt < silentAt) await wait(5)
     clearInterval(speaking)
-    for (const line of lines) line.close()
+    for (const link of links) link.close()
     const outage = heardAt - killedAt
     const start = await timed(async () => spawnSync(process.execPath, ['-e', '0']))
     return [outage / start, `${outage.toFixed(0)} ms`]

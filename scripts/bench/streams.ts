@@ -8,40 +8,40 @@ import { packetBytes, Stream } from '../../core/protocol/media'
 import { PictureRelay } from '../../core/relay/picture_relay'
 import { Routes } from '../../core/relay/routes'
 import { windowSwitches } from '../../host/browser'
-import { processTimeOf } from './browser/process_time'
+import { pageProcessorTime } from './browser/page_processor_time'
 import { serve } from './browser/serve'
 import { atMost, measure } from './shared/measure'
 
-const { open, close } = await serve('streams_page', 'film')
+const { open, close } = await serve('streams_page', 'streamTo')
 
-const costOfFilming = async (watchers: number) => {
+const costOfStreaming = async (watchers: number) => {
   const { page, close } = await open(...windowSwitches)
-  const cost = await processTimeOf(page, () => page.evaluate((count) => film(count), watchers))
+  const cost = await pageProcessorTime(page, () => page.evaluate((count) => streamTo(count), watchers))
   await close()
   return cost
 }
 
-await measure('filming for 20 watchers, against one', atMost(1.5), async () => {
-  const one = await costOfFilming(1)
-  return (await costOfFilming(20)) / one
+await measure('streaming to 20 watchers, against one', atMost(1.5), async () => {
+  const one = await costOfStreaming(1)
+  return (await costOfStreaming(20)) / one
 })
 await close()
 
-/** How many milliseconds the node needs to pass on a thousand pictures. */
-const costOfPassing = async (count: number) => {
+/** How many milliseconds the node works to pass on a thousand pictures to `count` watchers. */
+const costOfRelaying = async (count: number) => {
   const watchers = Array.from({ length: count }, (_, i) => i + 2)
-  const audience = new Routes()
-  audience.update({
+  const routes = new Routes()
+  routes.update({
     room: 'cinema',
     seats: [1, ...watchers],
     flows: [{ from: 1, stream: Stream.screen, to: watchers }],
   })
-  const relay = new PictureRelay(audience, () => {})
+  const relay = new PictureRelay(routes, () => {})
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   let workedMs = 0
   let startedAt = 0
   server.on('connection', (socket, { url }) => {
-    // handlers run in the order in which they were added: these two measure that of the relay between them
+    // the relay adds its own handler between these two, and handlers run in the order in which they were added
     socket.on('message', () => {
       startedAt = performance.now()
     })
@@ -69,7 +69,8 @@ const costOfPassing = async (count: number) => {
 
 await measure('passing pictures on to one more watcher, against the first', atMost(0.5), async () => {
   // the first run is slower than all others
-  await costOfPassing(1)
-  const one = await costOfPassing(1)
-  return ((await costOfPassing(20)) - one) / 19 / one
+  await costOfRelaying(1)
+  const one = await costOfRelaying(1)
+  const nineteenMore = (await costOfRelaying(20)) - one
+  return nineteenMore / 19 / one
 })

@@ -3,20 +3,20 @@ import { windowSwitches } from '../../host/browser'
 import { serve } from './browser/serve'
 import { atLeast, atMost, measure } from './shared/measure'
 
-const { open, close } = await serve('studio_page', 'composeFor')
+const { open, close } = await serve('studio_page', 'measureStudio')
 const { page, close: closeWindow } = await open(...windowSwitches)
-const compose = (withStudio: boolean) => page.evaluate((on) => composeFor(on), withStudio)
+const run = (withStudio: boolean) => page.evaluate((on) => measureStudio(on), withStudio)
 // the first run is slower than all others
-await compose(true)
-const [without, withCamera] = [await compose(false), await compose(true)]
+await run(true)
+const [withoutStudio, withStudio] = [await run(false), await run(true)]
 await closeWindow()
 await close()
 await measure(
-  'of 60 pictures a second, 1080 lines high, come out with a camera in them',
+  'the share of pictures that the studio keeps, for 1080 lines at 60 a second',
   atLeast(90, '%'),
-  () => withCamera.keptShare * 100,
+  () => withStudio.keptShare * 100,
 )
 await measure("the page's longest pause, against that without the studio", atMost(3), () => [
-  withCamera.pause / without.pause,
-  `${withCamera.pause.toFixed(0)} ms`,
+  withStudio.pause / withoutStudio.pause,
+  `${withStudio.pause.toFixed(0)} ms`,
 ])

@@ -2,13 +2,13 @@
 import { serve } from './browser/serve'
 import { atMost, measure } from './shared/measure'
 
-const { open, close } = await serve('table_page', 'lay')
+const { open, close } = await serve('table_page', 'showTable')
 const frames = 240
 
-/** The processor time that is used while a piece is dragged over the table for four seconds. */
-const drag = async (pieces: number) => {
+/** How many seconds the page works while one of its pieces is dragged over the table for four seconds. */
+const costOfDragging = async (pieces: number) => {
   const { page, close } = await open()
-  await page.evaluate((count) => lay(count), pieces)
+  await page.evaluate((count) => showTable(count), pieces)
   const firstPiece = page.locator('[data-key="obj-1000"]')
   const { x = 0, y = 0 } = (await firstPiece.boundingBox()) ?? {}
   const session = await page.context().newCDPSession(page)
@@ -30,7 +30,7 @@ const drag = async (pieces: number) => {
 }
 
 await measure('dragging one of 300 pieces, against one of 3', atMost(1.5), async () => {
-  const few = await drag(3)
-  return (await drag(300)) / few
+  const few = await costOfDragging(3)
+  return (await costOfDragging(300)) / few
 })
 await close()

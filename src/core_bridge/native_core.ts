@@ -1,4 +1,7 @@
-/** The application's only connection to its core. It is set up once at start-up, and every operation uses it. */
+/**
+ * The application's only connection to its core (`core/page`). It is set up once at start-up, and every operation uses it. The
+ * errors below are thrown by the core, and recognised by the application.
+ */
 import type { KnownError } from '../l10n/gen/errors'
 
 /** Errors that the application recognises by their text and reacts to. */

@@ -24,7 +24,11 @@ class AppLinks {
     if (this.#asking) return
     this.#asking = true
     try {
-      for (;;) for (const link of await callHost(openedLinks, {})) this.deliver(link)
+      for (;;) {
+        // the host answers when links were opened
+        const links = await callHost(openedLinks, {})
+        for (const link of links) this.deliver(link)
+      }
     } catch {
       this.#asking = false // without a host there are no links
     }

@@ -5,10 +5,7 @@
 import { callHost } from './host'
 import { bindGlobalKeys, globalKeyPresses } from './host_operations'
 
-/**
- * Stands for any other key. It is only reported while one of the wanted keys is held, because both together are another
- * shortcut.
- */
+/** The name under which the host reports keys that no listener wants. */
 const anyOther = 'other'
 
 interface Listener {
@@ -33,7 +30,11 @@ const follow = async () => {
   if (following) return
   following = true
   try {
-    for (;;) for (const { key, pressed } of await callHost(globalKeyPresses, {})) report(key, pressed)
+    for (;;) {
+      // the host answers when keys were pressed or released
+      const presses = await callHost(globalKeyPresses, {})
+      for (const { key, pressed } of presses) report(key, pressed)
+    }
   } catch {
     following = false // the connection to the host is lost, and with it this page
   }
@@ -59,8 +60,9 @@ const bindAll = () => {
 }
 
 /**
- * Calls `onPress` for each press and release of these keys, until `end` is called. `worksEverywhere` resolves with whether they
- * also work while another program is in front.
+ * Calls `onPress` for each press and release of these keys, until `end` is called. While one of them is held, all other keys are
+ * reported too, as "other": together they are another shortcut. `worksEverywhere` resolves with whether the keys also work while
+ * another program is in front.
  */
 export const listenToGlobalKeys = (keys: Listener['keys'], onPress: Listener['onPress']) => {
   const listener = { keys, onPress }

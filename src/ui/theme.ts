@@ -3,16 +3,16 @@ import { createTheme } from '@mui/material/styles'
 
 const focusBorder = (color: string) => ({ '&.Mui-focusVisible': { outline: `2px solid ${color}`, outlineOffset: -2 } })
 
-/** The background of a button under the pointer. Its text stays as readable on it. */
-const pressed = (color: string) => `color-mix(in srgb, ${color} 85%, black)`
+/** The background of a button under the pointer: only a little darker, so that the text on it stays readable. */
+const hovered = (color: string) => `color-mix(in srgb, ${color} 85%, black)`
 
 const fontFamily = '"Inter Variable", system-ui, sans-serif'
 
 export const theme = createTheme({
   cssVariables: { nativeColor: true },
   palette: {
-    primary: { main: 'var(--accent)', dark: pressed('var(--accent)'), contrastText: 'var(--on-accent)' },
-    error: { main: 'var(--danger)', dark: pressed('var(--danger)') },
+    primary: { main: 'var(--accent)', dark: hovered('var(--accent)'), contrastText: 'var(--on-accent)' },
+    error: { main: 'var(--danger)', dark: hovered('var(--danger)') },
     warning: { main: 'var(--warning)' },
     background: { default: 'var(--background)', paper: 'var(--surface)' },
     text: { primary: 'var(--text)', secondary: 'var(--secondary-text)', disabled: 'var(--muted-text)' },

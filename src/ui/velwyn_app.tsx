@@ -23,12 +23,12 @@ export const VelwynApp = () => {
   const state = useViewState(() => new VelwynAppState())
   return (
     <WindowFrame>
-      <PresentScreen state={state} />
+      <CurrentScreen state={state} />
     </WindowFrame>
   )
 }
 
-const PresentScreen = observer(({ state }: { state: VelwynAppState }) => {
+const CurrentScreen = observer(({ state }: { state: VelwynAppState }) => {
   const { account, busy, error, homeServer, lockError, words } = state
   if (state.showLanguageScreen) return <LanguageScreen onContinue={(language) => state.chooseLanguage(language)} />
   if (state.removed) return <RemovedScreen onReadded={() => state.onReadded()} onErased={() => state.onErased()} />

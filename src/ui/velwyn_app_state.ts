@@ -54,8 +54,9 @@ export class VelwynAppState extends FormState {
     const { setAsideIn, homeNodeLog } = startData()
     this.react(
       () => this.showLanguageScreen,
-      (choosing) => {
-        if (choosing) return
+      (isChoosing) => {
+        // these notices are shown in the language that the person chooses
+        if (isChoosing) return
         if (setAsideIn) showNotice(tr.dataSetAside(setAsideIn))
         else if (homeNodeLog) showNotice(tr.homeNodeDown(homeNodeLog))
       },
@@ -77,7 +78,7 @@ export class VelwynAppState extends FormState {
   create(server: string, name: string, invite: string) {
     return this.run(async () => {
       const stored = core.hasAccount({ dataDirectory: this.dataDirectory })
-      await this.enter(stored ? '' : server, stored ? '' : name)
+      await (stored ? this.startAccount() : this.startAccount(server, name))
       if (invite === '') return
       await core.joinLink({ joinAddress: invite }).catch((error) => {
         this.notice = errorText(error)
@@ -90,7 +91,7 @@ export class VelwynAppState extends FormState {
     this.busy = true
     this.error = undefined
     try {
-      await this.enter('', '')
+      await this.startAccount()
       this.lockError = undefined
     } catch (error) {
       // the locked screen explains this case itself
@@ -101,15 +102,15 @@ export class VelwynAppState extends FormState {
 
   restore(server: string, words: string) {
     return this.run(async () => {
-      const home = await core.findHome({ serverAddress: server, recoveryWords: words })
-      const serverAddress = home === '' ? server : await askWhereToLive(home, server)
+      const otherHome = await core.findHome({ serverAddress: server, recoveryWords: words })
+      const serverAddress = otherHome === '' ? server : await askWhereToLive(otherHome, server)
       if (serverAddress === undefined) return
       const { account, warnings } = await core.restoreAccount({
         dataDirectory: this.dataDirectory,
         serverAddress,
         recoveryWords: words,
       })
-      this.notice = `${addedText(warnings)}\n${tr.recoveryNoHistory}`
+      this.notice = `${deviceAddedText(warnings)}\n${tr.recoveryNoHistory}`
       this.account = account
     })
   }
@@ -121,12 +122,12 @@ export class VelwynAppState extends FormState {
         serverAddress: server,
         code,
       })
-      this.notice = addedText(warnings)
+      this.notice = deviceAddedText(warnings)
       this.account = account
     })
   }
 
-  /** The person doesn't want to wait for their other device any longer. */
+  /** Stops waiting for the person's other device. `link` then fails, and its error isn't shown. */
   async cancelLink() {
     quietly(core.cancelLink())
     await this.#linking
@@ -169,7 +170,7 @@ export class VelwynAppState extends FormState {
     this.accountDeleted = true
   }
 
-  /** Nothing of the account is left on this device: shows the first screen. */
+  /** The account's data on this device has been erased: shows the first screen. */
   onErased() {
     closeLayers()
     this.removed = false
@@ -179,7 +180,8 @@ export class VelwynAppState extends FormState {
     this.error = undefined
   }
 
-  private async enter(serverAddress: string, name: string) {
+  /** Creates an account, or opens the stored one if nothing is given. */
+  private async startAccount(serverAddress = '', name = '') {
     const account = await core.startAccount({ dataDirectory: this.dataDirectory, serverAddress, name })
     this.accountStored = true
     this.words = account.wordsShown ? undefined : await core.recoveryWords()
@@ -187,7 +189,7 @@ export class VelwynAppState extends FormState {
   }
 }
 
-const addedText = (warnings: readonly string[]) =>
+const deviceAddedText = (warnings: readonly string[]) =>
   warnings.length > 0 ? tr.linkAddedSomeJoinsFailed(warnings.join('; ')) : tr.linkDeviceAdded
 
 const applyAppearance = ([reduceMotion, textScale]: readonly [boolean, number | undefined]) => {

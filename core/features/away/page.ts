@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
 import { may } from '../../model/community'
-import { away } from '../../model/rows'
+import { awayChannel } from '../../model/rows'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
 import { minuteChoices } from './model'
@@ -49,7 +49,7 @@ const idlenessOf = part((_session: Session) => new Idleness())
 export const serveAway = (table: OperationTable<Session>) => {
   table.serve(core.afkSettings, ({ communityId }, session) => {
     const { community } = session.community(communityId)
-    const chosen = community.get(away, '')
+    const chosen = community.get(awayChannel, '')
     return {
       afkChannel: chosen?.channelId ?? '',
       idleMinutes: chosen?.minutes ?? 0,

@@ -265,7 +265,7 @@ test('only rules that can run are switched on, and only by those who manage bots
 })
 
 test('when a community moves, its bots made of blocks are created again, switched off but with their roles, and the others are gone', async () => {
-  const other = await node.other()
+  const other = await node.startAnother()
   const { anna, ben, room } = await meet()
   const { communityId } = room
   const userId = await addRunningBot(anna, room, 'when someone joins\n  send "Hi"')

@@ -35,8 +35,8 @@ export const Bot = growing({
   /** Only of API bots: whether people may begin a conversation with the bot. */
   takesMessages: field(14, bool),
   /**
-   * The account that answers for the bot: it created it, or was the last to get a new secret for it. If it may no longer manage
-   * bots, the secret stops working. Empty for bots of versions that didn't store this.
+   * The account that answers for the bot: the one that created it, or the last one that got a new secret for it. This secret
+   * stops working when the account may no longer manage bots. Empty for bots of versions that didn't store this.
    */
   holderId: field(15, text),
   /** The account that set `eventsAddress`. Events end when it may no longer manage bots. */
@@ -50,7 +50,7 @@ export const bot = kind(110, 'node', Bot)
  */
 export const botValue = kind(111, 'node', growing({ value: field(1, text) }))
 
-/** What a bot has to do later: continue a run of its rules, or send somebody a direct message, which has a `text`. */
+/** What a bot has to do later: continue a run of its rules, or send `text` as a direct message to the member of the event. */
 export const Pending = growing({
   /** When. 0 for a message that waits until its receiver has joined the conversation. */
   at: field(1, u64),
@@ -76,6 +76,7 @@ export const mostBots = 50
 /** Bots that one account may have, in all communities of a node together. */
 export const mostBotsOfAccount = 100
 export const longestName = 32
+/** Reminders that a bot keeps for one member. */
 export const mostReminders = 20
 /** Messages that a bot keeps for people who haven't joined its conversation yet. */
 export const mostUndelivered = 500

@@ -3,7 +3,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { encode } from '../../../src/core_bridge/wire'
 import { ChannelRight, type Community, mayInChannel } from '../../model/community'
 import { randomId } from '../../model/ids'
-import { Receiver, Signer } from '../../model/keys'
+import { SealKeyPair, Signer } from '../../model/keys'
 import { RowSet } from '../../model/kind'
 import { Content, channel, type Message, member, message, profile, reaction, reply, sealedKey } from '../../model/rows'
 import { reactionContent } from '../../model/said'
@@ -102,7 +102,7 @@ export class ServerBot {
   async #createSealing() {
     const { signSecret, sealSecret } = this.stored
     const signer = await Signer.from(signSecret)
-    const receiver = await Receiver.from(sealSecret)
+    const receiver = await SealKeyPair.from(sealSecret)
     const { changes } = this.node
     const messages = writings(this.node)
     const channelOf = (communityId: string, channelId: string) =>

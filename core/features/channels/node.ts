@@ -2,6 +2,7 @@
 
 import * as core from '../../../src/core_bridge/core'
 import {
+  byPosition,
   ChannelRight,
   type Community,
   categoriesInOrder,
@@ -12,7 +13,7 @@ import {
 } from '../../model/community'
 import { newOpenChannelId, randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
-import { away, type Channel, category, channel, type LogEntry, newChannel, role } from '../../model/rows'
+import { awayChannel, type Channel, category, channel, type LogEntry, newChannel, role } from '../../model/rows'
 import type { SignedIn } from '../../node/connection'
 import {
   anybody,
@@ -38,8 +39,8 @@ export const serveChannels = (node: HomeNode) => {
 
   node.change(core.createCommunity, anybody, ({ name }, who) => {
     const { accountId } = who
-    node.countMemory(who)
-    node.countProfile(who)
+    node.limitMemory(who)
+    node.limitProfileMemory(who)
     const checked = checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`)
     // the community's id is made of this
     const seed = `${accountId} ${randomId()}`
@@ -71,14 +72,14 @@ export const serveChannels = (node: HomeNode) => {
     const rolesExist = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
     demand(rolesExist, 'That role no longer exists.')
     demand(community.all(channel).size < mostChannels, 'too large')
-    // the id shows whether a channel is encrypted, so that nobody can change that later
-    const channelId = wanted.encrypted === false ? newOpenChannelId() : randomId()
     const created: Channel = {
       ...newChannel,
       position: nextPosition(community),
       overwrites: roleIds ? privateTo(roleIds) : [],
       ...wanted,
     }
+    // the id shows whether a channel is encrypted, so that nobody can change that later
+    const channelId = created.encrypted ? randomId() : newOpenChannelId()
     // the creator can see the channel even if it is for other roles only: otherwise nobody could change it
     const sees = (channelRights(community, channelId, who.accountId, created) & ChannelRight.view) !== 0
     const forCreator = { kind: 'member' as const, targetId: who.accountId, allow: ChannelRight.view, deny: 0 }
@@ -106,11 +107,12 @@ export const serveChannels = (node: HomeNode) => {
    */
   node.change(core.createVoiceChannel, unlessInTimeout(whoArranges), ({ name, isPrivate, roleIds }, inside, who) => {
     const { community } = inside
-    const isFirst = !community.get(away, '') && [...community.all(channel).values()].every(({ isVoice }) => !isVoice)
+    const isFirst =
+      !community.get(awayChannel, '') && [...community.all(channel).values()].every(({ isVoice }) => !isVoice)
     const add = (given: string) =>
       addChannel(inside, who, { name: channelName(given), isVoice: true }, isPrivate ? roleIds : undefined)
     const channelId = add(name)
-    if (isFirst) rows.put(community.id, away, '', { channelId: add('AFK'), minutes: 60 })
+    if (isFirst) rows.put(community.id, awayChannel, '', { channelId: add('AFK'), minutes: 60 })
     return channelId
   })
 
@@ -143,22 +145,18 @@ export const serveChannels = (node: HomeNode) => {
     changeChannel(seen, who, { slowModeSeconds }, { action: 'slow_mode', number: slowModeSeconds })
   })
 
-  node.change(core.moveChannel, whoManagesChannel, ({ categoryId, position }, { community, row: moved }, who) => {
-    const sees = (id: string) => mayInChannel(community, id, who.accountId, ChannelRight.view)
+  node.change(core.moveChannel, whoManagesChannel, ({ categoryId, position }, { community, channelId, row }, who) => {
     demand(
       categoryId === undefined || community.get(category, String(categoryId)) !== undefined,
       'That category no longer exists.',
     )
-    const ids = new Map([...community.all(channel)].map(([id, row]) => [row, id]))
-    const others = [...ids.keys()]
-      .filter((row) => row !== moved && row.categoryId === categoryId)
-      .sort((a, b) => a.position - b.position)
+    const others = [...community.all(channel)]
+      .filter(([id, other]) => id !== channelId && other.categoryId === categoryId)
+      .sort(byPosition)
     // `position` counts only the channels that the person can see
-    const next = others.filter((row) => sees(ids.get(row) ?? ''))[position]
-    for (const [row, position] of movedBefore(others, moved, next)) {
-      const id = ids.get(row) ?? ''
-      rows.put(channelScope(community.id, id), channel, id, { ...row, categoryId, position })
-    }
+    const seen = others.filter(([id]) => mayInChannel(community, id, who.accountId, ChannelRight.view))
+    for (const [id, changed] of movedBefore(others, [channelId, { ...row, categoryId }], seen[position]))
+      rows.put(channelScope(community.id, id), channel, id, changed)
     node.log(community.id, who.accountId, { action: 'layout' })
   })
 
@@ -179,18 +177,17 @@ export const serveChannels = (node: HomeNode) => {
   })
 
   node.change(core.moveCategory, whoArranges, ({ categoryId, position }, { community }, who) => {
-    const moved = community.get(category, String(categoryId)) ?? refuse('That category no longer exists.')
-    const ids = new Map(categoriesInOrder(community).map(([id, row]) => [row, id]))
-    const others = [...ids.keys()].filter((row) => row !== moved)
-    for (const [row, next] of movedBefore(others, moved, others[position])) {
-      rows.put(community.id, category, ids.get(row) ?? '', { ...row, position: next })
-    }
+    const movedId = String(categoryId)
+    const moved = community.get(category, movedId) ?? refuse('That category no longer exists.')
+    const others = categoriesInOrder(community).filter(([id]) => id !== movedId)
+    for (const [id, changed] of movedBefore(others, [movedId, moved], others[position]))
+      rows.put(community.id, category, id, changed)
     node.log(community.id, who.accountId, { action: 'layout' })
   })
 
   node.remove(core.deleteCategory, whoArranges, ({ categoryId }, { community }, who) => {
     let position = nextPosition(community)
-    for (const [id, row] of [...community.all(channel)].sort(([, a], [, b]) => a.position - b.position)) {
+    for (const [id, row] of [...community.all(channel)].sort(byPosition)) {
       if (row.categoryId !== categoryId) continue
       rows.put(channelScope(community.id, id), channel, id, { ...row, categoryId: undefined, position: position++ })
     }

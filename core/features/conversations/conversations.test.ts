@@ -106,7 +106,7 @@ test('the last member of a group still waits for invited people; when all have l
 
 test('a member can’t destroy a group’s name for the others', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   // makes the node know eve's account
   await eve.resync()
   const addresses = [ben.id, eve.id].map((id) => `${id}::${node.address}`)
@@ -134,7 +134,7 @@ test('a member can’t destroy a group’s name for the others', async () => {
 })
 
 test('communities are listed in the order of joining, conversations by their latest message, across nodes', async () => {
-  const otherNode = await node.other()
+  const otherNode = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const cleo = await Person.create('Cleo', otherNode)
   await Room.create(anna, { name: 'First' })

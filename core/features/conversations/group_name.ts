@@ -11,7 +11,7 @@ import { chosenStatus, founderOf, invited, member, profile } from '../../model/r
 import { openSealedTo, sealTo } from '../../model/sealed_to'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { type GroupName, groupName, lackingName, shareGroupName } from './model'
+import { devicesLackingName, type GroupName, groupName, shareGroupName } from './model'
 
 const purpose = 'velwyn group name'
 /** Each page waits for a random time up to this before it shares a name, since another one may do it first. */
@@ -105,7 +105,7 @@ class GroupNames {
     if (!community || !opened) return
     const everybody = new Set([...community.all(member).keys(), ...community.all(invited).keys()])
     const lacking = [...(people ?? everybody)].flatMap((accountId) => {
-      const devices = lackingName(community, accountId)
+      const devices = devicesLackingName(community, accountId)
       return devices.length > 0 ? { accountId, devices } : []
     })
     if (lacking.length === 0) return

@@ -24,7 +24,7 @@ export const groupName = kind(28, 'community', GroupName)
  * The devices for which a person still needs a group's name. If one lacks it, these are all, since one row has the name for all
  * of them.
  */
-export const lackingName = (community: Community, accountId: string): readonly Device[] => {
+export const devicesLackingName = (community: Community, accountId: string): readonly Device[] => {
   const row = community.get(profile, accountId)
   const devices = row ? activeDevices(row.profile) : []
   const havingIt = new Set(community.get(groupName, accountId)?.boxes.map(({ holder }) => holder))

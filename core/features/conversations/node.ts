@@ -13,7 +13,7 @@ import { limitInvitations } from '../../node/rates'
 import { demand } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
-import { declined, groupName, lackingName, shareGroupName } from './model'
+import { declined, devicesLackingName, groupName, shareGroupName } from './model'
 
 const mostPeople = 50
 /** In bytes, sealed for all devices of a person. */
@@ -32,8 +32,8 @@ const openConversation = (
   const id = communityIdOf(wanted)
   if (communities.find(id)) return id
   if (who) {
-    node.countMemory(who)
-    node.countProfile(who)
+    node.limitMemory(who)
+    node.limitProfileMemory(who)
   }
   const isGroup = wanted.kind === 'group'
   people.create(wanted, { send: true, invite: isGroup, mentionEveryone: isGroup })
@@ -56,7 +56,7 @@ export const openDirect = (node: HomeNode, accountId: string, person: SignedProf
   const conversationId = openConversation(node, wanted, who)
   people.join(conversationId, accountId)
   const waits = rows.read(conversationId, member, other.id) === undefined
-  if (waits) people.invite(conversationId, other.id, other.known, accountId)
+  if (waits) people.invite(conversationId, other.id, other.newest, accountId)
   return { conversationId, waits }
 }
 
@@ -68,7 +68,7 @@ export const serveConversations = (node: HomeNode) => {
 
   node.change(startDirect, anybody, ({ person }, who) => {
     limitInvitations(node.rates, who.accountId)
-    node.countProfile(who, person)
+    node.limitProfileMemory(who, person)
     return openDirect(node, who.accountId, person, who)
   })
 
@@ -76,13 +76,13 @@ export const serveConversations = (node: HomeNode) => {
     const { accountId } = who
     demand(isId(attempt) && invitees.length < mostPeople, 'bad id')
     limitInvitations(node.rates, accountId, invitees.length)
-    for (const person of invitees) node.countProfile(who, person)
+    for (const person of invitees) node.limitProfileMemory(who, person)
     const wanted = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
     const conversationId = openConversation(node, wanted, who)
     // if an earlier attempt has created the group, this person may have left it since: then this refuses
     members(node, { communityId: conversationId }, who)
-    for (const { id, known } of invitees.map((person) => node.profiles.open(person))) {
-      if (id !== accountId) people.invite(conversationId, id, known, accountId)
+    for (const { id, newest } of invitees.map((person) => node.profiles.open(person))) {
+      if (id !== accountId) people.invite(conversationId, id, newest, accountId)
     }
     return conversationId
   })
@@ -93,15 +93,16 @@ export const serveConversations = (node: HomeNode) => {
       const belongsToGroup = community.get(member, accountId) ?? community.get(invited, accountId)
       const fits = encode(groupName.codec, name).length <= largestName
       // a person who has the name on all devices keeps it, so that nobody can replace it
-      if (belongsToGroup && fits && lackingName(community, accountId).length > 0)
+      if (belongsToGroup && fits && devicesLackingName(community, accountId).length > 0)
         rows.put(community.id, groupName, accountId, name)
     }
   })
 
   node.remove(core.closeConversation, membersOfConversation, (_args, { community }, who) => {
-    const alone = community.all(member).size === 1 && community.about?.kind !== 'community'
+    const isConversation = community.about?.kind !== 'community'
+    const isAlone = community.all(member).size === 1
     demand(
-      alone && community.isOwner(who.accountId),
+      isConversation && isAlone && community.isOwner(who.accountId),
       'Only a conversation of yours that nobody else joined can be closed.',
     )
     people.dissolve(community)

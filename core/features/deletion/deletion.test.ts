@@ -9,7 +9,7 @@ let home: TestNode
 let away: TestNode
 beforeAll(async () => {
   home = await TestNode.start()
-  away = await home.other()
+  away = await home.startAnother()
 })
 afterAll(async () => {
   await away.end()
@@ -58,7 +58,7 @@ test('an account is deleted on all its nodes, even if that was interrupted, and 
   expect(await theirs.texts(ben)).toEqual(['Remember me'])
   await expect(laptop.ask(core.sync)).rejects.toThrow('this account was deleted')
   await laptop.ask(core.deleteAccount, usual)
-  await expect(anna.withNewDevice().open(words)).rejects.toThrow('No account with these words')
+  await expect(anna.onEmptyDevice().open(words)).rejects.toThrow('No account with these words')
 })
 
 test('a person whose account was deleted is no longer shown as online', async () => {

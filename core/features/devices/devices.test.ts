@@ -41,7 +41,7 @@ test('a device added with a code gets the old messages, even if it was closed wh
   await anna.ask(core.markRead, room)
 
   const { code } = await anna.ask(core.startLink)
-  const laptop = anna.withNewDevice()
+  const laptop = anna.onEmptyDevice()
   const linked = laptop.link(code.toLowerCase().replaceAll('-', ' '))
   await waitForNewcomer(anna)
   const offer = { available: true, messageCount: 150, fileBytes: picture.length }
@@ -70,7 +70,7 @@ test('a device added with a code gets the old messages, even if it was closed wh
 })
 
 test('a new device gets the messages of a node that was away when it came, as soon as that is back', async () => {
-  const elsewhere = await node.other()
+  const elsewhere = await node.startAnother()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const room = await Room.create(ben)
   await room.addMembers(ben, anna)
@@ -88,7 +88,7 @@ test('a new device gets the messages of a node that was away when it came, as so
 })
 
 test('a new device that is closed at once can later read what was written meanwhile at a node that had never met it', async () => {
-  const elsewhere = await node.other()
+  const elsewhere = await node.startAnother()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   const room = await Room.create(ben)
   await room.addMembers(ben, anna)
@@ -106,8 +106,8 @@ test('a new device that is closed at once can later read what was written meanwh
 })
 
 test('a page that asks for the newest list of devices twice at once gets it twice', async () => {
-  const { links } = await Stranger.to(node.address)
-  await Promise.all([links.renew(node.address), links.renew(node.address)])
+  const { links } = await Stranger.create(node.address)
+  await Promise.all([links.syncProfile(node.address), links.syncProfile(node.address)])
   await links.disconnect(node.address)
 })
 
@@ -116,7 +116,7 @@ test('no device is added if two use the same code, or the person doesn’t agree
   const { code, qr } = await anna.ask(core.startLink)
   expect(await anna.ask(core.parseWords, { scannedText: qr })).toEqual([anna.account.serverAddress, code])
   await expect(anna.ask(core.parseWords, { scannedText: 'https://velwyn.example' })).rejects.toThrow('not a Velwyn')
-  const [laptop, thief] = [anna.withNewDevice(), anna.withNewDevice()]
+  const [laptop, thief] = [anna.onEmptyDevice(), anna.onEmptyDevice()]
   const first = expect(laptop.link(code)).rejects.toThrow('another device is using this code')
   await waitForNewcomer(anna)
   await expect(thief.link(code)).rejects.toThrow('another device is using this code')
@@ -124,13 +124,13 @@ test('no device is added if two use the same code, or the person doesn’t agree
   await expect(anna.ask(core.approveDevice, agreed)).rejects.toThrow('another device is using this code')
 
   const next = await anna.ask(core.startLink)
-  const refused = expect(anna.withNewDevice().link(next.code)).rejects.toThrow("isn't showing this code any more")
+  const refused = expect(anna.onEmptyDevice().link(next.code)).rejects.toThrow("isn't showing this code any more")
   await waitForNewcomer(anna)
   await anna.ask(core.cancelLink)
   await refused
   laptop.close()
   const third = await anna.ask(core.startLink)
-  const phone = anna.withNewDevice()
+  const phone = anna.onEmptyDevice()
   const ended = expect(phone.link(third.code)).rejects.toThrow()
   await waitForNewcomer(anna)
   await phone.ask(core.cancelLink)
@@ -142,7 +142,7 @@ test('no device is added if two use the same code, or the person doesn’t agree
 test('if a new device gives up just before the person agrees to it, they read that, and no history waits for it', async () => {
   const anna = await Person.create('Anna', node)
   const { code } = await anna.ask(core.startLink)
-  const phone = anna.withNewDevice()
+  const phone = anna.onEmptyDevice()
   const ended = expect(phone.link(code)).rejects.toThrow()
   await waitForNewcomer(anna)
   await phone.ask(core.cancelLink)
@@ -165,11 +165,11 @@ test('no device is added if somebody changes the messages between the two device
   link.close()
 
   // a manipulated node could answer in place of the account
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const other = newCode()
   const { box } = await secretsOf(other)
   await eve.links.ask(node.address, openLinkBox, { box })
-  const refused = expect(anna.withNewDevice().link(other)).rejects.toThrow("The codes didn't match")
+  const refused = expect(anna.onEmptyDevice().link(other)).rejects.toThrow("The codes didn't match")
   while (!(await eve.links.ask(node.address, findNewcomer, { box })));
   await eve.links.ask(node.address, welcomeNewcomer, { box, welcome: randomBytes(200) })
   await refused
@@ -177,7 +177,7 @@ test('no device is added if somebody changes the messages between the two device
 })
 
 test('a removed device reads nothing new and has no recovery words; typing them adds it again', async () => {
-  const elsewhere = await node.other()
+  const elsewhere = await node.startAnother()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   await anna.ask(core.confirmRecoveryWords)
   const words = (await anna.ask(core.recoveryWords)).join(' ')
@@ -226,7 +226,7 @@ test('a device that was removed while it was offline tells the application as so
 })
 
 test('a new device names the communities that it can’t show yet, however it is added; their home node knows no names', async () => {
-  const elsewhere = await node.other()
+  const elsewhere = await node.startAnother()
   const [anna, ben] = await Promise.all([Person.create('Anna', node), Person.create('Ben', elsewhere)])
   await anna.ask(core.confirmRecoveryWords)
   const room = await Room.create(ben, { name: 'Garden' })
@@ -237,7 +237,7 @@ test('a new device names the communities that it can’t show yet, however it is
   expect(String(storedNames())).not.toContain('Garden')
   const words = (await anna.ask(core.recoveryWords)).join(' ')
   await elsewhere.kill()
-  const [laptop, phone] = [await anna.onAddedDevice(), anna.withNewDevice()]
+  const [laptop, phone] = [await anna.onAddedDevice(), anna.onEmptyDevice()]
   await phone.open(words)
   expect([laptop.warnings, phone.warnings]).toEqual([['Garden'], ['Garden']])
   await elsewhere.start()

@@ -137,7 +137,7 @@ class History {
   async #giveLate(queued: QueuedHistory) {
     const { account, home, nodes } = this.session
     // the device may have been removed, or added through another device: ask the home node for the present list
-    await account.connections.renew(home.copy.address)
+    await account.connections.syncProfile(home.copy.address)
     const task = home.copy.accountRows.get(historyTask, queued.deviceId)
     // the queue tries again later
     if (task && isActive(task)) throw new Error('it still copies something else')

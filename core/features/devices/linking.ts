@@ -6,7 +6,7 @@ import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode, encode, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
-import { type Bytes, derive, joined, Receiver, randomBytes, seal, unseal } from '../../model/keys'
+import { type Bytes, derive, joined, randomBytes, SealKeyPair, seal, unseal } from '../../model/keys'
 import type { Device } from '../../model/profile'
 import { openLink } from '../../page/connections'
 import type { Session } from '../../page/session'
@@ -14,7 +14,7 @@ import { linkText, newCode, secretsOf } from './link_code'
 import { closeLinkBox, findNewcomer, leaveInLinkBox, Newcomer, openLinkBox, Welcome, welcomeNewcomer } from './model'
 
 /** The key for the recovery words, made of the code's key and the one-time keys of both devices. */
-const wordsKey = async (key: Bytes, oneTimeKey: Receiver, other: Uint8Array) =>
+const wordsKey = async (key: Bytes, oneTimeKey: SealKeyPair, other: Uint8Array) =>
   derive(joined(key, await oneTimeKey.agree(other)), 'velwyn link words')
 
 /**
@@ -23,7 +23,7 @@ const wordsKey = async (key: Bytes, oneTimeKey: Receiver, other: Uint8Array) =>
  */
 export const askToJoin = async (homeServer: string, typedCode: string, device: Device, signal: AbortSignal) => {
   const { box, key } = await secretsOf(typedCode)
-  const oneTimeKey = await Receiver.from(randomBytes(32))
+  const oneTimeKey = await SealKeyPair.from(randomBytes(32))
   const newcomer = await seal(key, encode(Newcomer, { device, oneTimeKey: oneTimeKey.publicKey }), 'newcomer')
   const sealed = await waitForWelcome(homeServer, { box, newcomer }, signal)
   try {
@@ -107,7 +107,7 @@ class Linking {
     const { account, home } = this.session
     const entropy = await account.entropy()
     await prepare(newcomer.device)
-    const oneTimeKey = await Receiver.from(randomBytes(32))
+    const oneTimeKey = await SealKeyPair.from(randomBytes(32))
     const words = await seal(await wordsKey(key, oneTimeKey, newcomer.oneTimeKey), entropy)
     const welcome = await seal(
       key,

@@ -19,7 +19,7 @@ const waitForJoining = async (session: Session, device: Device) => {
   while (!account.devices.some(({ id }) => id === device.id)) {
     if (performance.now() > until) throw new CoreError('the new device stopped')
     await session.wait(checkEveryMs)
-    await account.connections.renew(home.copy.address).catch(() => {})
+    await account.connections.syncProfile(home.copy.address).catch(() => {})
   }
 }
 
@@ -29,7 +29,7 @@ const waitForJoining = async (session: Session, device: Device) => {
  */
 const introduce = async (session: Session, device: Device, withHistory: boolean) => {
   const { account, nodes } = session
-  await account.connections.renewAll()
+  await account.connections.syncProfileWithAll()
   if (!withHistory) return
   await Promise.allSettled([...nodes.values()].map(({ sync }) => sync.caughtUp()))
   await historyOf(session).giveKeys(device)
@@ -38,14 +38,13 @@ const introduce = async (session: Session, device: Device, withHistory: boolean)
 export const serveDevices = (table: OperationTable<Session>) => {
   table.serve(core.devices, async (_args, { account }) => {
     // another device may have changed the list; without the home node, show the list that this device knows
-    await account.connections.renew(account.view.serverAddress).catch(() => {})
+    await account.connections.syncProfile(account.view.serverAddress).catch(() => {})
     const { deviceId } = account.device
     return account.devices.map(({ id, name, addedAt }) => ({ id, name, isThisDevice: id === deviceId, addedAt }))
   })
   table.serve(core.removeDevice, async ({ deviceId }, session) => {
     await removeDevice(session, deviceId)
-    // no warnings
-    return []
+    return [] // no warnings
   })
 
   table.serve(core.startLink, (_args, session) => linkingOf(session).start())

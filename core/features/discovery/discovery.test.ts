@@ -12,7 +12,7 @@ let node: TestNode
 let far: TestNode
 beforeAll(async () => {
   node = await TestNode.start()
-  far = await node.other()
+  far = await node.startAnother()
 })
 afterAll(async () => {
   await far.end()
@@ -115,7 +115,7 @@ test('links and listing still work after the community has moved', async () => {
 })
 
 test("a listing with another community's link isn't shown, and a node that is away doesn't delay the others", async () => {
-  const lying = await node.other()
+  const lying = await node.startAnother()
   const eve = await Person.create('Eve', lying)
   const ben = await Person.create('Ben', far)
   const room = await Room.create(eve)

@@ -46,7 +46,7 @@ const events = async (person: Person, communityId: string) => {
 
 test('an event starts when its author said, even if the clock of its node is wrong', async () => {
   const clockAhead = `data:text/javascript,const%20now=Date.now;Date.now=()=>now()+${hour}`
-  const ahead = await node.other({ NODE_OPTIONS: `--import=${clockAhead}` })
+  const ahead = await node.startAnother({ NODE_OPTIONS: `--import=${clockAhead}` })
   const [anna, ben] = await Person.gather(ahead, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)

@@ -22,7 +22,7 @@ import {
 import { channelScope } from '../../model/kind'
 import { nameIn } from '../../model/names'
 import { raidPauseSeconds } from '../../model/protection'
-import { away, type Channel, channel, invited, member } from '../../model/rows'
+import { awayChannel, type Channel, channel, invited, member } from '../../model/rows'
 import type { ChannelCopy } from '../../page/channel_copy'
 import type { NodeClient } from '../../page/node_client'
 import { initialsOf } from '../../page/records/people'
@@ -157,7 +157,7 @@ export const communityView = (session: Session, { node, community }: CommunityPl
     mentionCount: sum(({ mentionCount }) => mentionCount),
     categories: categoriesInOrder(community).map(([id, category]) => ({ categoryId: Number(id), name: category.name })),
     canReadLog: isCommunity && mayReadLog(community, me),
-    idleMinutes: community.get(away, '')?.minutes ?? 0,
+    idleMinutes: community.get(awayChannel, '')?.minutes ?? 0,
     // a timeout ends for somebody who becomes the owner
     timeoutUntil: community.isOwner(me)
       ? 0

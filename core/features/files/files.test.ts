@@ -160,7 +160,7 @@ test('a reply in a thread can hold a picture', async () => {
 
 test('a message can’t show a file that belongs to another message', async () => {
   const { anna, ben, room } = await meeting()
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const picture = noisyPng(60, 60)
   const messageId = await send(anna, room, { picture })

@@ -265,7 +265,7 @@ class Copying {
       if (present && (theirs.profile.number <= present.profile.number || !maySucceed(present.profile, theirs.profile)))
         continue
       // accounts that follow are free, so the source's node has one limit for all of them
-      this.node.countProfile({ from: new URL(followed.address).hostname, accountId: named }, theirs)
+      this.node.limitProfileMemory({ from: new URL(followed.address).hostname, accountId: named }, theirs)
       rows.put(communityId, profile, named, theirs)
       copies++
     }

@@ -14,7 +14,7 @@ let node: TestNode
 let other: TestNode
 beforeAll(async () => {
   node = await TestNode.start()
-  other = await node.other()
+  other = await node.startAnother()
 })
 afterAll(async () => {
   await other.end()
@@ -147,7 +147,7 @@ test('followers get announcements that are made after the source was restored fr
 test('the follows of one account are limited, and end when it leaves the community', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const news = await announcements(anna, 'News')
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...news, validDays: 1 }))
   const registerFollow = () =>
     eve.links.ask(node.address, lendChannel, { ...news, followId: randomId(), secretDigest: randomId() })
@@ -177,7 +177,7 @@ test('encrypted channels can’t be followed, and only managers of a channel hav
 
 test('a follow in the name of somebody else is refused, even if a forged profile says that the accounts are one', async () => {
   const anna = await Person.create('Anna', node)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
   const made = { communityId, name: 'trap', encrypted: true, isPrivate: false, roleIds: [] }
   const channelId = await eve.links.ask(eve.node, core.createChannel, made)
@@ -203,7 +203,7 @@ test('somebody who knows only the id of a follow, as every reader does, can’t 
   const { number } = followRow
   const followId = String(other.select('SELECT id FROM rows WHERE kind = ? ORDER BY born DESC', number)[0])
 
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
   const made = { communityId, name: 'trap', encrypted: true, isPrivate: false, roleIds: [] }
   const channelId = await eve.links.ask(eve.node, core.createChannel, made)
@@ -225,8 +225,8 @@ test('somebody who knows only the id of a follow, as every reader does, can’t 
 })
 
 test('requests with a wrong secret don’t count towards the limit of a follower', async () => {
-  const paced = await node.other({ VELWYN_NODE_PACE: '' })
-  const eve = await Stranger.to(paced.address)
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const eve = await Stranger.create(paced.address)
   const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'News' })
   const made = { communityId, name: 'news', encrypted: false, isPrivate: false, roleIds: [] }
   const channelId = await eve.links.ask(eve.node, core.createChannel, made)

@@ -10,7 +10,7 @@ let node: TestNode
 let far: TestNode
 beforeAll(async () => {
   node = await TestNode.start()
-  far = await node.other()
+  far = await node.startAnother()
 })
 afterAll(async () => {
   await far.end()
@@ -121,14 +121,14 @@ test('a former home node can’t ask for or end friendships in somebody’s name
     const invent = ({ id }: Person, relation: 'outgoing' | 'none') => {
       const known = profiles.get(id)
       if (!known) throw new Error('unknown')
-      const changed = { relation, since: Date.now(), asked: true, toTell: randomId(), toMeet: false }
+      const changed = { relation, since: Date.now(), asked: true, unsentChange: randomId(), conversationPending: false }
       rows.put(ben.id, friend, id, { person: known, ...changed })
     }
     invent(anna, 'outgoing')
     invent(cleo, 'none')
   })
   // a real request that is brought to the former home arrives after the invented ones
-  const eve = await Stranger.to(far.address)
+  const eve = await Stranger.create(far.address)
   await say('ask', ben.id, eve, far.address)
   await expect.poll(() => relations(ben)).toEqual(['Cleo: friend', 'Eve: incoming'])
   expect(await relations(cleo)).toEqual(['Ben: friend'])
@@ -142,7 +142,7 @@ const say = async (word: 'yes' | 'ask', to: string, { id, links }: Stranger, add
 
 test('an answer without a request is refused, and a flood of requests pushes out only requests of accounts that are as new', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const anybody = () => Stranger.to(node.address)
+  const anybody = () => Stranger.create(node.address)
   await expect(say('yes', anna.id, await anybody())).rejects.toThrow('There is no friend request from them.')
   await ben.ask(core.startConversation, { addresses: [addressOf(anna)], name: 'Choir' })
   const first = await say('ask', anna.id, await anybody())
@@ -155,10 +155,10 @@ test('an answer without a request is refused, and a flood of requests pushes out
 })
 
 test('a new account can ask 20 people a day', async () => {
-  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
   try {
-    const eve = await Stranger.to(paced.address)
-    const people = await Promise.all(Array.from({ length: 21 }, () => Stranger.to(paced.address)))
+    const eve = await Stranger.create(paced.address)
+    const people = await Promise.all(Array.from({ length: 21 }, () => Stranger.create(paced.address)))
     const asked = people.map(async (person) => {
       await person.links.to(paced.address)
       await say('ask', person.id, eve, paced.address)

@@ -1,6 +1,6 @@
 /**
  * Completes changes of friendships from this page: tells the other person's home node of requests, answers and endings, and
- * enters the conversation of the two after a yes. What fails because a node is offline is tried again.
+ * enters the conversation with a new friend. What fails because a node is offline is tried again.
  */
 import type { FriendNewsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
@@ -10,7 +10,7 @@ import { isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
 import { openDirect } from '../invitations/direct'
 import { acquaintance, nameOfPerson } from '../people/finding'
-import { type Friend, type FriendWord, friend, friendMet, friendTold, tellFriend } from './model'
+import { conversationEntered, type Friend, type FriendWord, friend, friendChangeAnswered, tellFriend } from './model'
 
 const retryMs = 60_000
 
@@ -29,9 +29,9 @@ class Friendships {
       if (node !== session.home) {
         // People who don't know the account's new home node yet send requests and answers to a former one. It can't decide
         // anything for the account.
-        const { relation, since = 0, toTell = '' } = session.home.copy.accountRows.get(friend, id) ?? {}
+        const { relation, since = 0, unsentChange = '' } = session.home.copy.accountRows.get(friend, id) ?? {}
         const isTheirs = value.relation === 'incoming' || (value.relation === 'friend' && relation === 'outgoing')
-        if (isTheirs && value.since > since) session.decide(friend, id, { ...value, toTell }).catch(() => {})
+        if (isTheirs && value.since > since) session.decide(friend, id, { ...value, unsentChange }).catch(() => {})
         return
       }
       if (this.#isNews(value)) {
@@ -64,10 +64,10 @@ class Friendships {
   }
 
   /** Whether to notify the person. What happened before this device was added isn't news here. */
-  #isNews({ relation, asked, toMeet, since }: Friend) {
+  #isNews({ relation, asked, conversationPending, since }: Friend) {
     const { deviceId } = this.session.account.device
     const addedAt = this.session.account.devices.find(({ id }) => id === deviceId)?.addedAt ?? 0
-    const isAccepted = relation === 'friend' && asked && toMeet
+    const isAccepted = relation === 'friend' && asked && conversationPending
     return (relation === 'incoming' || isAccepted) && since > addedAt
   }
 
@@ -84,31 +84,31 @@ class Friendships {
     const { home } = this.session
     for (;;) {
       const friendship = home.copy.accountRows.get(friend, userId)
-      if (friendship && friendship.toTell !== '') await this.#tell(userId, friendship)
-      else if (friendship?.toMeet) await this.#enterConversation(userId, friendship)
+      if (friendship && friendship.unsentChange !== '') await this.#tell(userId, friendship)
+      else if (friendship?.conversationPending) await this.#enterConversation(userId, friendship)
       else return
     }
   }
 
   async #tell(userId: string, friendship: Friend) {
     const { session } = this
-    const changeId = friendship.toTell
-    const delivered = { userId, told: changeId }
+    const changeId = friendship.unsentChange
+    const change = { userId, changeId }
     const { homeServer } = acquaintance(session, userId).known.profile
     try {
       await session.askAnyNode(homeServer, tellFriend, { accountId: userId, word: wordFor(friendship) }, changeId)
     } catch (error) {
-      if (!isTemporary(error)) await session.home.change(friendTold, { ...delivered, refused: true })
+      if (!isTemporary(error)) await session.home.change(friendChangeAnswered, { ...change, refused: true })
       throw error
     }
-    await session.home.change(friendTold, { ...delivered, refused: false })
+    await session.home.change(friendChangeAnswered, { ...change, refused: false })
   }
 
   async #enterConversation(userId: string, { person }: Friend) {
     const { session } = this
     // the other person's page enters by itself, so they need no invitation
     await openDirect(session, { id: userId, known: withContent(person) }, { invites: false })
-    await session.home.change(friendMet, { userId })
+    await session.home.change(conversationEntered, { userId })
   }
 }
 

@@ -18,12 +18,12 @@ const Friend = growing({
   /** This account sent the request, so it is notified when the other person accepts. */
   asked: field(4, bool),
   /**
-   * Set while the other person's home node doesn't know the present relation. It is the id of the change that tells it: sent
-   * twice, that change counts once.
+   * The id of the change that the other person's home node doesn't know yet; empty if it knows all. The change is sent with this
+   * id, so that it counts once if it arrives twice.
    */
-  toTell: field(5, text),
-  /** This account hasn't entered the conversation of the two yet. */
-  toMeet: field(6, bool),
+  unsentChange: field(5, text),
+  /** The two have become friends, and this account's page hasn't entered their conversation yet. */
+  conversationPending: field(6, bool),
 })
 export type Friend = Value<typeof Friend>
 
@@ -51,13 +51,13 @@ export const tellFriend = nodeOperation(
   nothing,
 )
 
-/** Tells one's own home node that the other's knows about the change `told`, or has refused it. */
-export const friendTold = nodeOperation(
+/** Tells one's own home node that the other person's has stored a change, or refused it. */
+export const friendChangeAnswered = nodeOperation(
   1503,
-  'friendTold',
-  { userId: field(1, text), told: field(2, text), refused: field(3, bool) },
+  'friendChangeAnswered',
+  { userId: field(1, text), changeId: field(2, text), refused: field(3, bool) },
   nothing,
 )
 
-/** This account has entered the conversation of the two. */
-export const friendMet = nodeOperation(1504, 'friendMet', { userId: field(1, text) }, nothing)
+/** This account's page has entered the conversation with its new friend. */
+export const conversationEntered = nodeOperation(1504, 'conversationEntered', { userId: field(1, text) }, nothing)

@@ -9,7 +9,7 @@ import type { HomeNode } from '../../node/home_node'
 import { leastKnownFirst } from '../../node/profiles'
 import type { Rows } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
-import { askFriend, type Friend, friend, friendMet, friendTold, tellFriend } from './model'
+import { askFriend, conversationEntered, type Friend, friend, friendChangeAnswered, tellFriend } from './model'
 
 const mostFriends = 1000
 /**
@@ -28,7 +28,13 @@ const end = (rows: Rows, accountId: string, userId: string, { silently = false }
   const before = rows.read(accountId, friend, userId)
   if (!before || before.relation === 'none') return
   if (silently) rows.remove(accountId, friend, userId)
-  else rows.put(accountId, friend, userId, { ...before, relation: 'none', toTell: randomId(), toMeet: false })
+  else
+    rows.put(accountId, friend, userId, {
+      ...before,
+      relation: 'none',
+      unsentChange: randomId(),
+      conversationPending: false,
+    })
 }
 
 /** Ends the friendship with a blocked person, who sees that it has ended. A request that they had sent just gets no answer. */
@@ -48,9 +54,9 @@ const makeRoom = (rows: Rows, accountId: string) => {
 export const serveFriends = (node: HomeNode) => {
   const { rows, accounts, rates } = node
 
-  // requests and answers use the operations below; pages write these rows only at a node that has lost them in a restore, or is
-  // new to the account
-  node.decisions.take(friend, mostFriends + mostRequests, (userId, value, { accountId }) =>
+  // Requests and answers use the operations below. Pages send whole rows only to a node that has lost them in a restore, or that
+  // is the account's new home.
+  node.decisions.accept(friend, mostFriends + mostRequests, (userId, value, { accountId }) =>
     demand(userId !== accountId && (!value || node.profiles.open(value.person).id === userId), 'bad id'),
   )
 
@@ -60,7 +66,7 @@ export const serveFriends = (node: HomeNode) => {
     rows.put(accountId, friend, userId, { ...before, since: Date.now(), ...changes })
 
   node.change(askFriend, anybody, ({ person }, { accountId }) => {
-    const { id, known: newest } = node.profiles.open(person)
+    const { id, newest: newestProfile } = node.profiles.open(person)
     demand(id !== accountId, "That's you.")
     demand(!isBot(id) && !isBot(accountId), "bots can't be friends")
     const before = rows.read(accountId, friend, id)
@@ -73,18 +79,22 @@ export const serveFriends = (node: HomeNode) => {
     const isAnswer = before?.relation === 'incoming'
     rows.put(accountId, friend, id, {
       relation: isAnswer ? 'friend' : 'outgoing',
-      person: newest,
+      person: newestProfile,
       since: Date.now(),
       asked: !isAnswer,
-      toTell: randomId(),
-      toMeet: isAnswer,
+      unsentChange: randomId(),
+      conversationPending: isAnswer,
     })
   })
 
   node.change(core.acceptFriend, anybody, ({ userId }, { accountId }) => {
     const before = rows.read(accountId, friend, userId)
     if (before?.relation !== 'incoming') return refuse('There is no friend request from them.')
-    changeRelation(accountId, userId, before, { relation: 'friend', toTell: randomId(), toMeet: true })
+    changeRelation(accountId, userId, before, {
+      relation: 'friend',
+      unsentChange: randomId(),
+      conversationPending: true,
+    })
   })
 
   node.change(core.dropFriend, anybody, ({ userId }, { accountId }) => end(rows, accountId, userId))
@@ -97,16 +107,16 @@ export const serveFriends = (node: HomeNode) => {
     }
   }
 
-  node.change(tellFriend, anybody, ({ accountId, word }, who) => {
-    const sender = accounts.find(who.accountId)
+  node.change(tellFriend, anybody, ({ accountId, word }, { accountId: senderId }) => {
+    const sender = accounts.find(senderId)
     if (!sender || !accounts.find(accountId)) return refuse('There is no such account on that node.')
-    const before = rows.read(accountId, friend, who.accountId)
+    const before = rows.read(accountId, friend, senderId)
     if (word === 'end') {
-      rows.remove(accountId, friend, who.accountId)
+      rows.remove(accountId, friend, senderId)
       return
     }
     if (before?.relation === 'outgoing') {
-      changeRelation(accountId, who.accountId, before, { relation: 'friend', person: sender, toMeet: true })
+      changeRelation(accountId, senderId, before, { relation: 'friend', person: sender, conversationPending: true })
       return
     }
     // a yes that comes a second time changes nothing
@@ -114,32 +124,33 @@ export const serveFriends = (node: HomeNode) => {
       demand(before?.relation === 'friend', 'There is no friend request from them.')
       return
     }
-    demand(!isBot(accountId) && !isBot(who.accountId), "bots can't be friends")
-    demandPace(who.accountId)
+    // the word is "ask"
+    demand(!isBot(accountId) && !isBot(senderId), "bots can't be friends")
+    demandPace(senderId)
     // a blocked sender gets no error, so they don't learn that they are blocked
-    if (rows.read(accountId, blocked, who.accountId)) return
+    if (rows.read(accountId, blocked, senderId)) return
     makeRoom(rows, accountId)
     // a friendship with the sender may still be stored here: since they ask again, it is over for them
-    rows.put(accountId, friend, who.accountId, {
+    rows.put(accountId, friend, senderId, {
       relation: 'incoming',
       person: sender,
       since: Date.now(),
       asked: false,
-      toTell: '',
-      toMeet: false,
+      unsentChange: '',
+      conversationPending: false,
     })
   })
 
-  node.change(friendTold, anybody, ({ userId, told, refused }, { accountId }) => {
+  node.change(friendChangeAnswered, anybody, ({ userId, changeId, refused }, { accountId }) => {
     const before = rows.read(accountId, friend, userId)
-    // race: there may be a newer change to tell by now
-    if (!before || before.toTell !== told) return
+    // race: there may be a newer change by now
+    if (!before || before.unsentChange !== changeId) return
     if (refused || before.relation === 'none') rows.remove(accountId, friend, userId)
-    else rows.put(accountId, friend, userId, { ...before, toTell: '' })
+    else rows.put(accountId, friend, userId, { ...before, unsentChange: '' })
   })
 
-  node.change(friendMet, anybody, ({ userId }, { accountId }) => {
+  node.change(conversationEntered, anybody, ({ userId }, { accountId }) => {
     const before = rows.read(accountId, friend, userId)
-    if (before) rows.put(accountId, friend, userId, { ...before, toMeet: false })
+    if (before) rows.put(accountId, friend, userId, { ...before, conversationPending: false })
   })
 }

@@ -1,13 +1,12 @@
 /**
- * Stores the games of this device: those made here and those imported as packages. Each picture is stored once, even if several
- * games have it.
+ * Stores the games of this device: those made here and those imported as packages. A game is a document, as JSON, and its
+ * pictures, which it calls assets. Each picture is stored once, even if several games have it.
  */
 import { type GameAssetBytes, GameDocFile } from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { bool, bytes, decode, encode, list, named, text, u32, type Value } from '../../../src/core_bridge/wire'
 import { assetBytes, type BuilderDoc, decodeDoc, encodeDoc } from '../../../src/games/model/documents'
 import type { GameInfo } from '../../../src/games/model/games'
-import { fromJson } from '../../../src/games/model/json'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
@@ -32,15 +31,15 @@ const GamePackage = growing({ version: field(1, u32), file: field(2, named(GameD
 const docsKey = 'games:doc:'
 const picturesKey = 'games:picture:'
 
-const readDoc = (doc: string, assets: readonly GameAssetBytes[]) => {
+const readDoc = (json: string, assets: readonly GameAssetBytes[]) => {
   const contents = new Map(assets.map((asset) => [asset.name, asset.bytes]))
-  return fromJson({ read: (sent) => decodeDoc(sent, contents) }, doc)
+  return decodeDoc(json, contents)
 }
 
 /** The text of a document as it is stored. Unlike in packages, it contains the document's size. */
-const docText = (doc: BuilderDoc) => JSON.stringify(Object.assign({}, encodeDoc(doc), { bytes: doc.bytes }))
+const docText = (doc: BuilderDoc) => JSON.stringify({ ...encodeDoc(doc), bytes: doc.bytes })
 
-const pack = (doc: BuilderDoc) => {
+const packageOf = (doc: BuilderDoc) => {
   const packed = encode(GamePackage, {
     version: packageVersion,
     file: { doc: JSON.stringify(encodeDoc(doc)), assets: assetBytes(doc) },
@@ -85,14 +84,16 @@ class GameShelf {
   }
 
   async pack(doc: string, assets: readonly GameAssetBytes[]) {
-    const read = await this.#read(doc, assets)
-    return pack({ ...read, author: read.author || this.session.account.view.name })
+    const content = await this.#read(doc, assets)
+    return packageOf({ ...content, author: content.author || this.session.account.view.name })
   }
 
   async importPackage(packed: Uint8Array) {
     if (packed.length > largestGame) throw new CoreError(`The file is too big: at most ${largestGame / 1024} KB.`)
     const { file } = this.#unpack(packed)
-    const { id, stored } = await this.#store({ ...(await this.#read(file.doc, file.assets)), id: '' }, { mine: false })
+    const content = await this.#read(file.doc, file.assets)
+    // with a new id, so that it replaces no other game
+    const { id, stored } = await this.#store({ ...content, id: '' }, { mine: false })
     return this.#infoOf(id, stored)
   }
 
@@ -148,7 +149,7 @@ class GameShelf {
     await this.loaded
     const id = content.id || randomId()
     const doc = { ...content, id }
-    const sized = { ...doc, bytes: pack(doc).length }
+    const sized = { ...doc, bytes: packageOf(doc).length }
     const names = await this.storePictures(sized.assets.map((asset) => asset.bytes))
     const stored: StoredDoc = {
       doc: docText(sized),

@@ -384,13 +384,13 @@ test('a manipulated page can’t deceive other pages or read hidden cards', asyn
   const { place } = ada
   const scope = channelScope(place.communityId, place.channelId)
   const invite = await ada.person.ask(core.createInvite, { communityId: place.communityId, validDays: 1 })
-  const asker = await Stranger.to(node.address)
+  const asker = await Stranger.create(node.address)
   const deviceOf = async ({ person }: Guest) => {
     const found = await asker.links.call(node.address, findProfile, { accountId: person.id })
     return found && withContent(found).profile.devices[0]?.id
   }
   const createLiar = async () => {
-    const liar = await Stranger.to(node.address)
+    const liar = await Stranger.create(node.address)
     await liar.join(invite)
     await liar.resync()
     liar.listen().catch(() => {})
@@ -409,8 +409,10 @@ test('a manipulated page can’t deceive other pages or read hidden cards', asyn
 
   // eve's manipulated page knows everything about the encrypted lines except their keys
   const ends = lines.mock.calls.map(([, , , , one]) => one)
-  const boxesOf = ({ heard }: Stranger, { number, codec }: typeof toTable) =>
-    heard.flatMap((signal) => (signal.number === number ? { ...signal, box: decode(codec, signal.content) } : []))
+  const boxesOf = ({ receivedSignals }: Stranger, { number, codec }: typeof toTable) =>
+    receivedSignals.flatMap((signal) =>
+      signal.number === number ? { ...signal, box: decode(codec, signal.content) } : [],
+    )
   const lineOf = ({ device, copy }: Stranger, account: string, from: string, visit: string, isStarter: boolean) => {
     const community = copy.communities.get(place.communityId)
     const run = ends[0]?.run ?? ''

@@ -21,9 +21,9 @@ interface TableChannel {
 
 const scopeOf = ({ communityId, channelId }: TableChannel) => channelScope(communityId, channelId)
 
-/** A table that this device runs. From now on people there see that the person is here, even if their status is invisible. */
+/** A table that this device runs, and that the person uses. */
 const hostedAt = (session: Session, place: TableChannel & { readonly tableId: number }) =>
-  tableHostOf(session).use(scopeOf(place), place.tableId)
+  tableHostOf(session).findAndReveal(scopeOf(place), place.tableId)
 
 /** A table that another device runs. */
 const remoteAt = (session: Session, place: TableChannel & { readonly tableId: number }) => {
@@ -56,7 +56,7 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameRoomOpen, async (place, session) => {
     await tableHostOf(session).loaded
     const { node } = session.community(place.communityId)
-    // an invisible person's page doesn't ask: it gets the tables with their next heartbeat
+    // asking would show that an invisible person is here: their page waits until the tables' next heartbeats
     if (session.signals.isHiddenIn(scopeOf(place))) return
     await session.signals.send(node, tablesHere, scopeOf(place), { tables: [], asks: true })
   })
@@ -66,10 +66,10 @@ const serveTables = (table: OperationTable<Session>) => {
   table.serve(core.gameStart, async ({ gameId, options, ...place }, session) => {
     const builtIn = builtInGames.find(({ id }) => id === gameId)
     const shelf = gameShelfOf(session)
-    const storedGame = builtIn ? undefined : await shelf.find(gameId)
-    const game = builtIn ?? shelf.infos.find(({ id }) => id === gameId)
-    if (!game) throw new CoreError("that game isn't on this device")
-    return tableHostOf(session).start(scopeOf(place), game, storedGame, fromJson(StartOptions, options).alone)
+    const doc = builtIn ? undefined : await shelf.find(gameId)
+    const info = builtIn ?? shelf.infos.find(({ id }) => id === gameId)
+    if (!info) throw new CoreError("that game isn't on this device")
+    return tableHostOf(session).start(scopeOf(place), info, doc, fromJson(StartOptions, options).alone)
   })
   table.serve(core.gameSeat, async ({ watching, ...place }, session) => {
     const hosted = hostedAt(session, place)
@@ -137,6 +137,7 @@ export const serveGames = (table: OperationTable<Session>) => {
 }
 
 export const listenForGames = (session: Session) => {
+  // both listen from their creation on
   tableHostOf(session)
   remoteTablesOf(session)
 }

@@ -6,8 +6,8 @@ import { part } from '../../../src/platform/part'
 import type { Session } from '../../page/session'
 
 /**
- * What pictures may use at once after a pause. It is regained within a minute, so pictures use at most 192 MiB in one. The node
- * accepts 256 MiB a minute, and the rest is for moves.
+ * How many bytes of pictures may be sent at once after a pause. As many again may follow within the next minute. That makes
+ * 192 MiB in a minute. The node accepts 256, and the rest is for moves.
  */
 const fullShare = 96 * 1024 ** 2
 const bytesAMillisecond = fullShare / 60_000
@@ -68,11 +68,11 @@ export class PictureTurns<V> {
   }
 
   next() {
-    for (const [accountId, [wanted, ...later]] of this.#wanted) {
-      this.#wanted.delete(accountId)
-      if (later.length > 0) this.#wanted.set(accountId, later)
-      if (wanted) return wanted
-    }
-    throw new Error('nobody waits for a picture')
+    const [accountId = ''] = this.#wanted.keys()
+    const [wanted, ...later] = this.#wanted.get(accountId) ?? []
+    if (!wanted) throw new Error('nobody waits for a picture')
+    this.#wanted.delete(accountId)
+    if (later.length > 0) this.#wanted.set(accountId, later)
+    return wanted
   }
 }

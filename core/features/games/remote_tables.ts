@@ -1,4 +1,7 @@
-/** The tables that other devices run: who sits there, and this person's view of those that they have joined. */
+/**
+ * The tables that other devices run: who sits there, and this person's view of those that they have joined. A table runs on the
+ * page of the person who started it, its starter.
+ */
 import { CoreError, type Refusal } from '../../../src/core_bridge/native_core'
 import { moveNotAllowed } from '../../../src/games/model/intents'
 import { encodeTableView } from '../../../src/games/model/table_view'
@@ -26,7 +29,7 @@ import {
 import { PictureFetches } from './picture_fetches'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
-import { paused, ReceivedEntries, viewOf } from './view_entries'
+import { ReceivedEntries, viewOf, withStoppedClock } from './view_entries'
 
 const answerMs = 10_000
 /** Changes that are on their way arrive within this time. Later they count as lost. */
@@ -66,7 +69,7 @@ interface Waiting {
 class RemoteTable {
   lastHeardAt = performance.now()
   #line: TableLine | undefined
-  /** The id of the line, which the starter's page needs to tell it from earlier ones. */
+  /** A new random id for each line, by which the starter's page tells it from earlier ones. */
   #visit = ''
   #nextRequest = 1
   readonly #entries = new ReceivedEntries()
@@ -112,9 +115,9 @@ class RemoteTable {
     return [...this.notice.sitting, ...this.notice.watching].includes(this.session.me)
   }
 
-  /** Undefined until the view has come. */
+  /** Undefined until the view has come. If nothing has asked for it yet, this does. */
   get view() {
-    this.#compose()
+    this.#refreshView()
     if (this.#view === undefined && this.isJoined && !this.#line) this.#askForView()
     return this.#view
   }
@@ -149,18 +152,17 @@ class RemoteTable {
   }
 
   /** Sends a request to the table. Resolves when the table has answered; the view is up to date then. */
-  ask(what: string, more: { intent?: string; seen?: number } = {}) {
+  ask(what: string, more: Partial<Pick<TableRequest, 'intent' | 'seen'>> = {}) {
     const number = this.#nextRequest++
     return new Promise<void>((resolve, reject) => {
+      const cancelTimeout = this.session.after(answerMs, () => {
+        this.showAway(true)
+        this.#waiting.get(number)?.fail(closedError())
+      })
       const finish = () => {
-        stop()
+        cancelTimeout()
         this.#waiting.delete(number)
       }
-      const stop = this.session.after(answerMs, () => {
-        this.#waiting.delete(number)
-        this.showAway(true)
-        reject(closedError())
-      })
       this.#waiting.set(number, {
         answer() {
           finish()
@@ -218,8 +220,8 @@ class RemoteTable {
 
   #applyUpdate(update: TableUpdate, missed: boolean) {
     const { answers, changed, isFull, unfinished, changes, now } = update
-    // the screen keeps the view that is made here until the new one is complete
-    if (isFull || unfinished || missed) this.#compose()
+    // while the entries are incomplete, the screen gets the view from before
+    if (isFull || unfinished || missed) this.#refreshView()
     if (isFull) this.#entries.clear()
     for (const { name, value } of changed) {
       if (value === undefined) this.#entries.delete(name)
@@ -259,15 +261,15 @@ class RemoteTable {
     this.session.after(pauseMs, sendHint)
   }
 
-  /** Makes the view if something has changed. Not called for each change, since these come twenty times a second. */
-  #compose() {
+  /** Makes the view anew if something has changed. Not called for each change, since these come twenty times a second. */
+  #refreshView() {
     if (!this.#hasChanged) return
     this.#hasChanged = false
     const from = performance.now()
     const { communityId, channelId = '' } = parseScope(this.scope)
     try {
       const latest = viewOf({ community: communityId, channel: channelId }, this.#entries, this.#clockDifferenceMs)
-      const view = this.#awaySince === undefined ? latest : paused(latest, this.#awaySince)
+      const view = this.#awaySince === undefined ? latest : withStoppedClock(latest, this.#awaySince)
       const key = { ...view.key, id: this.id }
       this.#view = JSON.stringify(encodeTableView({ ...view, key, hostAway: this.isAway }))
     } catch (error) {
@@ -373,8 +375,9 @@ class RemoteTables {
   /** Handles a device's list of its tables. Those that are no longer in it have closed. */
   #handleList(starter: Received<unknown>, notices: readonly TableNotice[]) {
     const { scope, from, device } = starter
-    const listed = () => JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: 0 })))
-    const before = listed()
+    // without the number of changes, which the screen's list doesn't show
+    const shownList = () => JSON.stringify(this.in(scope).map(({ notice }) => ({ ...notice, changes: undefined })))
+    const before = shownList()
     const listedIds = new Set(notices.map(({ id }) => id))
     for (const table of this.in(scope))
       if (table.isRunBy(starter) && !listedIds.has(table.notice.id)) this.#close(table)
@@ -384,7 +387,7 @@ class RemoteTables {
       if (table) table.handleNotice(notice)
       else this.#add(new RemoteTable(this.session, scope, id, from, device, notice))
     }
-    if (listed() !== before) hintScreens(this.session, 'room', scope)
+    if (shownList() !== before) hintScreens(this.session, 'room', scope)
   }
 
   #add(table: RemoteTable) {

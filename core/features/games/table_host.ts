@@ -48,8 +48,8 @@ class TableHost {
     return this.#tables.get(`${scope}:${id}`)
   }
 
-  /** Finds a table for the person at this device, who can be seen there from now on, whatever their status is. */
-  use(scope: string, id: number) {
+  /** Finds a table that the person uses. Even if they are invisible, others see their tables in this channel from now on. */
+  findAndReveal(scope: string, id: number) {
     const table = this.find(scope, id)
     if (table && !table.isAlone) this.#becomeVisible(scope)
     return table

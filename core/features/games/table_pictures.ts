@@ -1,13 +1,13 @@
 /** The pictures of a table whose game has a document. The starter's device sends them in parts. */
 import { bool, decode, encode, list, text, type Value } from '../../../src/core_bridge/wire'
 import { type BuilderDoc, decodeDoc, pieceImage } from '../../../src/games/model/documents'
-import { fromJson } from '../../../src/games/model/json'
 import { field, growing } from '../../model/growing'
 import type { Session } from '../../page/session'
 import { gameShelfOf } from './game_shelf'
 
 /** The game of a table. For built-in games `doc` is empty. */
 export const StoredGame = growing({
+  /** As the table's channel is. */
   encrypted: field(1, bool),
   doc: field(2, text),
   pictures: field(3, list(growing({ asset: field(1, text), digest: field(2, text) }))),
@@ -28,24 +28,25 @@ export interface TablePictures {
 }
 
 export const tablePictures = (session: Session, { doc: stored, pictures }: StoredGame): TablePictures => {
-  // the document is opened with the digests of its pictures instead of their content
+  // each picture's bytes in the document are its digest, as text: the pictures themselves aren't needed to run the game
   const digests = new Map(pictures.map(({ asset, digest }) => [asset, encode(text, digest)]))
-  const doc = stored ? fromJson({ read: (sent) => decodeDoc(sent, digests) }, stored) : undefined
-  const references = new Map<string, string>()
-  const digestReference = (reference: string) => {
+  const doc = stored ? decodeDoc(stored, digests) : undefined
+  const makeDigestReference = (reference: string) => {
     const found = doc && pieceImage(doc, reference)
     if (!found) return reference
     const { bytes: digest, cols, rows, index } = found
     return `asset:${decode(text, digest)}/${cols}/${rows}/${index}`
   }
+  /** By the reference to a piece. */
+  const digestReferences = new Map<string, string>()
   const loaded = new Map<string, Uint8Array>()
   return {
     doc,
     withDigest(reference) {
       if (!doc || !reference.startsWith('piece:')) return reference
-      const named = references.get(reference) ?? digestReference(reference)
-      references.set(reference, named)
-      return named
+      const made = digestReferences.get(reference) ?? makeDigestReference(reference)
+      digestReferences.set(reference, made)
+      return made
     },
     async part(picture, part) {
       const isOurs = pictures.some(({ digest }) => digest === picture)

@@ -11,7 +11,10 @@ export type Entries = ReadonlyMap<string, string>
 
 const objectPrefix = 'object '
 
-/** The JSON of each object, so that it is made once for all people at the table. Changed objects are new ones. */
+/**
+ * The JSON of each object, so that it is made once for all people at its table: references are replaced in the same way for all
+ * of them. An object that changes is replaced by a new one.
+ */
 const objectJson = new WeakMap<Obj, string>()
 
 /** `replaceReference` turns references to pictures into a form that other devices understand. */
@@ -23,7 +26,7 @@ export const entriesOf = (
     JSON.stringify(value, (_name, part) =>
       typeof part === 'string' && part.startsWith('piece:') ? replaceReference(part) : part,
     )
-  const fields: Readonly<Record<string, unknown>> = Object(encodeTableView({ ...view, objects: new Map() }))
+  const fields = encodeTableView({ ...view, objects: new Map() })
   const entries = new Map<string, string>()
   for (const [name, value] of Object.entries(fields)) if (name !== 'objects') entries.set(name, write(value))
   for (const [id, object] of objects) {
@@ -34,6 +37,7 @@ export const entriesOf = (
   return entries
 }
 
+/** Twice as many as a full table has. */
 const mostEntries = 2000
 /** In characters, with the names of entries. A full table with a note on every piece has half of that. */
 const largestView = 2 * 1024 ** 2
@@ -87,8 +91,8 @@ export const changesOf = (sent: Map<string, string>, now: Entries, mostBytes: nu
   return { changed, unfinished: false }
 }
 
-/** Stops the clocks of a view while the table's starter is away. */
-export const paused = ({ chess, ...view }: TableView, awaySince: number): TableView => {
+/** Stops the clock of a chess game while the table's starter is away. */
+export const withStoppedClock = ({ chess, ...view }: TableView, awaySince: number): TableView => {
   if (!chess?.runningSince) return { ...view, chess }
   const { whiteToMove, runningSince, whiteMs, blackMs } = chess
   const leftMs = Math.max(0, (whiteToMove ? whiteMs : blackMs) - (awaySince - runningSince))

@@ -93,7 +93,7 @@ test('without a key the node says so, and with a wrong one too', async () => {
 
 test('many requests for GIFs at once can’t use up the memory of the node, even if they ask only for the end of each GIF', async () => {
   const node = await TestNode.start()
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   const refusals: string[] = []
   for (let i = 0; i < 20; i++) {
     const asked = { address: `${address}/endless${i}`, from: 1, most: 1 }

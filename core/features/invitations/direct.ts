@@ -20,7 +20,7 @@ import { invitationsOf, isWritten, sendInvitation } from './telling'
  * The node for a new conversation. People elsewhere can't reach a home node on this computer, so a conversation with them is
  * created at their home node.
  */
-export const nodeForNew = async (session: Session, people: readonly Person[]) => {
+export const nodeForNewConversation = async (session: Session, people: readonly Person[]) => {
   const { home } = session
   const elsewhere = people.find(({ known }) => !isOnThisMachine(known.profile.homeServer))
   if (!elsewhere || !isOnThisMachine(home.copy.address)) return home
@@ -37,10 +37,10 @@ const nodeOfTwo = async (session: Session, person: Person, conversationId: strin
   const keeper = session.nodeOf(conversationId)
   if (keeper) return keeper
   const waiting = invitationsOf(session).find(
-    ({ communityId, found }) => communityId === conversationId && found.inviterId === id,
+    ({ communityId, invitation }) => communityId === conversationId && invitation.inviterId === id,
   )
-  if (waiting) return session.addNode(waiting.found.node)
-  if (session.me < id && !isBot) return nodeForNew(session, [person])
+  if (waiting) return session.addNode(waiting.invitation.node)
+  if (session.me < id && !isBot) return nodeForNewConversation(session, [person])
   const { homeServer } = known.profile
   try {
     await session.account.connections.to(homeServer)
@@ -79,7 +79,7 @@ export const openDirect = async (session: Session, person: Person, { invites = t
  * Whether an invitation leads to the account's own conversation with the inviter, but at another node, while the account is alone
  * in the one that it has: one of them has begun it again after leaving, or while the other's node was offline.
  */
-export const isBegunTwice = (session: Session, conversationId: string, { node, inviterId }: Invitation) => {
+export const areAloneAtTwoNodes = (session: Session, conversationId: string, { node, inviterId }: Invitation) => {
   const keeper = session.nodeOf(conversationId)
   const community = keeper?.copy.communities.get(conversationId)
   if (!community || nodeAddress(node) === keeper?.copy.address) return false
@@ -90,8 +90,8 @@ export const isBegunTwice = (session: Session, conversationId: string, { node, i
  * Brings two people together who are each alone in their conversation, at two nodes. The one in which something was written
  * stays, since it ends when the last person leaves. If both are empty, that of the person whose id comes first stays.
  */
-export const joinOtherOfTwo = async (session: Session, conversationId: string, invitation: Invitation) => {
-  if (!isBegunTwice(session, conversationId, invitation)) return
+export const meetAtOneNode = async (session: Session, conversationId: string, invitation: Invitation) => {
+  if (!areAloneAtTwoNodes(session, conversationId, invitation)) return
   const from = session.community(conversationId)
   const { inviterId, node } = invitation
   if (!(await isWritten(session, conversationId))) {

@@ -9,7 +9,7 @@ let node: TestNode
 let far: TestNode
 beforeAll(async () => {
   node = await TestNode.start()
-  far = await node.other()
+  far = await node.startAnother()
 })
 afterAll(async () => {
   await far.end()
@@ -124,7 +124,7 @@ test.each([
   ['old accounts can’t push out those of people in a common community', true],
 ])('somebody with many %s', async (_what, areOlder) => {
   const anna = await Person.create('Anna', node)
-  const create = () => Promise.all(Array.from({ length: 11 }, () => Stranger.to(node.address)))
+  const create = () => Promise.all(Array.from({ length: 11 }, () => Stranger.create(node.address)))
   const older = areOlder ? await create() : []
   for (const eve of older) await eve.resync()
   const ben = await Person.create('Ben', node)
@@ -146,7 +146,7 @@ test('an invitation that a stranger sent first gives way to the real one', async
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
-  const [eve, cleo] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  const [eve, cleo] = [await Stranger.create(node.address), await Stranger.create(node.address)]
   await cleo.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const forged = {
     accountId: ben.id,

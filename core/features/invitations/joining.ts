@@ -29,6 +29,6 @@ export const letIn = (node: HomeNode, community: Community, who: SignedIn, code?
   demandOpenDoors(community, accountId)
   const tooOften = 'too many changes; wait a moment'
   node.rates.demand(`${accountId} joins ${community.id}`, joinsAnHour, hourMs, tooOften)
-  node.countProfile(who)
+  node.limitProfileMemory(who)
   node.people.join(community.id, accountId, code)
 }

@@ -52,11 +52,11 @@ export const serveInvitations = (node: HomeNode) => {
   })
 
   node.change(invite, whoMay('invite'), ({ person }, { community }, who) => {
-    const { id, known } = node.profiles.open(person)
+    const { id, newest } = node.profiles.open(person)
     demand(community.about?.kind !== 'direct')
     limitInvitations(rates, who.accountId)
-    node.countProfile(who, person)
-    people.invite(community.id, id, known, who.accountId)
+    node.limitProfileMemory(who, person)
+    people.invite(community.id, id, newest, who.accountId)
   })
 
   node.change(joinInvited, evenStrangers, (_args, { community }, who) => {
@@ -79,12 +79,12 @@ export const serveInvitations = (node: HomeNode) => {
     rows.remove(accountId, invitation, communityId),
   )
 
-  node.decisions.take(communityKeeper, mostCommunities, (communityId, keeper) =>
+  node.decisions.accept(communityKeeper, mostCommunities, (communityId, keeper) =>
     demand(
       isId(communityId) &&
         (!keeper || [keeper.node, ...keeper.former].every((address) => address.length <= longestAddress)),
       'bad community',
     ),
   )
-  node.decisions.take(otherNode, mostNodes, (address) => demand(address.length <= longestAddress, 'too large'))
+  node.decisions.accept(otherNode, mostNodes, (address) => demand(address.length <= longestAddress, 'too large'))
 }

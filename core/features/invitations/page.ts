@@ -27,7 +27,13 @@ import { groupNames } from '../conversations/group_name'
 import { openShortLink } from '../discovery/model'
 import { acquaintance, atAddress, personAt } from '../people/finding'
 import { newestOf } from '../people/newest'
-import { isBegunTwice, joinOtherOfTwo, listenForMovedConversations, nodeForNew, openDirect } from './direct'
+import {
+  areAloneAtTwoNodes,
+  listenForMovedConversations,
+  meetAtOneNode,
+  nodeForNewConversation,
+  openDirect,
+} from './direct'
 import { communityDeleted } from './model'
 import { invitationsOf, queuedInvitations, sendInvitation } from './telling'
 
@@ -40,12 +46,16 @@ const listedIn = part((_session: Session) => new Set<string>())
  * The number by which the application names an invitation. It mustn't follow from the community's id: others could find an id
  * with the same number, and hide the invitation behind theirs.
  */
-const numberOf = (session: Session, communityId: string) => [...listedIn(session).add(communityId)].indexOf(communityId)
+const numberOf = (session: Session, communityId: string) => {
+  const listed = listedIn(session)
+  listed.add(communityId)
+  return [...listed].indexOf(communityId)
+}
 
 const mostMoves = 10
 
 export const listenForInvitations = (session: Session) => {
-  queuedInvitations(session)
+  queuedInvitations(session) // begins to send what is still queued
   listenForMovedConversations(session)
   session.outbox.inviteBack = async (conversationId, userId) => {
     const { node } = session.community(conversationId)
@@ -84,8 +94,8 @@ const nodeOfLink = async (session: Session, first: string, code: string) => {
 }
 
 /**
- * Follows a community to its new node, which the owner's page has named in an invitation after the move. Nobody has signed that:
- * as long as the former node answers, only its own word counts, and the invitation waits.
+ * Follows a community to its new node, which the owner's page has named in an invitation after the move. Nobody has signed that,
+ * so this fails while the former node answers: then only its own word counts.
  */
 const followMove = async (session: Session, communityId: string, { node, inviterId }: Invitation) => {
   const { node: from, community } = session.community(communityId)
@@ -120,16 +130,16 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   forwardToCommunity(table, core.createInvite)
 
   table.serve(core.checkInvites, (_args, session) => {
-    const found = invitationsOf(session).flatMap(({ storedAt, communityId, found }) => {
-      const { kind, node, inviterId, present, until, serverReads } = found
-      const inviterName = shownName(found.inviterName, inviterId)
+    const views = invitationsOf(session).flatMap(({ storedAt, communityId, invitation }) => {
+      const { kind, node, inviterId, present, until, serverReads } = invitation
+      const inviterName = shownName(invitation.inviterName, inviterId)
       if (until < session.now(communityId) || session.isBlocked(inviterId)) return []
-      // others would see that an invisible person's page is there, so the person accepts such an invitation
-      const isAsked = session.isInvisible && isBegunTwice(session, communityId, found)
-      if (session.nodeOf(communityId) && !isAsked) {
+      // if the page joined by itself, others would see that an invisible person is there
+      const mustAsk = session.isInvisible && areAloneAtTwoNodes(session, communityId, invitation)
+      if (session.nodeOf(communityId) && !mustAsk) {
         // The account is in the community already. The invitation may still name the node where it is now.
-        const follow = found.kind === 'community' ? followMove : joinOtherOfTwo
-        follow(session, communityId, found)
+        const follow = kind === 'community' ? followMove : meetAtOneNode
+        follow(session, communityId, invitation)
           .then(() => storedAt.change(dropInvitation, { communityId }))
           .catch(() => {})
         return []
@@ -146,33 +156,33 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       }
     })
     // after the account has moved, its former home node may have the same invitation
-    return found.filter(({ id }, i) => found.findIndex((one) => one.id === id) === i)
+    return views.filter(({ id }, i) => views.findIndex((view) => view.id === id) === i)
   })
 
   table.serve(core.joinInvite, async ({ inviteId }, session) => {
     const invitations = invitationsOf(session).filter(({ communityId }) => numberOf(session, communityId) === inviteId)
     const [first] = invitations
     if (!first) throw new CoreError(`no invite ${inviteId}`)
-    const { communityId, found } = first
+    const { communityId, invitation } = first
     // if a node is offline its invitation stays, and is dropped when invitations are listed again
     const drop = () =>
       Promise.allSettled(invitations.map(({ storedAt }) => storedAt.change(dropInvitation, { communityId })))
-    if (isBegunTwice(session, communityId, found)) {
-      await joinOtherOfTwo(session, communityId, found)
+    if (areAloneAtTwoNodes(session, communityId, invitation)) {
+      await meetAtOneNode(session, communityId, invitation)
       await drop()
       return communityId
     }
-    const node = await session.addNode(found.node)
+    const node = await session.addNode(invitation.node)
     try {
       await session.keepers.join(node, communityId, async () => {
         await node.change(joinInvited, { communityId })
-        await checkIsInvited(node, communityId, found)
+        await checkIsInvited(node, communityId, invitation)
       })
     } catch (error) {
       // the node has refused: the invitation is of no more use
       if (!(error instanceof ConnectionLost)) await drop()
       // a conversation ends when all have left it, so the text about its owner doesn't fit
-      if (found.kind !== 'community' && isRefusal(error, communityDeleted))
+      if (invitation.kind !== 'community' && isRefusal(error, communityDeleted))
         throw new CoreError('the invite has expired')
       throw error
     }
@@ -217,7 +227,7 @@ export const serveInvitations = (table: OperationTable<Session>) => {
     if (!only) throw new CoreError('no address')
     if (people.some(({ id }) => id === session.me)) throw new CoreError("That's you.")
     if (people.length === 1 && name.trim() === '') return openDirect(session, only)
-    const node = await nodeForNew(session, people)
+    const node = await nodeForNewConversation(session, people)
     const group = { attempt: randomId(), people: people.map(({ known }) => known) }
     const conversationId = await node.change(startGroup, group)
     await session.keepers.begin(node, conversationId)

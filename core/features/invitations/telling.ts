@@ -29,30 +29,26 @@ const QueuedInvitation = growing({
   /** When the person was invited. */
   at: field(7, u64),
   serverReads: field(8, bool),
+  /** Of a conversation of two: something was written there. */
   isWritten: field(9, optional(bool)),
 })
 type QueuedInvitation = Value<typeof QueuedInvitation>
 
 export const queuedInvitations = part((session: Session) => {
   const nameOf = ({ accountId, communityId }: QueuedInvitation) => `${accountId} ${communityId}`
-  return new DeliveryQueue(
-    session,
-    'invitations-owed/',
-    QueuedInvitation,
-    nameOf,
-    async ({ address, at, ...invitation }) => {
-      if (Date.now() > at + invitationsLastMs) return
-      // both the person and the community may have moved to other nodes since
-      const { accountId, communityId } = invitation
-      const { homeServer = address } = findAcquaintance(session, accountId)?.known.profile ?? {}
-      const node = session.nodeOf(communityId)?.copy.address ?? invitation.node
-      await session.askAnyNode(homeServer, leaveInvitation, { ...invitation, node }).catch((error) => {
-        // if the node refuses, the invitation leaves the queue
-        if (isTemporary(error)) throw error
-      })
-    },
-    () => !session.isInvisible,
-  )
+  const deliver = async ({ address, at, ...invitation }: QueuedInvitation) => {
+    if (Date.now() > at + invitationsLastMs) return
+    // both the person and the community may have moved to other nodes since
+    const { accountId, communityId } = invitation
+    const { homeServer = address } = findAcquaintance(session, accountId)?.known.profile ?? {}
+    const node = session.nodeOf(communityId)?.copy.address ?? invitation.node
+    await session.askAnyNode(homeServer, leaveInvitation, { ...invitation, node }).catch((error) => {
+      // if the node refuses, the invitation leaves the queue
+      if (isTemporary(error)) throw error
+    })
+  }
+  const mayVisit = () => !session.isInvisible
+  return new DeliveryQueue(session, 'invitations-owed/', QueuedInvitation, nameOf, deliver, mayVisit)
 })
 
 const invitationFor = (
@@ -81,10 +77,10 @@ const invitationFor = (
 export const isWritten = async (session: Session, communityId: string) => {
   const { node, community } = session.community(communityId)
   const before = Number.MAX_SAFE_INTEGER
-  const newest = [...community.all(channel).keys()].map((channelId) =>
-    node.ask(newestBefore, { communityId, channelId, before }),
+  const newestBirths = await Promise.all(
+    [...community.all(channel).keys()].map((channelId) => node.ask(newestBefore, { communityId, channelId, before })),
   )
-  return (await Promise.all(newest)).some((born) => born > 0)
+  return newestBirths.some((birth) => birth !== 0) // 0 if there is no message
 }
 
 /** Stores an invitation at the person's home node. If that is offline, queues it. */
@@ -122,5 +118,9 @@ export const sendNewNode = async (session: Session, communityId: string, people:
 /** The invitations at the account's home node and at its former ones: people who don't know the new one send them there. */
 export const invitationsOf = (session: Session) =>
   session.homes.flatMap((storedAt) =>
-    [...storedAt.copy.accountRows.all(invitation)].map(([communityId, found]) => ({ storedAt, communityId, found })),
+    [...storedAt.copy.accountRows.all(invitation)].map(([communityId, found]) => ({
+      storedAt,
+      communityId,
+      invitation: found,
+    })),
   )

@@ -42,10 +42,10 @@ export const beginWith = (handovers: readonly Handover[], earlier: readonly Hand
   earlier.every(({ signature }, i) => sameBytes(signature, handovers[i]?.signature ?? none))
 
 /**
- * Whether `handovers` are those that this node knows, and at least one more. So a former owner can't hand the community over
- * again. The signatures have to be checked with `ownerOf`.
+ * Whether `handovers` are those that this node knows, and at least one more. A former owner can only sign others in place of
+ * known ones, which fails here. The signatures have to be checked with `ownerOf`.
  */
-export const isHandedOn = (
+export const hasNewHandovers = (
   { accounts }: HomeNode,
   { ownerId, handovers: before, keptBy }: About,
   handovers: readonly Handover[],
@@ -54,8 +54,8 @@ export const isHandedOn = (
   if (!next || !beginWith(handovers, before)) return false
   // somebody with a removed device of the owner mustn't get a community that is in use here
   const devices = accounts.find(ownerId)?.profile.devices ?? []
-  const isInUseHere = keptBy === ''
-  return !isInUseHere || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
+  const isKeptHere = keptBy === ''
+  return !isKeptHere || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
 }
 
 export const serveHandovers = (node: HomeNode) => {
@@ -75,9 +75,10 @@ export const serveHandovers = (node: HomeNode) => {
   }
 
   const accept = (communityId: string, known: About, handovers: readonly Handover[]) => {
+    const formerOwnerId = handovers.at(-2)?.to ?? founderOf(known)
     const ownerId = handovers.at(-1)?.to ?? founderOf(known)
     rows.put(communityId, about, communityId, { ...known, ownerId, handovers })
-    node.log(communityId, handovers.at(-2)?.to ?? founderOf(known), { action: 'owner', memberId: ownerId })
+    node.log(communityId, formerOwnerId, { action: 'owner', memberId: ownerId })
   }
 
   /** Whether this node has accepted these handovers before: nobody else can make its mark. */
@@ -149,8 +150,8 @@ export const serveHandovers = (node: HomeNode) => {
     const isEarlier = lost && lost.at < (known.handovers[firstLost]?.at ?? Number.POSITIVE_INFINITY)
     if (isEarlier && wereAccepted(communityId, handovers)) {
       acceptAgain(communityId, known, handovers, firstLost)
-    } else if (!known.keptBy && handovers.at(-1)?.to === accountId && isHandedOn(node, known, handovers)) {
-      // these were accepted by another node, to which the community had moved
+    } else if (!known.keptBy && handovers.at(-1)?.to === accountId && hasNewHandovers(node, known, handovers)) {
+      // this node was restored from before the community moved away, and the new node has accepted these
       rates.demand(`${accountId} brings handovers`, broughtAnHour, hourMs, 'too many changes; wait a moment')
       const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
       const all = withNew(communityId, known, handovers.slice(known.handovers.length))

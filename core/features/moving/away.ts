@@ -29,7 +29,8 @@ export const listenForNames = (session: Session) => {
   session.onReturned(store)
   session.onChanged(about, store)
   session.onChanged(communityKeeper, ({ id, value }) => {
-    if (!value && session.home.copy.accountRows.get(sealedName, id)) session.decide(sealedName, id, undefined)
+    if (value) store()
+    else if (session.home.copy.accountRows.get(sealedName, id)) session.decide(sealedName, id, undefined)
   })
 }
 

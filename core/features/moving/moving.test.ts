@@ -48,7 +48,7 @@ let node: TestNode
 let far: TestNode
 beforeAll(async () => {
   node = await TestNode.start()
-  far = await node.other()
+  far = await node.startAnother()
 })
 afterAll(async () => {
   await far.end()
@@ -65,7 +65,7 @@ const move = (person: Person, { communityId }: Room, to: TestNode) =>
   person.ask(core.moveCommunity, { communityId, serverAddress: to.address })
 
 test('a member who is offline while a community moves there and back, or further, reads what was written meanwhile', async () => {
-  const third = await node.other()
+  const third = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
@@ -90,7 +90,7 @@ test('a member who is offline while a community moves there and back, or further
 })
 
 test('a member who missed the move reads everything after a new invitation, though the old node is gone for good', async () => {
-  const old = await node.other()
+  const old = await node.startAnother()
   const anna = await Person.create('Anna', old)
   const ben = await Person.create('Ben', node)
   const room = await Room.create(anna)
@@ -113,7 +113,7 @@ test('a member who missed the move reads everything after a new invitation, thou
 })
 
 test('a member who was offline during a move learns the new node from the owner’s page, though the old node is gone for good', async () => {
-  const old = await node.other()
+  const old = await node.startAnother()
   // a node that claims to be the keeper of every community
   const liar = await TestNode.startAltered((source) =>
     source.replace(/(if \(!known\) return \{ isHere: )false/, '$1true'),
@@ -124,7 +124,7 @@ test('a member who was offline during a move learns the new node from the owner�
   await room.addMembers(anna, ben)
   await room.say(anna, 'read')
   await room.lines(ben)
-  const { links } = await Stranger.to(node.address)
+  const { links } = await Stranger.create(node.address)
   const about = { accountId: ben.id, communityId: room.communityId, kind: 'community' as const, present: '' }
   await links.ask(node.address, leaveInvitation, { ...about, node: liar.address, serverReads: false })
   await links.disconnect(node.address)
@@ -296,7 +296,7 @@ test('a move can’t overwrite a community that exists, nor bring one under anot
   const { communityId } = await Room.create(anna)
   const [value] = node.select('SELECT value FROM rows WHERE id = ? AND kind = ?', communityId, about.number)
   const known = decode(about.codec, value as Buffer)
-  const { id, links } = await Stranger.to(node.address)
+  const { id, links } = await Stranger.create(node.address)
   const claimed = { ...known, ownerId: id, keptBy: far.address }
   await expect(links.ask(node.address, expectCommunity, { about: claimed, profiles: [] })).rejects.toThrow(
     'bad community',
@@ -322,7 +322,7 @@ test('a new owner can move the community, and the former one can’t', async () 
 })
 
 test('a community is replaced only with a handover that its present owner has signed, on a device that wasn’t removed', async () => {
-  const [eve, friend] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  const [eve, friend] = [await Stranger.create(node.address), await Stranger.create(node.address)]
   await friend.links.to(node.address)
   const communityId = await eve.links.ask(node.address, core.createCommunity, { name: 'Garden' })
   const joinAddress = await eve.links.ask(node.address, core.createInvite, { communityId, validDays: 1 })
@@ -359,7 +359,7 @@ test('a community is replaced only with a handover that its present owner has si
 
 /** Eve's community, which a friend of hers also belongs to. Eve can claim at the node that it comes from elsewhere. */
 const eveAndFriend = async () => {
-  const [eve, friend] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  const [eve, friend] = [await Stranger.create(node.address), await Stranger.create(node.address)]
   const communityId = await eve.links.ask(node.address, core.createCommunity, { name: 'Garden' })
   const joinAddress = await eve.links.ask(node.address, core.createInvite, { communityId, validDays: 1 })
   await friend.join(joinAddress)
@@ -445,7 +445,7 @@ test('only its owner moves a community, and only to somewhere else', async () =>
 })
 
 test('a community that two devices move to two nodes at once is at one of them', async () => {
-  const third = await node.other()
+  const third = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
@@ -521,7 +521,7 @@ test('a move doesn’t make the files of a community stay longer', async () => {
 })
 
 test('a forged list of members doesn’t show its author when these people do something elsewhere', async () => {
-  const [anna, eve] = [await Person.create('Anna', node), await Stranger.to(node.address)]
+  const [anna, eve] = [await Person.create('Anna', node), await Stranger.create(node.address)]
   const ownAbout = { ...noAbout, kind: 'community', seed: `${eve.id} x`, ownerId: eve.id, keptBy: far.address } as const
   const communityId = communityIdOf(ownAbout)
   await eve.links.ask(node.address, expectCommunity, { about: ownAbout, profiles: [] })
@@ -543,9 +543,9 @@ test('a forged list of members doesn’t show its author when these people do so
 })
 
 test('moving communities to a node can’t fill its disk or memory', async () => {
-  const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  const small = await node.startAnother({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
   const mover = async () => {
-    const { id, links } = await Stranger.to(small.address)
+    const { id, links } = await Stranger.create(small.address)
     const ownAbout = { ...noAbout, kind: 'community', seed: `${id} x`, ownerId: id, keptBy: node.address } as const
     const communityId = communityIdOf(ownAbout)
     await links.ask(small.address, expectCommunity, { about: ownAbout, profiles: [] })
@@ -571,7 +571,7 @@ test('moving communities to a node can’t fill its disk or memory', async () =>
 })
 
 test('rows that would affect other people can’t be moved with a community', async () => {
-  const eve = await Stranger.to(far.address)
+  const eve = await Stranger.create(far.address)
   const ownAbout = {
     ...noAbout,
     kind: 'community',
@@ -602,7 +602,7 @@ test('rows that would affect other people can’t be moved with a community', as
 })
 
 test('a community can’t be moved with more bans than a node can read at once', async () => {
-  const eve = await Stranger.to(far.address)
+  const eve = await Stranger.create(far.address)
   const ownAbout = {
     ...noAbout,
     kind: 'community',
@@ -628,7 +628,7 @@ test('a community can’t be moved with more bans than a node can read at once',
 test('a member who says repeatedly that they follow a community is announced once', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   const latestChange = () =>
     node.select('SELECT max(changed) FROM rows WHERE kind = ? AND id = ?', profile.number, eve.id)
@@ -645,7 +645,7 @@ test('a key that a stranger stored under the same id doesn’t keep a member fro
   await trap.addMembers(dora, ben)
   await room.say(anna, 'for Ben too')
   const [keyId = ''] = await node.alter((rows) => rows.list(ben.id, sealedKey).map(([id]) => id))
-  const eve = await Stranger.to(far.address)
+  const eve = await Stranger.create(far.address)
   await eve.join(await dora.ask(core.createInvite, { ...trap, validDays: 1 }))
   await eve.resync()
   const { newKey } = await eve.seal(trap, new Uint8Array())
@@ -675,7 +675,7 @@ test('somebody who knows an invite link can’t keep its community from moving',
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   const joinAddress = await anna.ask(core.createInvite, { communityId: room.communityId, validDays: 7 })
-  const eve = await Stranger.to(far.address)
+  const eve = await Stranger.create(far.address)
   const ownAbout = {
     ...noAbout,
     kind: 'community',

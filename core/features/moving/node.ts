@@ -63,7 +63,7 @@ import {
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
 import { longestAddress } from '../invitations/model'
-import { beginWith, isHandedOn, mostHandovers } from '../members/handovers'
+import { beginWith, hasNewHandovers, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
@@ -237,8 +237,8 @@ export const serveMoving = (node: HomeNode) => {
     const size = encode(about.codec, known).length
     demand(size <= largestRow, 'too large')
     rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
-    node.countMemory(who)
-    node.countMemory(who, size)
+    node.limitMemory(who)
+    node.limitMemory(who, size)
     const id = communityIdOf(known)
     const existing = communities.find(id)
     const { handovers: earlier } = existing?.about ?? rows.read(handoversScope, formerHandovers, id) ?? noAbout
@@ -254,7 +254,7 @@ export const serveMoving = (node: HomeNode) => {
     if (existing?.about) {
       const isElsewhere = existing.about.keptBy !== ''
       const isPresentOwner = existing.about.ownerId === accountId
-      const isHandedOver = isHandedOn(node, existing.about, known.handovers)
+      const isHandedOver = hasNewHandovers(node, existing.about, known.handovers)
       // the owner may replace a community here that has moved away, or that nobody uses
       demand((isPresentOwner && (isElsewhere || !people.hasActivePeople(existing))) || isHandedOver, 'community exists')
       // a former owner has the community open here: it makes way for that of the new owner
@@ -273,17 +273,17 @@ export const serveMoving = (node: HomeNode) => {
   }
 
   /** History and the rows of an office aren't kept in memory. */
-  const countMemory = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
+  const limitMemory = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
     if (scope.startsWith(officeScope(''))) return
     const size = brought.reduce((all, row) => (isHistory(row.kind) ? all : all + sizeOf(row)), 0)
-    node.countMemory(who, size)
+    node.limitMemory(who, size)
   }
 
   node.change(bringRows, whoBrings, ({ carried }, { communityId, known }, who) => {
     demand(carried.reduce((count, { rows }) => count + rows.length, 0) <= mostRows, 'too large')
     for (const { scope, rows: brought } of carried) {
       demand(communityOf(scope) === communityId, 'bad community')
-      countMemory(scope, brought, who)
+      limitMemory(scope, brought, who)
       for (const row of brought) {
         const { kind, id, value, born } = row
         demand(born <= highestBirth() && sizeOf(row) <= largestRow, 'bad community')
@@ -368,7 +368,7 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   /** The names that `away.ts` stores. */
-  node.decisions.take(sealedName, mostNames, (communityId, name) =>
+  node.decisions.accept(sealedName, mostNames, (communityId, name) =>
     demand(isId(communityId) && (name?.box.length ?? 0) <= longestSealedName, 'bad community'),
   )
 }

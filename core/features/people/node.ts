@@ -12,7 +12,7 @@ const mostBlocked = 10_000
 export const serveOwnRows = (node: HomeNode) => {
   const { rows, communities } = node
 
-  node.decisions.take(blocked, mostBlocked, (userId, wanted, { accountId }) => {
+  node.decisions.accept(blocked, mostBlocked, (userId, wanted, { accountId }) => {
     demand(isId(userId) && userId !== accountId, "That's you.")
     if (!wanted) return
     endWithBlocked(rows, accountId, userId)
@@ -22,7 +22,7 @@ export const serveOwnRows = (node: HomeNode) => {
     }
   })
 
-  node.decisions.take(readMark, Number.POSITIVE_INFINITY, (scope, mark, { accountId }) => {
+  node.decisions.accept(readMark, Number.POSITIVE_INFINITY, (scope, mark, { accountId }) => {
     const { communityId, channelId = '' } = parseScope(scope)
     demand(scope === channelScope(communityId, channelId), 'bad id')
     demand(communities.find(communityId)?.get(channel, channelId) !== undefined, 'That channel no longer exists.')

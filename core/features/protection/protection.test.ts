@@ -53,7 +53,7 @@ test('attachments, polls and tags of an altered program are filtered and cut lik
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)
   await filter(anna, room, { words: ['gold'], links: 'none' })
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
   await eve.resync()
   const file = { fileId: randomId(), key: new Uint8Array(32), digest: new Uint8Array() }

@@ -56,7 +56,7 @@ test('a search finds only present texts, in channels that the person sees', asyn
   expect([await search(ben, room, 'shed'), await search(anna, room, 'shed')]).toMatchObject([[], [{}]])
   await close(0)
 
-  const next = await node.other()
+  const next = await node.startAnother()
   await anna.ask(core.moveCommunity, { communityId, serverAddress: next.address })
   await expect.poll(async () => (await ben.community(communityId))?.serverAddress).toContain(next.address)
   await expect.poll(() => search(ben, room, 'shed')).toEqual(['The key lies in the shed'])

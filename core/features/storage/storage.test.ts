@@ -75,7 +75,7 @@ test('a file whose page was closed arrives whole after its restart', async () =>
 test('an interrupted upload continues where it was, and only members of a community store and read its files', async () => {
   const [anna] = await Person.gather(node, 'Anna')
   const room = await Room.create(anna)
-  const { links } = await Stranger.to(node.address)
+  const { links } = await Stranger.create(node.address)
   const file = { ...room, fileId: randomId(), size: 2 * pieceLength }
   const store = (from: number) =>
     links.call(node.address, storePiece, { ...file, from, piece: randomBytes(pieceLength) })
@@ -96,7 +96,7 @@ test('an interrupted upload continues where it was, and only members of a commun
   expect(await anna.ask(core.communityStorage, elsewhere)).toMatchObject({ usedBytes: 0 })
   expect(await store(0)).toBe(file.size)
   expect((await read()).piece).toHaveLength(pieceLength)
-  const { links: others } = await Stranger.to(node.address)
+  const { links: others } = await Stranger.create(node.address)
   await expect(others.ask(node.address, readPiece, { ...file, from: 0, messageId: '', most: 0 })).rejects.toThrow(
     'unknown community',
   )

@@ -19,7 +19,7 @@ const gather = async (count: number) => {
   const [lounge, attic] = [await make('Lounge'), await make('Attic')]
   const joinAddress = await ada.ask(core.createInvite, { communityId, validDays: 7 })
   const come = async (channelId: string) => {
-    const stranger = await Stranger.to(node.address)
+    const stranger = await Stranger.create(node.address)
     await stranger.join(joinAddress)
     const { id, links } = stranger
     await links.ask(node.address, enterVoice, { communityId, channelId, muted: false, deafened: false })

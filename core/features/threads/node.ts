@@ -19,5 +19,5 @@ export const serveThreads = (node: HomeNode) => {
     demand(rows.find(scope, message, threadId) !== undefined, 'no such message')
     demand(mark.upTo <= rows.latest, 'bad message id')
   }
-  node.decisions.take(threadMark, mostMarks, check, { oldestGoes: true })
+  node.decisions.accept(threadMark, mostMarks, check, { oldestGoes: true })
 }

@@ -6,7 +6,7 @@ import { isNewer } from './model'
 test('people whose home node runs a newer version are told what is new and where to get it', async () => {
   const silent = await TestNode.start()
   const release = { VELWYN_UPDATE_PLACE: 'https://chat.example.org/velwyn', VELWYN_UPDATE_NOTES: 'Voices are clearer.' }
-  const node = await silent.other(release)
+  const node = await silent.startAnother(release)
   const [anna, ben] = [await Person.create('Anna', node), await Person.create('Ben', silent)]
   expect(await anna.ask(core.checkUpdate)).toMatchObject({
     version: expect.stringMatching(/^\d/),

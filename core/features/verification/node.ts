@@ -7,7 +7,7 @@ import { verifiedMark } from './model'
 const mostVerified = 10_000
 
 export const serveVerification = (node: HomeNode) => {
-  node.decisions.take(verifiedMark, mostVerified, (userId, _mark, { accountId }) =>
+  node.decisions.accept(verifiedMark, mostVerified, (userId, _mark, { accountId }) =>
     demand(isId(userId) && userId !== accountId, "That's you."),
   )
 }

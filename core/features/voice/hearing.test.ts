@@ -25,7 +25,7 @@ const gather = async () => {
   const joinAddress = await ada.ask(core.createInvite, { communityId, validDays: 7 })
   /** A person who talks all the time. */
   const addTalker = async () => {
-    const stranger = await Stranger.to(node.address)
+    const stranger = await Stranger.create(node.address)
     await stranger.join(joinAddress)
     const { id, links } = stranger
     let heard = 0

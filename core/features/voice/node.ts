@@ -4,7 +4,7 @@ import type { Refusal } from '../../../src/core_bridge/native_core'
 import { part } from '../../../src/platform/part'
 import { ChannelRight, type Community, isInTimeout, mayInChannel, type Permission } from '../../model/community'
 import { parseScope } from '../../model/kind'
-import { about, away, channel, member, profile, role } from '../../model/rows'
+import { about, awayChannel, channel, member, profile, role } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import {
@@ -230,7 +230,7 @@ const whoMayMove: Guard<OfMember, OtherMember & { readonly talker: Talker }> = (
 export const serveVoice = (node: HomeNode) => {
   const rooms = voiceRoomsOf(node)
   node.news.onOpened((feed, scope) => rooms.sendListTo(feed, scope))
-  for (const kind of [about, member, role, channel, profile, silenced, away]) {
+  for (const kind of [about, member, role, channel, profile, silenced, awayChannel]) {
     node.onCommitted<unknown>(kind, ({ scope }) => rooms.review(parseScope(scope).communityId))
   }
 

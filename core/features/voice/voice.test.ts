@@ -65,11 +65,11 @@ test('somebody who asks for keys all the time gets few answers', async () => {
   const { people, communityId, lounge } = await gather()
   const [ada, ben] = people
   const place = { communityId, channelId: lounge }
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
   await eve.resync()
   eve.listen().catch(() => {})
-  const keysSent = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
+  const keysSent = () => eve.receivedSignals.filter(({ number }) => number === voiceKey.number).length
   for (const person of [ada, ben]) await person.ask(core.voiceJoin, place)
   await expect.poll(() => namesIn(ben, communityId, lounge)).toEqual(['Ada', 'Ben'])
   expect(keysSent(), 'keys for somebody who isn’t in the channel').toBe(0)
@@ -87,11 +87,11 @@ test('a page confirms the key of its voice each minute, though nobody speaks', a
   const { people, communityId, lounge } = await gather()
   const [ada] = people
   const place = { communityId, channelId: lounge }
-  const eve = await Stranger.to(node.address)
+  const eve = await Stranger.create(node.address)
   await eve.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
   await eve.resync()
   eve.listen().catch(() => {})
-  const keysSent = () => eve.heard.filter(({ number }) => number === voiceKey.number).length
+  const keysSent = () => eve.receivedSignals.filter(({ number }) => number === voiceKey.number).length
   await eve.links.ask(node.address, enterVoice, { ...place, muted: false, deafened: false })
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   try {
@@ -108,7 +108,7 @@ test('a flood of signals doesn’t keep a page from learning who is in a voice c
   const { people, communityId, lounge } = await gather()
   const [ada, ben] = people
   const place = { communityId, channelId: lounge }
-  const [eve, page] = [await Stranger.to(node.address), await Stranger.to(node.address)]
+  const [eve, page] = [await Stranger.create(node.address), await Stranger.create(node.address)]
   for (const one of [eve, page]) {
     await one.join(await ada.ask(core.createInvite, { communityId, validDays: 1 }))
     await one.resync()
@@ -118,7 +118,7 @@ test('a flood of signals doesn’t keep a page from learning who is in a voice c
   for (let i = 0; i < 20; i++) await eve.signal(place, typing, new Uint8Array(280 * 1024), page.id)
   await join(ben)
   page.listen().catch(() => {})
-  const rooms = () => page.heard.filter(({ number }) => number === voiceRoom.number)
+  const rooms = () => page.receivedSignals.filter(({ number }) => number === voiceRoom.number)
   await expect
     .poll(() => rooms().map(({ content }) => decode(voiceRoom.codec, content).participants.length))
     .toEqual([2])
@@ -197,7 +197,7 @@ test('a community has an AFK channel in which nobody can talk, and managers can 
 test('a call continues at the new node when its community moves', async () => {
   const { people, communityId, lounge, attic } = await gather()
   const [ada, ben, eve] = people
-  const far = await node.other()
+  const far = await node.startAnother()
   try {
     await ben.ask(core.voiceJoin, { communityId, channelId: lounge })
     let isOver = false

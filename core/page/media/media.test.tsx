@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { listenAt, Noise, Tone } from '../../../tests/tones'
+import { Noise, Tone, toneMeterAt } from '../../../tests/tones'
 import { type Bytes, randomBytes } from '../../model/keys'
 import { type Packet, Stream } from '../../protocol/media'
 import { decibelsOf } from './loudness'
@@ -48,7 +48,7 @@ const speak = (hertz: number, speakers: Speakers, hearers = new Map<string, Byte
 const openSpeakers = () => {
   const speakers = new Speakers()
   ends.push(() => speakers.close())
-  return { speakers, heard: listenAt(speakers.input) }
+  return { speakers, heard: toneMeterAt(speakers.input) }
 }
 
 /** Silences a tone, and waits until no more of it is sent or heard. */
@@ -163,7 +163,7 @@ test('the strong filter takes noise away', async () => {
 test('when a microphone is unplugged, another one takes over', async () => {
   const { speakers } = openSpeakers()
   const { microphone, sound, getUserMedia } = openMicrophone(speakers, new Tone(700))
-  const heard = listenAt(sound)
+  const heard = toneMeterAt(sound)
   await microphone.use({ ...plain, device: 'Headset' })
   const stream: MediaStream = await getUserMedia.mock.results[0]?.value
   for (const track of stream.getTracks()) {

@@ -24,12 +24,16 @@ const startLine = async (number: number) => {
   return line
 }
 
+// in a new network namespace, 127.0.0.1 doesn't work before this
 spawnSync('ip', ['link', 'set', 'lo', 'up'])
 const lines = await Promise.all([1, 2, 3, 4].map(startLine))
-const { open, close } = await serve('bad_line_page', 'talk')
+const { open, close } = await serve('bad_line_page', 'lateShare')
 
-/** `line.py` takes the side with the lower port for the node, so `port` has to be lower than those that browsers use. */
-const measure = async (port: number, people: readonly number[], voicePort?: VoicePort) => {
+/**
+ * Returns the share of packets that came too late. `port` has to be lower than those that browsers use, because `line.py` takes
+ * the side with the lower port for the node.
+ */
+const talk = async (port: number, people: readonly number[], voicePort?: VoicePort) => {
   const routes = new Routes()
   const flows = people.map((from) => ({ from, stream: Stream.voice, to: people.filter((other) => other !== from) }))
   routes.update({ room: 'train', seats: people, flows })
@@ -38,7 +42,7 @@ const measure = async (port: number, people: readonly number[], voicePort?: Voic
   server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')
   const { page, close } = await open()
-  const late = await page.evaluate(([port, people, seconds]) => talk(port, people, seconds), [
+  const late = await page.evaluate(([port, people, seconds]) => lateShare(port, people, seconds), [
     port,
     people,
     seconds,
@@ -47,7 +51,7 @@ const measure = async (port: number, people: readonly number[], voicePort?: Voic
   return late
 }
 
-const late = await Promise.all([measure(9002, [1, 2], await VoicePort.open(9001)), measure(9003, [3, 4])])
+const late = await Promise.all([talk(9002, [1, 2], await VoicePort.open(9001)), talk(9003, [3, 4])])
 console.log(JSON.stringify(late))
 await close()
 for (const line of lines) line.kill()

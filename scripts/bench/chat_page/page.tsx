@@ -24,7 +24,7 @@ const list = (rows: readonly LineView[], key: string) => (
   <MessageList key={key} rows={rows} context={context} label="general" onLeave={() => {}} />
 )
 
-/** Resolves when the changes made before are on the screen. */
+/** Resolves when the browser has drawn all changes that were made until now. */
 const painted = () =>
   new Promise<void>((resolve) => {
     requestAnimationFrame(() => {
@@ -92,7 +92,7 @@ const lateWhile = async (act: () => void, isOver: (frames: number) => boolean) =
   return late / frames
 }
 
-/** Scrolls through a channel at the speed of a mouse wheel. */
+/** Returns the share of frames that come late while a channel is scrolled as with a mouse wheel, and while it stands still. */
 const scroll = async () => {
   const root = createRoot(host)
   root.render(list(lines(5000), 'scrolled'))
@@ -128,7 +128,7 @@ const arrive = async (count: number) => {
   const root = createRoot(host)
   root.render(view)
   await new Promise((resolve) => setTimeout(resolve, 500))
-  const more = async (from: number, to: number) => {
+  const addLines = async (from: number, to: number) => {
     for (let i = from; i < to; i += atOnce) {
       const arrived = Array.from({ length: atOnce }, (_, k) => line(`n${i + k}`, firstNewMinute + i + k))
       shown = [...shown.slice(atOnce), ...arrived]
@@ -137,14 +137,15 @@ const arrive = async (count: number) => {
       fake.calls.length = 0 // the fake core notes all calls, which would count as used memory
     }
   }
-  await more(0, 4000) // fills the caches, which keep their size from then on
+  await addLines(0, 4000) // fills the caches, which keep their size from then on
   const before = await usedMemory()
-  await more(4000, 4000 + count)
+  await addLines(4000, 4000 + count)
   return { before, after: await usedMemory() }
 }
 
 declare global {
-  var measure: { switchChannels: typeof switchChannels; scroll: typeof scroll; arrive: typeof arrive }
+  /** The functions that measure the chat. */
+  var chat: { switchChannels: typeof switchChannels; scroll: typeof scroll; arrive: typeof arrive }
   interface Performance {
     readonly memory: { readonly usedJSHeapSize: number }
   }
@@ -153,4 +154,4 @@ declare global {
 applyPalette(darkPalette)
 setTr(await loadL('en'))
 document.getElementById('root')?.append(host)
-globalThis.measure = { switchChannels, scroll, arrive }
+globalThis.chat = { switchChannels, scroll, arrive }

@@ -6,7 +6,7 @@ import { make } from '../../../src/core_bridge/wire'
 import type { TestNode } from '../../../tests/core_people'
 import { newDevice } from '../../../tests/stranger'
 
-const memberOf = async (homeServer: string) => {
+const newMember = async (homeServer: string) => {
   const owner = await Signer.from(randomBytes(32))
   const { listed } = await newDevice()
   const content = { accountKey: owner.publicKey, number: 1, name: 'Member', homeServer, devices: [listed] }
@@ -15,18 +15,18 @@ const memberOf = async (homeServer: string) => {
     profileRow: withContent(await signProfile(owner, make(Profile, content))),
   }
 }
-type Crowd = readonly Awaited<ReturnType<typeof memberOf>>[]
+type Crowd = readonly Awaited<ReturnType<typeof newMember>>[]
 
 export const crowdOf = (count: number, node: TestNode): Promise<Crowd> =>
-  Promise.all(Array.from({ length: count }, () => memberOf(node.address)))
+  Promise.all(Array.from({ length: count }, () => newMember(node.address)))
 
-const joined = make(Member, { since: 1, joinedAt: 1 })
+const memberRow = make(Member, { since: 1, joinedAt: 1 })
 
 export const addMembers = (crowd: Crowd, communityId: string, node: TestNode) =>
   node.alter((rows) => {
     for (const { id, profileRow } of crowd) {
       rows.put(communityId, profile, id, profileRow)
-      rows.put(communityId, member, id, joined)
+      rows.put(communityId, member, id, memberRow)
       rows.put(id, membership, communityId, { code: '' })
     }
   })

@@ -4,7 +4,7 @@ import { Content, channel, message, textContent } from '../../../core/model/rows
 import { emptyOf, encode } from '../../../src/core_bridge/wire'
 import type { TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
-import { doing } from './measure'
+import { printStep } from './measure'
 
 const usualText = 'A message of usual length, as people write them.'
 const signedAtOnce = 5000
@@ -15,26 +15,26 @@ export const writeMany = async (
   count: number,
   textOf = (_: number) => usualText,
 ) => {
-  doing(`${count.toLocaleString('en')} messages are written`)
-  const writer = await Stranger.to(node.address)
+  printStep(`writing ${count.toLocaleString('en')} messages`)
+  const writer = await Stranger.create(node.address)
   await writer.join(joinAddress)
   await writer.resync()
-  const places = [...writer.copy.communities.values()].flatMap((community) =>
+  const channels = [...writer.copy.communities.values()].flatMap((community) =>
     [...community.all(channel).keys()].map((channelId) => ({ communityId: community.id, channelId })),
   )
   const write = (i: number) => {
-    const place = places[i % places.length]
-    if (!place) throw new Error('no channel to write in')
-    return writer.seal(place, encode(Content, textContent(textOf(i))))
+    const target = channels[i % channels.length]
+    if (!target) throw new Error('no channel to write in')
+    return writer.seal(target, encode(Content, textContent(textOf(i))))
   }
-  // the first message is really sent: with it the node gets the key of an encrypted channel
+  // sends one message in the usual way, since the members of an encrypted channel get its new key with it
   await writer.write(await write(0))
   const writings: Awaited<ReturnType<typeof write>>[] = []
   while (writings.length < count) {
-    const some = Array.from({ length: Math.min(signedAtOnce, count - writings.length) }, (_, i) =>
+    const batch = Array.from({ length: Math.min(signedAtOnce, count - writings.length) }, (_, i) =>
       write(writings.length + i),
     )
-    writings.push(...(await Promise.all(some)))
+    writings.push(...(await Promise.all(batch)))
   }
   const { accountId: authorId, deviceId: device } = writer.device
   await node.alter((rows) => {

@@ -9,8 +9,8 @@ export const timed = async (work: () => Promise<unknown>) => {
   return performance.now() - start
 }
 
-/** Prints what is about to take a while. */
-export const doing = (what: string) => console.log(`… ${what}`)
+/** Tells `bench.mjs` what the measurement does next. It shows this only if the step takes long or fails. */
+export const printStep = (step: string) => console.log(`… ${step}`)
 
 interface Goal {
   readonly text: string
@@ -37,7 +37,7 @@ const width = 88
 
 /** Measures and prints a figure. If that fails, its line shows the error, and the measurements after it still run. */
 export const measure = async (what: string, goal: Goal, work: () => Figure | Promise<Figure>) => {
-  doing(what)
+  printStep(what)
   const start = `  ${what} `.padEnd(width, '·')
   try {
     const measured = await work()

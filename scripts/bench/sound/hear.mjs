@@ -1,6 +1,6 @@
 /**
  * Two people in a voice channel, in a thread of their own. One speaks without a pause, and the other notes the longest time
- * without a packet.
+ * without a packet. Each message to this thread asks for that time, since the last one.
  */
 import { parentPort, workerData } from 'node:worker_threads'
 import { WebSocket } from 'ws'
@@ -28,7 +28,7 @@ setInterval(() => {
 let heardAt
 let longest = 0
 hearer.on('message', (message) => {
-  const stream = message[4] // behind the sender's seat, which has four bytes
+  const stream = message[4] // the first four bytes are the sender's seat
   if (stream !== voice) return
   const now = performance.now()
   if (heardAt === undefined) parentPort.postMessage('heard')

@@ -1,11 +1,16 @@
-/** Streams a moving picture to a number of watchers, who join one after the other. */
+/** Streams a moving picture. */
 import { Filming } from '../../../core/page/media/filming'
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-const filmedMs = 8000
+const streamedMs = 8000
 
-const filmFor = async (watchers: number) => {
+declare global {
+  /** Streams for some seconds to that many watchers, who join one after the other. */
+  var streamTo: (watchers: number) => Promise<void>
+}
+
+globalThis.streamTo = async (watchers) => {
   const canvas = document.createElement('canvas')
   canvas.width = 1280
   canvas.height = 720
@@ -22,13 +27,8 @@ const filmFor = async (watchers: number) => {
     filming.watchers = count
     await wait(1000 / watchers)
   }
-  await wait(filmedMs)
+  await wait(streamedMs)
   filming.dispose()
   track.stop()
   clearInterval(drawing)
 }
-
-declare global {
-  var film: typeof filmFor
-}
-globalThis.film = filmFor

@@ -9,16 +9,17 @@ const measuredMs = 5000
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
+/** Starts a track with a black picture, and counts how many were played. */
 const play = (width: number, height: number, fps: number) => {
   const track = new MediaStreamTrackGenerator({ kind: 'video' })
   const sink = track.writable.getWriter()
   const canvas = new OffscreenCanvas(width, height)
   canvas.getContext('2d')?.fillRect(0, 0, width, height)
   const picture = new VideoFrame(canvas, { timestamp: 0 })
-  const began = performance.now()
+  const startedAt = performance.now()
   const played = { track, count: 0 }
   const timer = setInterval(() => {
-    const due = ((performance.now() - began) * fps) / 1000
+    const due = ((performance.now() - startedAt) * fps) / 1000
     for (; played.count < due; played.count++)
       sink.write(new VideoFrame(picture, { timestamp: (played.count * 1e6) / fps }))
   }, 4)
@@ -30,7 +31,8 @@ const play = (width: number, height: number, fps: number) => {
   return Object.assign(played, { end })
 }
 
-const count = (track: MediaStreamVideoTrack) => {
+/** Counts the pictures of a track from now on. */
+const countPictures = (track: MediaStreamVideoTrack) => {
   const counted = { count: 0 }
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader()
   const read = async () => {
@@ -58,8 +60,12 @@ const longestPause = async () => {
   return longest
 }
 
-/** Returns the longest pause, and which share of the screen's pictures came out; 0 without the studio. */
-const compose = async (withStudio: boolean) => {
+declare global {
+  /** `keptShare` is the share of the screen's pictures that came out of the studio: 0 without one. */
+  var measureStudio: (withStudio: boolean) => Promise<{ keptShare: number; pause: number }>
+}
+
+globalThis.measureStudio = async (withStudio) => {
   const screen = play(1920, 1080, 60)
   const camera = play(1280, 720, 30)
   const composer = withStudio ? new Composer(60) : undefined
@@ -67,7 +73,7 @@ const compose = async (withStudio: boolean) => {
   composer?.film('camera', camera.track)
   const corner = layer('camera', { x: 0.7, y: 0.7, w: 0.25, h: 0.25 })
   composer?.arrange({ layers: [layer('screen', whole), corner], size: { width: 1920, height: 1080 } })
-  const out = composer && count(composer.track)
+  const out = composer && countPictures(composer.track)
   await wait(1000)
   const before = { in: screen.count, out: out?.count ?? 0 }
   const pause = await longestPause()
@@ -77,8 +83,3 @@ const compose = async (withStudio: boolean) => {
   camera.end()
   return { keptShare, pause }
 }
-
-declare global {
-  var composeFor: typeof compose
-}
-globalThis.composeFor = compose

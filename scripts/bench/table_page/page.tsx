@@ -1,4 +1,4 @@
-/** The application's free table, with as many pieces as asked for. One of them is dragged. */
+/** Shows the application's free table, where a piece is dragged. */
 import { createRoot } from 'react-dom/client'
 import { FakeGames } from '../../../src/games/local/fake_games'
 import { emptyDoc } from '../../../src/games/model/documents'
@@ -9,7 +9,12 @@ import { TableScreen } from '../../../src/ui/games/table_screen'
 import { applyPalette, darkPalette } from '../../../src/ui/palette'
 import '../../../src/ui/base.css'
 
-const layTable = async (count: number) => {
+declare global {
+  /** Shows a table with that many pieces. */
+  var showTable: (count: number) => Promise<void>
+}
+
+globalThis.showTable = async (count) => {
   const controller = new FakeGames()
   const token = { t: 'token', image: '', size: 40, label: '', color: tokenColor, disc: true } as const
   const objects = Array.from({ length: count }, (_, at) => {
@@ -25,10 +30,5 @@ const layTable = async (count: number) => {
   createRoot(container).render(<TableScreen table={table} actions={actions} />)
 }
 
-declare global {
-  var lay: typeof layTable
-}
-
 applyPalette(darkPalette)
 setTr(await loadL('en'))
-globalThis.lay = layTable

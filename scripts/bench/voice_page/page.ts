@@ -1,4 +1,4 @@
-/** Plays the voices of a number of people at the same time. */
+/** Plays the voices of several people at the same time. */
 import type { Bytes } from '../../../core/model/keys'
 import { SoundSender } from '../../../core/page/media/sound_sender'
 import { Speakers } from '../../../core/page/media/speakers'
@@ -6,7 +6,7 @@ import { Voice } from '../../../core/page/media/voice'
 import { VoiceGate } from '../../../core/page/media/voice_gate'
 import { Tone } from '../../../tests/tones'
 
-const heardMs = 8000
+const playedMs = 8000
 /** How much sound a packet contains. */
 const packetMs = 20
 
@@ -18,19 +18,24 @@ const record = async () => {
   const packets: Bytes[] = []
   // lets every sound pass
   const gate = new VoiceGate({ thresholdDb: -100, pushToTalk: false, releaseMs: 0 })
-  const speaking = new SoundSender(tone.track, gate, (packet) => packets.push(packet), console.error)
+  const sender = new SoundSender(tone.track, gate, (packet) => packets.push(packet), console.error)
   while (packets.length < 50) await wait(20)
-  speaking.stop()
+  sender.stop()
   await tone.stop()
   return packets
 }
 
-const hearPeople = async (count: number) => {
+declare global {
+  /** Plays `count` voices for eight seconds. */
+  var playVoices: (count: number) => Promise<void>
+}
+
+globalThis.playVoices = async (count) => {
   const packets = await record()
   const speakers = new Speakers()
   const voices = Array.from({ length: count }, () => new Voice(speakers))
   const start = performance.now()
-  for (let sent = 0; performance.now() - start < heardMs; await wait(10)) {
+  for (let sent = 0; performance.now() - start < playedMs; await wait(10)) {
     for (; sent * packetMs < performance.now() - start; sent++) {
       const packet = packets[sent % packets.length]
       if (packet) for (const voice of voices) voice.play(packet)
@@ -39,8 +44,3 @@ const hearPeople = async (count: number) => {
   for (const voice of voices) voice.close()
   await speakers.close()
 }
-
-declare global {
-  var hear: typeof hearPeople
-}
-globalThis.hear = hearPeople

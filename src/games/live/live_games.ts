@@ -43,7 +43,7 @@ const readReference = (reference: string) => {
 
 const docFrom = (text: string, assets: readonly core.GameAssetBytes[]) => {
   const bytes = new Map(assets.map((asset) => [asset.name, asset.bytes]))
-  return fromJson({ read: (sent) => decodeDoc(sent, bytes) }, text)
+  return decodeDoc(text, bytes)
 }
 
 const docText = (doc: BuilderDoc) => JSON.stringify(encodeDoc(doc))

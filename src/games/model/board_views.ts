@@ -1,6 +1,9 @@
-/** Tables of chess, checkers and backgammon as one person sees them. `legal` has moves only for the player whose turn it is. */
+/**
+ * Tables of chess, checkers and backgammon as one person sees them. `legal` has moves only for the player whose turn it is. The
+ * values in `whole(1)` and `flag(true)` are defaults.
+ */
 import { CoreError } from '../../core_bridge/native_core'
-import { byName, byNumber, flag, list, optional, shape, text, type Value, whole } from './json'
+import { byName, byNumber, converted, flag, list, optional, shape, text, type Value, whole } from './json'
 
 /** "1-0", "0-1" or "1/2-1/2", the player named `white` first. */
 const result = optional(text())
@@ -41,10 +44,17 @@ export type CheckersView = Value<typeof CheckersView>
 /** Moves go from one of the points 0 to 23 to another, or from the bar, or off the board. */
 export const backgammonBar = 24
 export const backgammonOff = -1
+const BackgammonMove = converted(
+  list(whole(), 2),
+  ([from, to]): readonly [from: number, to: number] => {
+    if (from === undefined || to === undefined) throw new CoreError('missing number')
+    return [from, to]
+  },
+  (move) => move,
+)
+
 /** The doubling cube goes no further. */
 export const highestCube = 64
-
-const fromTo = list(whole(), 2)
 
 export const BackgammonView = shape({
   points: list(whole(), 24), // above 0: White's checkers, below: Black's
@@ -57,14 +67,7 @@ export const BackgammonView = shape({
   rolled: flag(),
   cube: whole(1),
   cubeOwner: optional(whole()), // a seat; undefined while the cube lies in the middle
-  legal: list({
-    read(value: unknown): readonly [from: number, to: number] {
-      const [from, to] = fromTo.read(value)
-      if (from === undefined || to === undefined) throw new CoreError('missing number')
-      return [from, to]
-    },
-    write: (move) => fromTo.write(move),
-  }),
+  legal: list(BackgammonMove),
   white: whole(0),
   black: whole(1),
   result,

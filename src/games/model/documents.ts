@@ -2,7 +2,19 @@
  * A game that somebody made in the builder: its pictures, the pieces cut from them, and the objects on its table at the start.
  */
 import type { GameAssetBytes } from '../../core_bridge/api/games'
-import { coordinate, filledText, flag, list, requiredText, shape, text, type Value, whole, word } from './json'
+import {
+  coordinate,
+  filledText,
+  flag,
+  fromJson,
+  list,
+  requiredText,
+  shape,
+  text,
+  type Value,
+  whole,
+  word,
+} from './json'
 import { type GamePicture, imageOf, type Kind, objectList, wholePicture } from './objects'
 
 const sentAsset = shape({
@@ -60,8 +72,8 @@ export type BuilderDoc = Omit<Value<typeof SentDoc>, 'assets'> & { readonly asse
 export const encodeDoc = SentDoc.write
 
 /** Leaves out pictures whose bytes are missing. Pieces that use them are drawn without a picture. */
-export const decodeDoc = (sent: unknown, bytesById: ReadonlyMap<string, Uint8Array>): BuilderDoc => {
-  const doc = SentDoc.read(sent)
+export const decodeDoc = (json: string, bytesById: ReadonlyMap<string, Uint8Array>): BuilderDoc => {
+  const doc = fromJson(SentDoc, json)
   const assets = doc.assets.flatMap((asset) => {
     const bytes = bytesById.get(asset.id)
     return bytes ? [{ ...asset, bytes }] : []

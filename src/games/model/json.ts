@@ -125,7 +125,11 @@ type MayBeAbsent<T> = { [Name in keyof T]: undefined extends T[Name] ? Name : ne
 type Shaped<T> = Omit<T, MayBeAbsent<T>> & Partial<Pick<T, MayBeAbsent<T>>>
 type Shape<F> = { readonly [Name in keyof Shaped<Fields<F>>]: Shaped<Fields<F>>[Name] }
 
-export const shape = <F extends Forms>(members: F): Form<Shape<F>> => {
+interface ShapeForm<T> extends Form<T> {
+  write(value: T): Readonly<Record<string, unknown>>
+}
+
+export const shape = <F extends Forms>(members: F): ShapeForm<Shape<F>> => {
   const entries = Object.entries(members) as [string, Form<unknown>][]
   return {
     read(value) {

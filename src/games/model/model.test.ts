@@ -70,7 +70,7 @@ test('a view is the same after writing and reading it', () => {
     chess: { board: { e4: 'P' }, legal: { e4: ['e5'] }, lastFrom: 'e2', san: ['e4'], runningSince: 5, result: null },
     backgammon: { points: [2, -1], cubeOwner: 0, legal: [[24, 3]] },
   })
-  expect(decode(encodeTableView(table) as object)).toEqual(table)
+  expect(decode(encodeTableView(table))).toEqual(table)
 })
 
 test('unknown kinds of games are custom tables, and rooms and lists of games may be empty', () => {
@@ -123,7 +123,7 @@ test('numbers and lists in files are brought into their bounds or refused', () =
   expect(objectList.read(boards.slice(1))).toHaveLength(4)
   expect(() => objectList.read(boards)).toThrow('too large')
   expect(() => read({ t: 'deck', cards: Array(1001).fill('card:2C') })).toThrow()
-  expect(() => decodeDoc({ objects: Array(1001).fill({ kind: {} }) }, new Map())).toThrow()
+  expect(() => decodeDoc(JSON.stringify({ objects: Array(1001).fill({ kind: {} }) }), new Map())).toThrow()
 })
 
 test('a document comes back as it was stored, without pictures that have no bytes', () => {
@@ -135,8 +135,8 @@ test('a document comes back as it was stored, without pictures that have no byte
     assets: [sheet, { ...sheet, id: 'a2' }],
     pieces: [{ ...piece, kind: 'cards', asset: 'a1', back: 'a2', color: 5, icon: 'cards' } as const],
   }
-  const stored = JSON.parse(JSON.stringify(encodeDoc(doc)))
-  expect(stored.bytes).toBeUndefined()
+  const stored = JSON.stringify(encodeDoc(doc))
+  expect(JSON.parse(stored).bytes).toBeUndefined()
   const loaded = decodeDoc(stored, new Map([['a1', sheet.bytes]]))
   expect(loaded).toEqual({ ...doc, assets: [sheet] })
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openTrial } from '../../../tests/trial_table'
+import { openTestTable } from '../../../tests/test_table'
 import { seededRandom } from '../model/random'
 import { afterBackgammonMove, type BackgammonBoard, backgammonMoves, backgammonStart, dieFor } from './backgammon_table'
 
@@ -54,7 +54,7 @@ test.each([
 const rolling = (...dice: number[]) => ({ ...seededRandom(1), below: () => (dice.shift() ?? 1) - 1 })
 
 test('a player doubles, rolls and moves, and then it is the opponent’s turn', () => {
-  const { view, act } = openTrial('backgammon', ['Ann', 'Bo'], { random: rolling(6, 5, 2, 2) })
+  const { view, act } = openTestTable('backgammon', ['Ann', 'Bo'], { random: rolling(6, 5, 2, 2) })
   const table = () => view().backgammon
   expect(() => act({ t: 'bgmove', from: 23, to: 17 })).toThrow()
   act({ t: 'bgask', request: 'double' })
@@ -75,7 +75,7 @@ test.each([
   { practice: false, shownMs: 2500 },
 ])('a roll that allows no move is shown for a moment, then it is the other player’s turn: $shownMs ms', (one) => {
   const { practice, shownMs } = one
-  const { table, view, act } = openTrial('backgammon', ['Ann', 'Bo'], { practice, random: rolling(6, 6) })
+  const { table, view, act } = openTestTable('backgammon', ['Ann', 'Bo'], { practice, random: rolling(6, 6) })
   const blocked = place({ 23: 1, 17: -2, 11: -2 })
   const saved = table.save() as { game: object }
   table.reopen({ ...saved, game: { ...saved.game, ...blocked } })
@@ -87,7 +87,7 @@ test.each([
 })
 
 test('a player who takes off their last checker wins', () => {
-  const { table, view, act } = openTrial('backgammon', ['Ann', 'Bo'], { random: rolling(1, 2) })
+  const { table, view, act } = openTestTable('backgammon', ['Ann', 'Bo'], { random: rolling(1, 2) })
   const saved = table.save() as { game: object }
   table.reopen({ ...saved, game: { ...saved.game, ...place({ 0: 1, 18: -1 }, { offWhite: 14 }) } })
   act({ t: 'bgask', request: 'roll' })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTrial } from '../../../tests/trial_table'
+import { openTestTable } from '../../../tests/test_table'
 import { afterCheckersMove, checkersMoves, checkersStart } from './checkers_table'
 
 /** The number of different games with this many moves. */
@@ -26,7 +26,7 @@ test.each([
 })
 
 test('only the player whose turn it is can move, by the rules, and not after an outdated view', () => {
-  const { table, view, act } = openTrial('checkers', ['Ann', 'Bo'])
+  const { table, view, act } = openTestTable('checkers', ['Ann', 'Bo'])
   const move = { t: 'checkers', path: [40, 33] } as const
   expect([1, 2, 9].map((slot) => view(slot).checkers?.legal.length)).toEqual([7, 0, 0])
   expect(() => act(move, 2)).toThrow("That move isn't allowed.")

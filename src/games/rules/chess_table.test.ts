@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openTrial } from '../../../tests/trial_table'
+import { openTestTable } from '../../../tests/test_table'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const open = (practice = true) => {
-  const trial = openTrial('chess', ['Ann', 'Bo'], { practice })
+  const trial = openTestTable('chess', ['Ann', 'Bo'], { practice })
   const chess = (slot = 1) => trial.view(slot).chess
   /** Moves such as "e2e4", White's first. */
   const play = (moves: string) => {

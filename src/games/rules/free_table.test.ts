@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTrial, trialSetting } from '../../../tests/trial_table'
+import { openTestTable, testTableSetting } from '../../../tests/test_table'
 import { type BuilderDoc, emptyDoc } from '../model/documents'
 import type { GameKind } from '../model/games'
 import type { GameIntent } from '../model/intents'
@@ -8,7 +8,7 @@ import { backOf, objectAt } from './free_table'
 import { makeTable } from './tables'
 
 const open = (kind: GameKind, doc?: BuilderDoc) => {
-  const trial = openTrial(kind, ['Ann', 'Bo', undefined], { doc })
+  const trial = openTestTable(kind, ['Ann', 'Bo', undefined], { doc })
   const kindOf = (id: number, slot = 1) => trial.view(slot).objects.get(id)?.kind
   const objects = () => [...trial.view().objects.values()]
   return { ...trial, kindOf, objects }
@@ -69,7 +69,7 @@ test('loading a saved game reveals no hidden cards of the original table', () =>
   const bosCards = kindOf(101, 2)
   const saved = JSON.parse(JSON.stringify(table.saveForFile()))
   const load = (...slots: number[]) => {
-    const again = makeTable(trialSetting('freeCards', Array(table.seats.length)))
+    const again = makeTable(testTableSetting('freeCards', Array(table.seats.length)))
     again.reopen(saved)
     again.markAllGone()
     for (const slot of slots) again.join({ slot, account: `${slot}`, name: '' })
@@ -99,7 +99,7 @@ test('loading a saved game reveals no hidden cards of the original table', () =>
   // if a third player is back, who knows the table, Bo finds his own cards when he comes later
   table.join({ slot: 3, account: '3', name: '' })
   act({ t: 'draw', deck: 1, n: 1 }, 3)
-  const ofThree = makeTable(trialSetting('freeCards', Array(table.seats.length)))
+  const ofThree = makeTable(testTableSetting('freeCards', Array(table.seats.length)))
   ofThree.reopen(JSON.parse(JSON.stringify(table.saveForFile())))
   ofThree.markAllGone()
   for (const slot of [1, 3]) ofThree.join({ slot, account: `${slot}`, name: '' })
@@ -155,7 +155,7 @@ test('a game from the builder fills its decks, leaves the ids of hands free, and
   expect(table.viewFor(1).objects.get(5)).toMatchObject({ x: 775, y: 525 })
 
   const saved = JSON.parse(JSON.stringify(table.save()))
-  const again = makeTable(trialSetting('custom', Array(table.seats.length), { doc }))
+  const again = makeTable(testTableSetting('custom', Array(table.seats.length), { doc }))
   again.reopen(saved)
   expect(again.viewFor(2)).toEqual(table.viewFor(2))
 

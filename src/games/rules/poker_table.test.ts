@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openTrial } from '../../../tests/trial_table'
+import { openTestTable } from '../../../tests/test_table'
 import type { PokerMove } from '../model/intents'
 import { potTotal } from '../model/poker_view'
 import { seededRandom } from '../model/random'
@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 
 const open = (people = 6, kind: 'holdem' | 'omaha' = 'holdem', seed = 7) => {
   const names = Array.from({ length: people }, (_, at) => `p${at}`)
-  const trial = openTrial(kind, names, { random: seededRandom(seed) })
+  const trial = openTestTable(kind, names, { random: seededRandom(seed) })
   const poker = (slot = 1) => {
     const view = trial.view(slot).poker
     if (!view) throw new Error('no poker')
@@ -135,7 +135,7 @@ test('a player who has gone folds at once, gets no cards and keeps their chips',
 })
 
 test('a player whose time ran out isn’t dealt into the next hand, until they come back', () => {
-  const { table, view, act } = openTrial('holdem', ['Ann', 'Bo', 'Cy'], { practice: false })
+  const { table, view, act } = openTestTable('holdem', ['Ann', 'Bo', 'Cy'], { practice: false })
   vi.advanceTimersByTime(30_000)
   expect(view(2)).toMatchObject({ gone: [], poker: { toAct: 1 } })
   act({ t: 'poker', move: 'fold', amount: 0 }, 2)
@@ -191,7 +191,7 @@ test('every hand ends, whatever people do, and no chip is lost', () => {
 })
 
 test('when one player has all chips, the players can start another game', () => {
-  const { table, view, act } = openTrial('holdem', ['Ann', 'Bo'], { practice: false })
+  const { table, view, act } = openTestTable('holdem', ['Ann', 'Bo'], { practice: false })
   const stacks = () => [...(view().poker?.players.values() ?? [])].map(({ stack, bet }) => stack + bet)
   expect(() => act({ t: 'again' })).toThrow("That move isn't allowed.")
   while (!view().over) {

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openTrial } from '../../../tests/trial_table'
+import { openTestTable } from '../../../tests/test_table'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const open = () => {
-  const trial = openTrial('dnd', ['Me', 'Ann', 'Bo', 'Cem', 'Dee'])
+  const trial = openTestTable('dnd', ['Me', 'Ann', 'Bo', 'Cem', 'Dee'])
   return { ...trial, dnd: (slot = 1) => trial.view(slot).dnd }
 }
 

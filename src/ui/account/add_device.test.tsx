@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { showCodeToCamera } from '../../../tests/hold_code'
+import { showCodeToCamera } from '../../../tests/qr_code_camera'
 import { draw, key } from '../../../tests/views'
 import { AccountView } from '../../core_bridge/core'
 import { type Answers, connectFakeCore } from '../../core_bridge/fake_core'

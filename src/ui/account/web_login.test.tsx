@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { showCodeToCamera } from '../../../tests/hold_code'
+import { showCodeToCamera } from '../../../tests/qr_code_camera'
 import { draw, field, key } from '../../../tests/views'
 import * as core from '../../core_bridge/core'
 import { connectFakeCore } from '../../core_bridge/fake_core'

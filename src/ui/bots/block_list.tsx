@@ -18,7 +18,7 @@ import { IconAction } from '../parts/icon_action'
 import style from './block_list.module.css'
 import type { BotEditorState, EditedLine } from './bot_editor_state'
 import { blockLabel } from './bot_labels'
-import { lineNumberOf } from './flow_document'
+import { lineNumberInText } from './flow_document'
 import { withNames } from './with_names'
 
 interface BlockListProps {
@@ -70,11 +70,11 @@ const classOf = (kind: string) =>
 const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRowProps) => {
   const l = useL()
   const { ref, handleRef, isDragSource } = useSortable({ id, index })
-  const lineNumber = lineNumberOf(index)
+  const lineNumber = lineNumberInText(index)
   const summary = withNames(core.blockSummary({ block: JSON.stringify(block) }), state.targets)
   const found = state.problems.find((problem) => problem.line === lineNumber)
   const problem = found && errorText(found.message)
-  const kind = blockLabel(l, block.kind)
+  const kindLabel = blockLabel(l, block.kind)
   const isSelected = state.selected === index
   /** In the last test, this trigger fired, or this condition held. */
   const isMatched = state.test.value?.matched.includes(lineNumber) ?? false
@@ -82,15 +82,15 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const wanted = keyActions[keyOf(event)]
     const action = blockActions(state, index).find(({ key }) => key === wanted)
-    if (event.key !== 'Enter' && !action) return
+    const run = event.key === 'Enter' ? () => state.editBlock(index) : action?.run
+    if (!run) return
     event.preventDefault()
     event.stopPropagation()
-    if (!action) return void state.editBlock(index)
     const row = event.currentTarget.closest('li')
     const next = row?.nextElementSibling ?? row?.previousElementSibling
-    action.run()
+    run()
     // after React has removed the row
-    if (action.key === 'delete') setTimeout(() => next?.querySelector<HTMLElement>('[data-row]')?.focus())
+    if (action?.key === 'delete') setTimeout(() => next?.querySelector<HTMLElement>('[data-row]')?.focus())
   }
 
   const classes = [
@@ -113,7 +113,7 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
         aria-label={l.botBlockRowLabel({
           line: lineNumber,
           level: depth,
-          kind,
+          kind: kindLabel,
           block: summary,
           problem: problem ?? '',
         })}
@@ -125,7 +125,7 @@ const BlockRow = observer(({ state, line: { id, depth, block }, index }: BlockRo
         onDoubleClick={() => state.editBlock(index)}
         onKeyDown={onKeyDown}
       >
-        <span className={style.kind}>{kind}</span>
+        <span className={style.kind}>{kindLabel}</span>
         <span className={style.summary}>{summary}</span>
         {problem && <span className={style.problem}>{problem}</span>}
       </button>

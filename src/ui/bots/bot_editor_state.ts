@@ -18,7 +18,7 @@ import {
   type BotFlow,
   deepestLevel,
   depthAfter,
-  lineNumberOf,
+  lineNumberInText,
   newBlock,
   testEventFor,
 } from './flow_document'
@@ -73,7 +73,7 @@ export class BotEditorState extends FormState {
         rules: this.rules,
         eventKind: this.testEvent,
         text: this.testText,
-        line: lineNumberOf(this.selected ?? 0),
+        line: lineNumberInText(this.selected ?? 0),
       }),
     )
     this.#blocksFromText(rules)

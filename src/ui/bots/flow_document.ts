@@ -110,7 +110,7 @@ export const depthAfter = (above: BotFlowLine | undefined, block: BotBlock) => {
 }
 
 /** The number of a block's line in the text of the rules, which starts with two lines about the bot. */
-export const lineNumberOf = (index: number) => index + 3
+export const lineNumberInText = (index: number) => index + 3
 
 const twoDigits = (value: unknown) => String(value).padStart(2, '0')
 

@@ -15,7 +15,7 @@ import { showDialog, useStored } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
-import { numberChoices } from '../parts/number_choices'
+import { choicesIncluding } from '../parts/choices_including'
 import { SwitchRow } from '../parts/switch_row'
 import { WhenFetched } from '../parts/when_fetched'
 import style from './protect_dialog.module.css'
@@ -33,7 +33,7 @@ interface NumberChoiceProps {
 /** Offers the usual numbers and the present one. */
 const NumberChoice = ({ value, usual, name, onChange, ...field }: NumberChoiceProps) => (
   <TextField select fullWidth value={value} onChange={({ target }) => onChange(Number(target.value))} {...field}>
-    {numberChoices(usual, value).map((choice) => (
+    {choicesIncluding(usual, value).map((choice) => (
       <MenuItem key={choice} value={choice}>
         {name(choice)}
       </MenuItem>

@@ -3,7 +3,7 @@ import { computed, observable } from 'mobx'
 import * as core from '../../core_bridge/core'
 import { Fetched } from '../../toolkit/fetched'
 import { FormState } from '../../toolkit/form_state'
-import { numberChoices } from '../parts/number_choices'
+import { choicesIncluding } from '../parts/choices_including'
 
 /** After how many days files are deleted; 0 means never. */
 const usualKeepDays = [0, 30, 90, 180, 365]
@@ -43,7 +43,7 @@ export class StorageDialogState extends FormState {
 
   /** The usual numbers of days and the present one. */
   @computed get keepChoices() {
-    return numberChoices(usualKeepDays, this.stored?.keepDays ?? 0)
+    return choicesIncluding(usualKeepDays, this.stored?.keepDays ?? 0)
   }
 
   @computed get changed() {

@@ -25,7 +25,10 @@ class LatencyState extends ViewState {
     // also when the node goes away or comes back
     this.react(
       () => `${this.home.place.currentCommunity?.serverAddress} ${this.home.sync.notice}`,
-      () => this.#refresh(),
+      () => {
+        this.failed = false
+        this.#refresh()
+      },
       { fireImmediately: true },
     )
     this.every(askEveryMs, () => this.#refresh())

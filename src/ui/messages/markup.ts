@@ -101,21 +101,21 @@ const openingAt = (text: string, at: number) => {
 }
 
 const findClosing = (text: string, from: number, marker: string) => {
+  const [first] = marker
   for (let at = from; at < text.length; ) {
-    const whole = wholeAt(text, at)
-    if (whole) at = whole.end
-    else if (text[at] !== marker[0]) at++
-    else {
-      const length = countRepeats(text, at)
-      const end = at + length
-      // in "||a||||b||" the four in the middle close one spoiler and open the next
-      const closesAndOpens = length > 3 && (marker === '~~' || marker === '||')
-      // in "***a***" the inner style ends first: the last characters belong to the outer one
-      const close = closesAndOpens ? at : end - marker.length
-      const canClose = closesAndOpens || length === marker.length || length === 3
-      if (canClose && !isSpace(text[close - 1]) && !(marker[0] === '_' && isLetterOrDigit(text[end]))) return close
-      at = end
+    if (text[at] !== first) {
+      at = wholeAt(text, at)?.end ?? at + 1
+      continue
     }
+    const length = countRepeats(text, at)
+    const end = at + length
+    // in "||a||||b||" the four in the middle close one spoiler and open the next
+    const closesAndOpens = length > 3 && (marker === '~~' || marker === '||')
+    // in "***a***" the inner style ends first: the last characters belong to the outer one
+    const close = closesAndOpens ? at : end - marker.length
+    const canClose = closesAndOpens || length === marker.length || length === 3
+    if (canClose && !isSpace(text[close - 1]) && !(first === '_' && isLetterOrDigit(text[end]))) return close
+    at = end
   }
   return undefined
 }

@@ -112,4 +112,9 @@ export class SecondWindow extends Owner {
   close() {
     this.dispose()
   }
+
+  /** Closes the window when `owner` is disposed. */
+  closeWith(owner: Owner) {
+    this.own(owner.own(() => this.close()))
+  }
 }

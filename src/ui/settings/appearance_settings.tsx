@@ -7,7 +7,7 @@ import TextField from '@mui/material/TextField'
 import { observer } from 'mobx-react-lite'
 import { useL } from '../../l10n/use_l'
 import dialog from '../parts/app_dialog.module.css'
-import { numberChoices } from '../parts/number_choices'
+import { choicesIncluding } from '../parts/choices_including'
 import { SwitchRow } from '../parts/switch_row'
 import { appearance, themes } from './appearance_prefs'
 import { SettingsCard, SettingsHeading, SettingsView } from './settings_parts'
@@ -49,7 +49,7 @@ const AppearanceSettings = observer(() => {
         onChange={({ target }) => appearance.update({ textScale: Number(target.value) || undefined })}
         slotProps={{ select: { SelectDisplayProps: { 'aria-label': l.appearanceTextSize } } }}
       >
-        {numberChoices(usualScales, textScale).map((scale) => (
+        {choicesIncluding(usualScales, textScale).map((scale) => (
           <MenuItem key={scale} value={scale}>
             {scale === systemScale ? l.appearanceTextSystem : l.appearanceTextPercent(Math.round(scale * 100))}
           </MenuItem>

@@ -84,7 +84,7 @@ const NotifyRow = observer(({ name, ...row }: NotifyRowProps) => (
   />
 ))
 
-const Choices = observer(() => {
+const NotifyChoices = observer(() => {
   const l = useL()
   const { level, system } = notifyPrefs
   return (
@@ -127,7 +127,7 @@ const NotificationSettings = observer(() => {
   return (
     <SettingsView>
       {state.permission !== 'granted' && <NotAllowed state={state} />}
-      <WhenFetched fetched={state.prefs}>{() => <Choices />}</WhenFetched>
+      <WhenFetched fetched={state.prefs}>{() => <NotifyChoices />}</WhenFetched>
     </SettingsView>
   )
 })

@@ -9,8 +9,8 @@ import { useL } from '../../l10n/use_l'
 import { useViewState } from '../../toolkit/view_state'
 import dialog from '../parts/app_dialog.module.css'
 import { BusyButton } from '../parts/busy_button'
+import { choicesIncluding } from '../parts/choices_including'
 import { Failure } from '../parts/failure'
-import { numberChoices } from '../parts/number_choices'
 import { WhenFetched } from '../parts/when_fetched'
 import { SettingsCard, SettingsHeading, SettingsRow, SettingsView } from './settings_parts'
 import { StorageSettingsState } from './storage_settings_state'
@@ -37,7 +37,7 @@ const LimitRow = ({ label, limit, usual, onChange }: LimitRowProps) => {
         value={limit}
         onChange={(_event, chosen: number | null) => chosen !== null && onChange(chosen)}
       >
-        {numberChoices(usual, limit).map((choice) => (
+        {choicesIncluding(usual, limit).map((choice) => (
           <ToggleButton key={choice} value={choice}>
             {formatByteSize(l, choice * mebibyte)}
           </ToggleButton>

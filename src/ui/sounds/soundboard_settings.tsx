@@ -1,4 +1,4 @@
-/** The settings for sounds that others play: whether the person hears them, and how loud. */
+/** The settings for the soundboard's sounds, which others play: whether the person hears them, and how loud. */
 import { observableRef } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import * as core from '../../core_bridge/core'

@@ -1,4 +1,4 @@
-/** The dialog that sets how loud the sounds of one person are. */
+/** The dialog that sets how loud the user hears the sounds that one person plays. */
 import QuietIcon from '@mui/icons-material/VolumeDownRounded'
 import LoudIcon from '@mui/icons-material/VolumeUpRounded'
 import Button from '@mui/material/Button'

@@ -20,37 +20,39 @@ interface CallTileProps {
   readonly tile: Tile
   readonly share: ScreenShare
   readonly person: VoicePersonView | undefined
-  readonly big: boolean
+  readonly enlarged: boolean
   readonly pinned: boolean
+  /** Shows the whole picture. Otherwise the picture fills the tile, and may be cut off. */
+  readonly whole: boolean
   readonly onTap: () => void
   readonly onPin: (() => void) | undefined
 }
 
-export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onPin }: CallTileProps) => {
+export const CallTile = observer(({ tile, share, person, enlarged, pinned, whole, onTap, onPin }: CallTileProps) => {
   const l = useL()
   const { id, stream, isScreen } = tile
   const name = stream?.name ?? l.callYou
   const speaks = person?.speaking === true && !isScreen
-  const shown = stream ? (isScreen ? l.streamOf(name) : l.callCameraOf(name)) : l.callOwnCameraMirrored
+  const label = stream ? (isScreen ? l.streamOf(name) : l.callCameraOf(name)) : l.callOwnCameraMirrored
   return (
     <div data-key={`call-tile-${id}`} className={`${style.tile} ${speaks ? style.speaking : ''}`}>
       <button
         type="button"
-        aria-pressed={isScreen ? undefined : big}
-        aria-label={[shown, speaks && l.callTalking(name), pinned && l.callTilePinned].filter(Boolean).join(', ')}
-        data-tip={isScreen || big ? undefined : l.callShowLarge}
+        aria-pressed={isScreen ? undefined : enlarged}
+        aria-label={[label, speaks && l.callTalking(name), pinned && l.callTilePinned].filter(Boolean).join(', ')}
+        data-tip={isScreen || enlarged ? undefined : l.callShowLarge}
         className={style.picture}
         onClick={onTap}
       >
         {isScreen ? (
           <span className={style.screen}>
             <LiveMark />
-            {shown}
+            {label}
           </span>
         ) : stream ? (
-          <CameraPicture id={stream.id} share={share} big={big} />
+          <CameraPicture id={stream.id} share={share} whole={whole} />
         ) : (
-          <OwnCamera share={share} big={big} />
+          <OwnCamera share={share} whole={whole} />
         )}
       </button>
       {!isScreen && (
@@ -78,22 +80,21 @@ export const CallTile = observer(({ tile, share, person, big, pinned, onTap, onP
 
 interface PictureProps {
   readonly share: ScreenShare
-  /** The whole picture is shown. Otherwise it fills the tile, and may be cut off. */
-  readonly big: boolean
+  readonly whole: boolean
 }
 
-const CameraPicture = observer(({ id, share, big }: PictureProps & { readonly id: number }) => {
+const CameraPicture = observer(({ id, share, whole }: PictureProps & { readonly id: number }) => {
   const l = useL()
   const stream = share.streamById(id)
   const texture = useStreamTexture(share, id)
   if (stream?.problem) return <span className={style.note}>{errorText(stream.problem)}</span>
   if (texture === undefined || !stream?.pictureCount)
     return <span className={style.note}>{l.callWaitingForPicture}</span>
-  const fills = !big && stream.width >= stream.height
+  const fills = !whole && stream.width >= stream.height
   return <MovingPicture texture={texture} data-key={`camera-texture-${id}`} fills={fills} />
 })
 
-const OwnCamera = observer(({ share, big }: PictureProps) => {
+const OwnCamera = observer(({ share, whole }: PictureProps) => {
   const [texture, setTexture] = useState<number>()
   useEffect(() => {
     const own = createTexture('camera')
@@ -102,5 +103,5 @@ const OwnCamera = observer(({ share, big }: PictureProps) => {
   }, [])
   if (texture === undefined) return null
   const isMirrored = share.camera?.facing !== 'back'
-  return <MovingPicture texture={texture} data-key="camera-self-texture" fills={!big} mirrored={isMirrored} />
+  return <MovingPicture texture={texture} data-key="camera-self-texture" fills={!whole} mirrored={isMirrored} />
 })

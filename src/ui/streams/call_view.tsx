@@ -31,8 +31,8 @@ const callTiles = ({ camera, cameraStreams, watchableStreams }: ScreenShare): re
 
 const narrowestTile = 150
 
-/** So many tiles share one row on a phone that lies on its side. */
-const mostSideBySide = 4
+/** On a phone that lies on its side, up to this many tiles share one row. */
+const mostInOneRow = 4
 
 export const columnsFor = (tiles: number, width: number) =>
   tiles <= 1 ? 1 : Math.min(Math.ceil(Math.sqrt(tiles)), Math.max(1, Math.floor(width / narrowestTile)))
@@ -66,17 +66,18 @@ const CallView = observer(({ home }: CallViewProps) => {
   const tiles = callTiles(share)
   const columns = columnsFor(tiles.length, size?.width ?? layout.width)
   const enlarged = state.enlargedOf(tiles)
-  // in the grid, a phone on its side would show only the upper part of them
-  const fitSideBySide = layout.isOnSide && tiles.length <= mostSideBySide
-  const large = enlarged ? [enlarged] : fitSideBySide ? tiles : []
+  // a phone on its side is too low for the grid, which would show only the upper part of the tiles
+  const fitInOneRow = layout.isOnSide && tiles.length <= mostInOneRow
+  const large = enlarged ? [enlarged] : fitInOneRow ? tiles : []
   const draw = (tile: Tile) => (
     <CallTile
       key={tile.id}
       tile={tile}
       share={share}
       person={people.find((person) => isOf(person, tile))}
-      big={large.includes(tile)}
+      enlarged={tile === enlarged}
       pinned={tile.id === state.pinnedId}
+      whole={large.includes(tile)}
       onTap={() => {
         if (tile.isScreen && tile.stream) watchStream(home, tile.stream.id)
         else state.clickedId = state.clickedId === tile.id ? undefined : tile.id
@@ -84,7 +85,7 @@ const CallView = observer(({ home }: CallViewProps) => {
       onPin={tile.isScreen ? undefined : () => (state.pinnedId = state.pinnedId === tile.id ? undefined : tile.id)}
     />
   )
-  // a phone in landscape format has room for only one tile
+  // beside an enlarged tile, a phone on its side has no room for others
   if (enlarged && layout.isOnSide) return <main className={style.alone}>{draw(enlarged)}</main>
   const others = tiles.filter((tile) => !large.includes(tile))
   return (

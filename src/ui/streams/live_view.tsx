@@ -51,7 +51,7 @@ class LiveViewState extends ViewState {
     this.own(() => releaseTexture(this.texture))
     this.every(pipEveryMs, () => this.readPip())
     this.react(
-      // the studio shows the picture too, so this closes when the stream comes from there
+      // in a wide window, a stream that comes from the studio is shown there
       () => this.home.share.status?.live === true && (layout.isNarrow || !this.home.share.isFromStudio),
       (isShown) => {
         if (!isShown) this.close()
@@ -78,14 +78,17 @@ class LiveViewState extends ViewState {
     let isDragged = false
     small.onpointermove = (event) => {
       isDragged ||= distance(pointOf(event), pointOf(down)) >= minDragPixels
-      const { width, height } = area
-      const place = { x: event.clientX - area.left, y: event.clientY - area.top, width, height }
-      if (isDragged) this.change(() => core.phonePipMove(place))
+      if (!isDragged) return
+      const { left, top, width, height } = area
+      this.change(() => core.phonePipMove({ x: event.clientX - left, y: event.clientY - top, width, height }))
     }
     small.onpointerup = () => {
+      if (!isDragged) this.change(() => core.phonePipSwap())
+    }
+    // comes after `pointerup`, and also after a touch that the system has cancelled
+    small.onlostpointercapture = () => {
       small.onpointermove = null
       small.onpointerup = null
-      if (!isDragged) this.change(() => core.phonePipSwap())
     }
   }
 
@@ -101,7 +104,7 @@ class LiveViewState extends ViewState {
     const { pip, home } = this
     const { isMuted, isSilenced } = home.voice
     const { mode, smallPicture = '', smallHidden = false } = pip ?? {}
-    const hasCamera = mode !== undefined && (mode !== 'screen' || ['front', 'back'].includes(smallPicture))
+    const hasCamera = mode !== undefined && mode !== 'screen'
     const canFlip = hasCamera && this.cameras > 1
     return actionsOf(
       smallPicture !== '' && {

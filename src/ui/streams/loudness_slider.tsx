@@ -1,4 +1,4 @@
-/** A slider for somebody's volume. The volume is only set when the person lets go. */
+/** A slider for the volume of a person or of a sound. The volume is only set when the person lets go. */
 import Slider from '@mui/material/Slider'
 import { useState } from 'react'
 import { useL } from '../../l10n/use_l'

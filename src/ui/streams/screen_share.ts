@@ -20,7 +20,7 @@ const statusEveryMs = 250
  * stream.
  */
 const openWithoutViewMs = 1000
-/** How long a watched stream may be gone before it counts as ended. */
+/** A watched stream that has ended is opened again if it comes back within this time. */
 const returnsWithinMs = 8000
 
 /** The status without values that change all the time and aren't shown: only a visible change redraws the views. */
@@ -32,7 +32,9 @@ const shownPart = (status: core.StreamStatusView | undefined) =>
   }
 
 export class ScreenShare extends HomePart {
+  /** All streams of the call, and facts about the person's own. */
   @observableRef accessor status: core.StreamStatusView | undefined = undefined
+  /** The person's own camera. */
   @observableRef accessor camera: core.CallCameraView | undefined = undefined
   /** The id of the stream that fills the centre. */
   @observable accessor watching: number | undefined = undefined
@@ -40,10 +42,10 @@ export class ScreenShare extends HomePart {
   @observable accessor callViewOpen = false
   /** The stream in the centre is shown in full screen. */
   @observable accessor isFullScreen = false
-  /** By stream id. */
+  /** The textures of the open streams, by stream id. */
   @observableRef accessor textures: ReadonlyMap<number, number> = new Map()
-  /** The call view has opened by itself once in this call. If the person closes it, it stays closed. */
-  #hasOpened = false
+  /** The call view has opened by itself. If the person then closes it, it stays closed until the end of the call. */
+  #callViewHasOpened = false
   /**
    * Whose stream has just ended while it was watched. After a restart of the node it comes back with another id, and is opened
    * again.
@@ -57,11 +59,10 @@ export class ScreenShare extends HomePart {
   override start() {
     this.react(
       () => this.home.voice.status && channelKey(this.home.voice.status),
-      (place) => {
+      (channel) => {
         this.#stopPolling()
-        // streams of the channel that was left don't belong here
         this.#reset()
-        if (place) this.#stopPolling = this.every(statusEveryMs, () => this.refresh())
+        if (channel) this.#stopPolling = this.every(statusEveryMs, () => this.refresh())
       },
     )
     this.own(() => this.#reset())
@@ -75,6 +76,7 @@ export class ScreenShare extends HomePart {
     return this.status?.streams.filter(({ camera, ended }) => camera && !ended) ?? []
   }
 
+  /** The shared screens. */
   get watchableStreams() {
     return this.status?.streams.filter(({ camera, ended }) => !camera && !ended) ?? []
   }
@@ -90,8 +92,8 @@ export class ScreenShare extends HomePart {
   }
 
   /**
-   * Whether the person's stream comes from the studio. Its sources have ids like "screen:1", those of the share sheet no colon.
-   * The id is empty if the studio's source is gone.
+   * Whether the person's stream comes from the studio. The studio's sources have ids like "screen:1", or an empty id if the
+   * source is gone. The ids of the share sheet contain no colon.
    */
   get isFromStudio() {
     const { live, sourceId = '' } = this.status ?? {}
@@ -114,14 +116,14 @@ export class ScreenShare extends HomePart {
       const [status, camera] = await Promise.all([quietly(core.streamStatus()), quietly(core.cameraState())])
       if (this.ended || !this.home.voice.status || !status || !camera) return
       if (this.status?.live && status.live && status.viewers > this.status.viewers) Sounds.play('viewer')
-      this.#tellEnds(status, camera)
-      const watched = this.streamById(this.watching)
+      this.#showWhyStopped(status, camera)
+      const watchedBefore = this.streamById(this.watching)
       runInAction(() => {
         if (!compareStructural(shownPart(this.status), shownPart(status))) this.status = status
         if (!compareStructural(this.camera, camera)) this.camera = camera
         this.#followCameras()
       })
-      this.#followWatched(watched)
+      this.#followWatched(watchedBefore)
     } finally {
       this.#refreshing = false
     }
@@ -157,11 +159,11 @@ export class ScreenShare extends HomePart {
   }
 
   /** Closes a watched stream that has ended. If the same person soon streams again, opens that stream. */
-  #followWatched(before: core.StreamView | undefined) {
+  #followWatched(watchedBefore: core.StreamView | undefined) {
     const hasEnded = this.watching !== undefined && !this.streamById(this.watching)?.canWatch
     if (hasEnded) {
       this.stopWatching()
-      this.#interrupted = before && { userId: before.userId, until: performance.now() + returnsWithinMs }
+      this.#interrupted = watchedBefore && { userId: watchedBefore.userId, until: performance.now() + returnsWithinMs }
     }
     if (!this.#interrupted) return
     // while this device reconnects it doesn't know who is streaming: don't let the time run out
@@ -174,12 +176,15 @@ export class ScreenShare extends HomePart {
     else if (performance.now() > this.#interrupted.until) this.#interrupted = undefined
   }
 
-  /** Whether everything else is hidden: in full screen, and on a phone in landscape format. */
+  /** Whether a watched stream hides everything else: in full screen, and on a phone that lies on its side. */
   get needsAllRoom() {
     return this.isFullScreen || layout.isOnSide
   }
 
-  /** Makes room when the person opens a channel or a table. */
+  /**
+   * Leaves full screen, because the person opens a channel or a game. On a phone that lies on its side, the watched stream is
+   * closed instead.
+   */
   uncover() {
     this.#interrupted = undefined
     if (this.isFullScreen) {
@@ -224,27 +229,30 @@ export class ScreenShare extends HomePart {
     this.textures = textures
   }
 
-  /** Tells why the person's stream or camera has stopped by itself: the strip that could show the reason is gone. */
-  #tellEnds(status: core.StreamStatusView, camera: core.CallCameraView) {
+  /**
+   * Shows why the person's stream or camera has stopped by itself. The voice bar shows its problems only while it is running.
+   */
+  #showWhyStopped(status: core.StreamStatusView, camera: core.CallCameraView) {
     if (this.status?.live && !status.live && status.notice) showNotice(errorText(status.notice))
     if (this.camera?.on && !camera.on && camera.problem) showNotice(errorText(camera.problem))
   }
 
+  /** Opens the call view for the first camera, as soon as the person isn't writing. Closes it when no camera is left. */
   #followCameras() {
     const someoneFilms = this.cameraStreams.length > 0 || this.camera?.on === true
     if (!someoneFilms) {
-      // with the next camera the call view opens again, unless the person had closed it
-      if (this.callViewOpen) this.#hasOpened = false
+      // the next camera opens the call view again, unless the person has closed it
+      if (this.callViewOpen) this.#callViewHasOpened = false
       this.callViewOpen = false
-    } else if (!this.#hasOpened && !writing.isNow) {
-      this.#hasOpened = true
+    } else if (!this.#callViewHasOpened && !writing.isNow) {
+      this.#callViewHasOpened = true
       if (this.watching === undefined) this.callViewOpen = true
     }
   }
 
-  /** The call is over: closes all streams. */
+  /** Closes all streams, because the person has left the call. */
   #reset() {
-    this.#hasOpened = false
+    this.#callViewHasOpened = false
     this.#interrupted = undefined
     this.#uses.clear()
     for (const id of this.textures.keys()) this.#close(id)
@@ -262,7 +270,7 @@ export const watchStream = (home: HomeScreenState, id: number) => {
   const { share } = home
   const { callViewOpen } = share
   if (!isVoicePlaceOpen(home)) openVoicePlace(home)
-  // the call view is shown again after the stream
+  // opening the chat has closed the call view, which is to be shown again after the stream
   share.callViewOpen = callViewOpen
   return share.show(id)
 }

@@ -11,7 +11,7 @@ const startSharing = async (home: HomeScreenState) => {
   if (returnToStudio()) return
   const { showShareSheet } = await import('./share_sheet')
   const isShared = await showShareSheet(home)
-  // on a phone there is no room for the picture beside the call, so it opens by itself
+  // in a narrow window, the controls of the stream are hidden in a drawer, so they open together with its picture
   if (!isShared || !layout.isNarrow) return
   const { showLiveView } = await import('./live_view')
   await showLiveView(home)

@@ -26,6 +26,7 @@ import { voicePlace } from '../voice/voice_place'
 import { noProgram, PlayingPrograms } from './playing_programs'
 import style from './share_sheet.module.css'
 
+/** What the person shares. The core takes it as the id of the stream's source. */
 type Mode = core.PipView['mode']
 
 const heights = [720, 1080]

@@ -54,7 +54,7 @@ class FrameState extends ViewState {
     })
   }
 
-  /** A tap shows or hides the controls. With a mouse they are visible already, because it has moved. */
+  /** A tap shows or hides the controls. A mouse already shows them by moving, so its click never hides them. */
   readonly press: MouseEventHandler = ({ nativeEvent }) => {
     const byMouse = 'pointerType' in nativeEvent && nativeEvent.pointerType === 'mouse'
     if (this.controlsShown && !byMouse) this.controlsShown = false
@@ -75,10 +75,11 @@ class FrameState extends ViewState {
   #onKey(event: KeyboardEvent, page: Document) {
     const { key, target, ctrlKey, metaKey, altKey } = event
     if (key.toLowerCase() !== 'f' || ctrlKey || metaKey || altKey || event.repeat) return
+    const isInFrame = this.element && event.composedPath().includes(this.element)
     // beside a chat, keys that are pressed without a focus belong to the text field
-    const isAlone = this.isFull || page !== document
-    const isForFrame = this.element && event.composedPath().includes(this.element)
-    if (!isForFrame && !(isAlone && target === page.body)) return
+    const isBesideChat = !this.isFull && page === document
+    const isWithoutFocus = target === page.body
+    if (!isInFrame && (isBesideChat || !isWithoutFocus)) return
     event.preventDefault()
     this.toggleFull()
   }
@@ -89,9 +90,9 @@ interface FrameProps {
   readonly share: ScreenShare
   readonly 'data-key': string
   readonly className?: string
-  /** Nothing else is visible, though the stream isn't in full screen. */
+  /** Nothing else is visible, even if the stream isn't in full screen. */
   readonly isAlone?: boolean
-  /** The picture is small, with its name and buttons beside it. */
+  /** The picture is small, with its name and buttons beside it, unless nothing else is visible. */
   readonly isSmall?: boolean
   readonly onFull?: (isFull: boolean) => void
   /** More controls. */
@@ -104,7 +105,7 @@ export const StreamFrame = observer(
     const l = useL()
     const { isFull } = state
     const controlsFloat = isFull || isAlone
-    const isSlim = isSmall === true && !controlsFloat
+    const isSmallNow = isSmall === true && !controlsFloat
     return (
       <section
         {...rest}
@@ -112,7 +113,7 @@ export const StreamFrame = observer(
           state.element = element
         }}
         aria-label={stream.name}
-        className={[style.frame, controlsFloat && style.alone, isSlim && style.small, className]
+        className={[style.frame, controlsFloat && style.alone, isSmallNow && style.small, className]
           .filter(Boolean)
           .join(' ')}
         onPointerMove={() => controlsFloat && state.showControls()}
@@ -120,10 +121,10 @@ export const StreamFrame = observer(
         <StreamPicture stream={stream} texture={share.textures.get(stream.id)} onPress={state.press} />
         {(!controlsFloat || state.controlsShown) && (
           <div className={style.controls}>
-            {!isSlim && <LiveMark />}
+            {!isSmallNow && <LiveMark />}
             <span className={style.name}>{l.streamOf(stream.name)}</span>
-            {!isSlim && <Viewers count={stream.viewers} />}
-            <StreamVolume stream={stream} share={share} isSmall={isSlim} />
+            {!isSmallNow && <Viewers count={stream.viewers} />}
+            <StreamVolume stream={stream} share={share} isSmall={isSmallNow} />
             <IconAction
               data-key="stream-full-screen"
               label={isFull ? l.streamLeaveFullScreen : l.streamFullScreen}

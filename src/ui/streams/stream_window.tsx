@@ -8,6 +8,7 @@ import { StreamFrame } from './stream_frame'
 import style from './stream_window.module.css'
 import { useStreamTexture } from './use_stream_texture'
 
+/** The stream in the window. Another one can replace it while the window is open. */
 class ShownStream {
   @observable accessor id: number
 
@@ -27,8 +28,8 @@ const openWindow = (share: ScreenShare, id: number) => {
       current = undefined
     },
   })
-  // the window closes when the person leaves the account
-  opened?.own(share.own(() => opened.close()))
+  // signing out closes the window
+  opened?.closeWith(share)
   return opened && { shown, opened }
 }
 

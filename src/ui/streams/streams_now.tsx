@@ -10,7 +10,7 @@ import style from './streams_now.module.css'
 export const StreamsNow = observer(({ home }: { readonly home: HomeScreenState }) => {
   const l = useL()
   const { share } = home
-  // The call view shows the streams itself. A phone that lies on its side has only room for the button that opens it.
+  // The call view shows the streams itself. On a phone that lies on its side, there is only room for the button that opens it.
   const isInCallView = share.callViewShown || (layout.isOnSide && (share.camera?.on || share.cameraStreams.length > 0))
   const streams = isInCallView ? [] : share.watchableStreams.filter(({ id }) => id !== share.watching)
   if (streams.length === 0) return null

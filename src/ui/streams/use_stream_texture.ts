@@ -1,4 +1,4 @@
-/** Returns the texture of a stream, and keeps the stream open as long as the component needs it. Only for observers. */
+/** Returns a stream's texture, and keeps the stream open while the component needs it. The component must be an observer. */
 import { useEffect } from 'react'
 import type { ScreenShare } from './screen_share'
 

@@ -28,7 +28,7 @@ export const zoomTo = (crop: Crop, zoom: number): Crop => {
   }
 }
 
-/** An edge that comes too close to the opposite one pushes that along. */
+/** A left or top edge that comes too close to the opposite one pushes it along. A right or bottom edge stops there. */
 const cropFromEdges = (left: number, top: number, right: number, bottom: number): Crop => {
   const x = within(left, 0, 1 - smallest)
   const y = within(top, 0, 1 - smallest)

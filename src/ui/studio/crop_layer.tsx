@@ -6,13 +6,13 @@ import style from './crop_layer.module.css'
 import type { FramingState } from './framing_state'
 import { Movable } from './movable'
 
-/** How wide the edges are that can be dragged, in pixels. */
-const thick = 14
+/** How thick the edges are that can be dragged, in pixels. */
+const edgeThickness = 14
 
 const percent = (share: number) => `${share * 100}%`
 
-/** The position of an edge: on its line, but never outside the preview. */
-const onLine = (share: number) => `clamp(0px, ${percent(share)} - ${thick / 2}px, 100% - ${thick}px)`
+/** Centres an edge on its position on the preview, but never lets it reach outside. */
+const edgeStart = (share: number) => `clamp(0px, ${percent(share)} - ${edgeThickness / 2}px, 100% - ${edgeThickness}px)`
 
 interface LayerProps {
   readonly framing: FramingState
@@ -26,16 +26,16 @@ export const CropLayer = observer(({ framing }: LayerProps) => {
   const width = percent(area.w)
   const height = percent(area.h)
   const edges = [
-    { edge: 'left', label: l.studioCropLeft, share: crop.x, line: area.x },
-    { edge: 'right', label: l.studioCropRight, share: crop.x + crop.w, line: area.x + area.w },
-    { edge: 'top', label: l.studioCropTop, share: crop.y, line: area.y },
-    { edge: 'bottom', label: l.studioCropBottom, share: crop.y + crop.h, line: area.y + area.h },
+    { edge: 'left', label: l.studioCropLeft, inSource: crop.x, onPreview: area.x },
+    { edge: 'right', label: l.studioCropRight, inSource: crop.x + crop.w, onPreview: area.x + area.w },
+    { edge: 'top', label: l.studioCropTop, inSource: crop.y, onPreview: area.y },
+    { edge: 'bottom', label: l.studioCropBottom, inSource: crop.y + crop.h, onPreview: area.y + area.h },
   ] as const
-  const sideways = (handle: Handle) => ({
+  const leftAndRightKeys = (handle: Handle) => ({
     ArrowLeft: () => framing.nudge(handle, -1, 0),
     ArrowRight: () => framing.nudge(handle, 1, 0),
   })
-  const upAndDown = (handle: Handle) => ({
+  const upAndDownKeys = (handle: Handle) => ({
     ArrowUp: () => framing.nudge(handle, 0, -1),
     ArrowDown: () => framing.nudge(handle, 0, 1),
   })
@@ -53,10 +53,10 @@ export const CropLayer = observer(({ framing }: LayerProps) => {
         aria-label={l.studioPictureLabel}
         className={[style.whole, isCropped && style.movable, isEdgeDragged && style.changing].filter(Boolean).join(' ')}
         style={{ left, top, width, height }}
-        keys={{ ...sideways('pan'), ...upAndDown('pan'), '+': zoomIn, '=': zoomIn, '-': zoomOut }}
+        keys={{ ...leftAndRightKeys('pan'), ...upAndDownKeys('pan'), '+': zoomIn, '=': zoomIn, '-': zoomOut }}
         draggable={draggable('pan')}
       />
-      {edges.map(({ edge, label, share, line }) => {
+      {edges.map(({ edge, label, inSource, onPreview }) => {
         const isUpright = edge === 'left' || edge === 'right'
         return (
           <Movable
@@ -64,20 +64,21 @@ export const CropLayer = observer(({ framing }: LayerProps) => {
             data-key={`studio-crop-${edge}`}
             role="slider"
             aria-label={label}
+            // the way in which the edge moves
             aria-orientation={isUpright ? 'horizontal' : 'vertical'}
-            aria-valuenow={Math.round(share * 100)}
+            aria-valuenow={Math.round(inSource * 100)}
             className={isUpright ? style.upright : style.level}
             style={
               isUpright
-                ? { left: onLine(line), width: thick, top, height }
+                ? { left: edgeStart(onPreview), width: edgeThickness, top, height }
                 : {
-                    top: onLine(line),
-                    height: thick,
-                    left: `calc(${left} + ${thick}px)`,
-                    width: `calc(${width} - ${2 * thick}px)`,
+                    top: edgeStart(onPreview),
+                    height: edgeThickness,
+                    left: `calc(${left} + ${edgeThickness}px)`,
+                    width: `calc(${width} - ${2 * edgeThickness}px)`,
                   }
             }
-            keys={isUpright ? sideways(edge) : upAndDown(edge)}
+            keys={isUpright ? leftAndRightKeys(edge) : upAndDownKeys(edge)}
             draggable={draggable(edge)}
           />
         )

@@ -13,8 +13,8 @@ import { ThrottledWrites } from './throttled_writes'
 const zoomStep = 0.25
 const whole: Crop = { x: 0, y: 0, w: 1, h: 1 }
 
-/** The core's shares may be rounded. */
-const isPart = (width: number, height: number) => Math.min(width, height) < 0.999
+/** Whether a part of this size is less than the whole source. The core's numbers may be rounded. */
+const isLessThanAll = (width: number, height: number) => Math.min(width, height) < 0.999
 
 interface Drag {
   readonly handle: Handle
@@ -43,30 +43,31 @@ export class FramingState extends ViewState {
 
   /** The part of the source that viewers see. */
   get crop(): Crop {
+    if (this.#changed) return this.#changed
     const { status } = this.state
-    if (this.#changed || !status) return this.#changed ?? whole
+    if (!status) return whole
     return { x: status.cropX, y: status.cropY, w: status.cropWidth, h: status.cropHeight }
   }
 
   /** Whether a part of the source is cut off. Only then can the visible part be moved. */
   @computed get isCropped() {
     const { cropWidth = 1, cropHeight = 1 } = this.state.status ?? {}
-    return isPart(cropWidth, cropHeight)
+    return isLessThanAll(cropWidth, cropHeight)
   }
 
-  /** Whether the person has chosen a part themselves. To fill the picture, parts are cut off without that too. */
+  /** Whether the person has cropped the source themselves. To fill the picture, parts are cut off without that too. */
   @computed get canReset() {
     const { w, h } = this.#framing
-    return isPart(w, h)
+    return isLessThanAll(w, h)
   }
 
   @computed get isEdgeDragged() {
     return this.#drag !== undefined && this.#drag.handle !== 'pan'
   }
 
-  /** Where that part is on the preview, in shares of the preview. An edge that is dragged stays under the pointer. */
+  /** Where the visible part is on the preview, in shares of the preview. An edge that is dragged stays under the pointer. */
   get area(): Crop {
-    if (!this.#drag || !this.isEdgeDragged) return this.#areaNow
+    if (!this.#drag || !this.isEdgeDragged) return this.#areaInStatus
     const { crop: from, area } = this.#drag
     const to = this.crop
     const xOnPreview = (x: number) => within(area.x + ((x - from.x) * area.w) / from.w, 0, 1)
@@ -76,7 +77,7 @@ export class FramingState extends ViewState {
     return { x: left, y: top, w: xOnPreview(to.x + to.w) - left, h: yOnPreview(to.y + to.h) - top }
   }
 
-  get #areaNow(): Crop {
+  get #areaInStatus(): Crop {
     const { status } = this.state
     if (!status) return whole
     return {

@@ -13,40 +13,44 @@ interface Draggable {
 interface MovableProps extends Omit<ComponentProps<'div'>, 'draggable'> {
   readonly 'data-key': string
   readonly 'aria-label': string
+  /** What each key does, by the name of the key. */
   readonly keys: Readonly<Record<string, () => void>>
   readonly draggable: Draggable
 }
 
-interface Grip {
+/** What is known while the pointer is pressed. */
+interface Press {
   readonly start: Point
+  /** The size of the preview. */
   readonly width: number
   readonly height: number
   /** False until the pointer moves, since a press alone changes nothing. */
-  moved: boolean
+  isDragging: boolean
 }
 
 export const Movable = ({ keys, draggable, ...rest }: MovableProps) => {
-  const grip = useRef<Grip>(undefined)
-  const grab = (event: PointerEvent<HTMLDivElement>) => {
-    const { currentTarget: thing, pointerId } = event
-    if (event.button !== 0 || grip.current || !thing.offsetParent) return
-    thing.focus()
-    thing.setPointerCapture(pointerId)
-    const { width, height } = thing.offsetParent.getBoundingClientRect()
-    grip.current = { start: pointOf(event), width, height, moved: false }
+  const press = useRef<Press>(undefined)
+  const onPointerDown = (event: PointerEvent<HTMLDivElement>) => {
+    const { currentTarget: element, pointerId } = event
+    if (event.button !== 0 || press.current || !element.offsetParent) return
+    element.focus()
+    element.setPointerCapture(pointerId)
+    const { width, height } = element.offsetParent.getBoundingClientRect()
+    press.current = { start: pointOf(event), width, height, isDragging: false }
   }
-  const move = (event: PointerEvent) => {
-    const { current } = grip
-    if (!current || (!current.moved && !draggable.grab())) return
-    current.moved = true
+  const onPointerMove = (event: PointerEvent) => {
+    const { current } = press
+    if (!current) return
+    current.isDragging ||= draggable.grab()
+    if (!current.isDragging) return
     const { x, y } = pointOf(event)
     draggable.drag((x - current.start.x) / current.width, (y - current.start.y) / current.height)
   }
-  const drop = () => {
-    if (grip.current?.moved) draggable.drop()
-    grip.current = undefined
+  const onLostPointerCapture = () => {
+    if (press.current?.isDragging) draggable.drop()
+    press.current = undefined
   }
-  const press = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     const act = event.ctrlKey || event.metaKey || event.altKey ? undefined : keys[event.key]
     if (!act) return
     event.preventDefault()
@@ -59,10 +63,10 @@ export const Movable = ({ keys, draggable, ...rest }: MovableProps) => {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it is moved with keys
       tabIndex={0}
       {...rest}
-      onPointerDown={grab}
-      onPointerMove={move}
-      onLostPointerCapture={drop}
-      onKeyDown={press}
+      onPointerDown={onPointerDown}
+      onPointerMove={onPointerMove}
+      onLostPointerCapture={onLostPointerCapture}
+      onKeyDown={onKeyDown}
     />
   )
 }

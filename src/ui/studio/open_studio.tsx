@@ -17,19 +17,15 @@ export const openStudio = async (home: HomeScreenState) => {
   const { StudioPage } = await import('./studio_page')
   // race: a second click may have opened it in the meantime
   if (opened) return
-  const close = () => opened?.close()
-  // signing out closes the studio
-  const forget = home.own(close)
-  opened = SecondWindow.open(<StudioPage home={home} close={close} ownWindow />, {
+  opened = SecondWindow.open(<StudioPage home={home} close={() => opened?.close()} ownWindow />, {
     width: 1280,
     height: 800,
     onClosed: () => {
       opened = undefined
-      forget()
     },
   })
-  if (opened) return
-  forget()
+  // signing out closes the studio
+  if (opened) return opened.closeWith(home)
   await showDialog<void>((close) => <StudioPage home={home} close={() => close()} ownWindow={false} />, {
     full: true,
     label: tr.studioTitle,

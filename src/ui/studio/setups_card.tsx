@@ -1,5 +1,4 @@
 /** The person's saved setups, each of which they can apply again with one click. */
-
 import AddIcon from '@mui/icons-material/AddRounded'
 import MoreIcon from '@mui/icons-material/MoreVertRounded'
 import Button from '@mui/material/Button'
@@ -21,7 +20,7 @@ const mostSetups = 20
 const longestName = 40
 
 /** What a setup shares; empty if that isn't known. */
-export const sharedBy = (l: L, { description, screenNumber }: core.SetupView) =>
+export const sharedSource = (l: L, { description, screenNumber }: core.SetupView) =>
   description || (screenNumber > 0 ? l.studioScreenNumbered(screenNumber) : '')
 
 const nameSetup = async (state: StudioState, title: string, name: string, save: (name: string) => Promise<unknown>) => {
@@ -102,7 +101,7 @@ interface TileProps {
 const SetupTile = ({ setup, current, apply, actions }: TileProps) => {
   const l = useL()
   const { name, withCamera } = setup
-  const details = [sharedBy(l, setup), withCamera && l.setupWithWebcam].filter(Boolean).join(' · ')
+  const details = [sharedSource(l, setup), withCamera && l.setupWithWebcam].filter(Boolean).join(' · ')
   const more = l.setupMore(name)
   return (
     <div className={`${style.tile} ${current ? style.current : ''}`}>

@@ -22,14 +22,14 @@ export const SoundCard = observer(({ state }: { readonly state: StudioState }) =
   const l = useL()
   return (
     <StudioCard title={l.studioSoundTitle}>
-      {core.streamSoundSupported() && <Choices state={state} />}
+      {core.streamSoundSupported() && <SoundChoices state={state} />}
       {state.share.status?.live && <StreamMixer compact />}
       <p className={dialog.note}>{l.studioSoundExplain}</p>
     </StudioCard>
   )
 })
 
-const Choices = observer(({ state }: { readonly state: StudioState }) => {
+const SoundChoices = observer(({ state }: { readonly state: StudioState }) => {
   const l = useL()
   const { sound: current, home } = state
   const sounds = [
@@ -51,14 +51,15 @@ const Choices = observer(({ state }: { readonly state: StudioState }) => {
           />
         ))}
       </div>
-      {current === 'app' && <OneProgram />}
-      {/* it mutes the person in the call, so there is none without a call */}
+      {current === 'app' && <ProgramChoice />}
+      {/* the microphone of the call: without a call there is nothing to switch */}
       {home.voice.status && <MicrophoneSwitch data-key="studio-include-mic" home={home} />}
     </>
   )
 })
 
-const OneProgram = () => {
+/** Linux desktops don't tell which program a window belongs to, so the person chooses it. Elsewhere this shows nothing. */
+const ProgramChoice = () => {
   const l = useL()
   const [chosen, setChosen] = useState(() => ({ programId: core.streamSoundProgram(), name: '' }))
   const choose = (program: core.PlayingProgramView) => {

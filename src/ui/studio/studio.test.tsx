@@ -74,7 +74,7 @@ const refuse = () => {
   throw new Error('That setup was deleted.')
 }
 
-test('whoever has never streamed is told what to do, and one click goes live', async () => {
+test('a new studio says what to do first, and one click goes live', async () => {
   const { fake } = showStudio({ answers: { streamGoLive: undefined } })
   await expect.element(page.getByText('Not live yet. Arrange the picture, then go live.')).toBeVisible()
   await expect.element(key('studio').getByText('Choose a screen or window to share.').first()).toBeVisible()
@@ -203,7 +203,7 @@ test.each([
   ['window:1', true],
   ['test:2', true],
   ['', false],
-])('the sound of one program can be chosen with %j: %s', async (sourceId, can) => {
+])('with the source %j, the sound of one program can be chosen: %s', async (sourceId, can) => {
   showStudio({ sourceId })
   const chip = expect.element(key('studio-sound-app'))
   await (can ? chip.not : chip).toHaveAttribute('aria-disabled', 'true')
@@ -226,12 +226,12 @@ test('the stream’s sound can be that of a single program', async () => {
 })
 
 test('the source is chosen again after the picker was closed without a choice', async () => {
-  const any = (kind: 'screen' | 'window') => make(core.StreamSourceView, { sourceId: `${kind}:1`, kind })
+  const source = (kind: 'screen' | 'window') => make(core.StreamSourceView, { sourceId: `${kind}:1`, kind })
   let picked = ''
   const { shown } = showStudio({
     sourceId: 'screen:1',
     answers: {
-      streamSources: [any('window'), any('screen')],
+      streamSources: [source('window'), source('screen')],
       streamThumbnail: undefined,
       streamChangeSource: () => {
         shown.sourceId = picked || shown.sourceId

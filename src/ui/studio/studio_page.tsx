@@ -27,7 +27,7 @@ export const StudioPage = observer(({ home, close, ownWindow }: StudioPageProps)
   useEffect(() => {
     const view = ref.current?.ownerDocument.defaultView
     ref.current?.focus()
-    // listens on the window, since no element has the focus after the pressed button was removed; a dialog handles Escape itself
+    // A dialog handles Escape itself. Listens on the window, since no element has the focus after a pressed button was removed.
     if (view && ownWindow) return state.listen(view, 'keydown', ({ key }) => key === 'Escape' && state.close())
     return undefined
   }, [state, ownWindow])

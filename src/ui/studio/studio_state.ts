@@ -22,7 +22,7 @@ export class StudioState extends ViewState {
   readonly opening = new Fetched(async () => {
     await core.studioPreview({ engineHandle: this.texture })
     await this.#load()
-    return this
+    return true
   })
   /** The studio's saved settings; undefined until they are loaded. */
   @observableRef accessor studio: core.StudioView | undefined = undefined
@@ -30,7 +30,7 @@ export class StudioState extends ViewState {
   @observableRef accessor status: core.StudioStatusView | undefined = undefined
   @observableRef accessor cameras: readonly core.CameraView[] = []
   @observableRef accessor #choice: core.StreamChoiceView | undefined = undefined
-  /** The person is choosing what to share, or the stream is about to start. */
+  /** True from the click until the stream has started. The browser may ask the person what to share in between. */
   @observable accessor starting = false
   /** The preview's texture. */
   readonly texture = createTexture()
@@ -52,6 +52,7 @@ export class StudioState extends ViewState {
 
   /** The source in the picture, without the webcam. Empty if nothing was chosen, or if the source is gone. */
   get sourceId() {
+    // until the preview has started, this is the source of a running stream
     return (this.status ?? this.share.status)?.sourceId ?? ''
   }
 
@@ -74,7 +75,7 @@ export class StudioState extends ViewState {
     this.every(statusEveryMs, () => this.readStatus())
     // for example after a hotkey has changed the picture
     this.own(onCoreEvent('studio', () => this.refresh()))
-    this.listen(navigator.mediaDevices, 'devicechange', () => this.reload())
+    this.listen(navigator.mediaDevices, 'devicechange', () => this.#reload())
   }
 
   /** Makes a change that the person asked for. Shows a notice if it fails, and reloads the studio from the core in any case. */
@@ -85,7 +86,7 @@ export class StudioState extends ViewState {
 
   /** Reads everything again: the studio's settings and the streams of the call. */
   async refresh() {
-    if (!this.ended) await this.reload()
+    if (!this.ended) await this.#reload()
     await this.share.refresh()
   }
 
@@ -104,16 +105,11 @@ export class StudioState extends ViewState {
     this.share.refresh()
   }
 
-  /** Reads the studio's settings, the cameras and the chosen sound again. */
-  reload() {
+  #reload() {
     return attempt(() => this.#load())
   }
 
-  /** Called when the core has accepted a place for the webcam. Nothing else has changed, so nothing has to be reloaded. */
-  applyPlace(place: core.PlaceView) {
-    if (this.studio) this.studio = { ...this.studio, place }
-  }
-
+  /** Reads the studio's settings, the cameras and the chosen sound. */
   async #load() {
     const [studio, cameras, choice] = await Promise.all([core.studioLoad(), core.studioCameras(), core.streamChoice()])
     if (this.ended) return
@@ -122,6 +118,11 @@ export class StudioState extends ViewState {
       this.cameras = cameras
       this.#choice = choice
     })
+  }
+
+  /** Called when the core has accepted a place for the webcam. Nothing else has changed, so nothing has to be reloaded. */
+  applyPlace(place: core.PlaceView) {
+    if (this.studio) this.studio = { ...this.studio, place }
   }
 
   readStatus() {

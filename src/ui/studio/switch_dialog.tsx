@@ -17,14 +17,14 @@ import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
 import { WhenFetched } from '../parts/when_fetched'
 import { SourceTile } from '../streams/source_tile'
-import { sharedBy } from './setups_card'
+import { sharedSource } from './setups_card'
 import type { StudioState } from './studio_state'
 import style from './switch_dialog.module.css'
 
 const thumbnailsEveryMs = 1000
 
 type Group = 'windows' | 'screens'
-type Shown = Group | 'setups'
+type TabName = Group | 'setups'
 
 const groups: readonly Group[] = ['windows', 'screens']
 
@@ -32,8 +32,8 @@ const groupOf = ({ kind }: core.StreamSourceView): Group => (kind === 'screen' ?
 
 class SwitchDialogState extends FormState {
   readonly sources = new Fetched(() => core.streamSources())
-  @observable accessor tab: Shown = 'windows'
-  /** By source id. */
+  @observable accessor tab: TabName = 'windows'
+  /** The current pictures of screens and windows, by source id. */
   @observableRef accessor thumbnails: ReadonlyMap<string, Uint8Array> = new Map()
 
   constructor(
@@ -47,15 +47,15 @@ class SwitchDialogState extends FormState {
     this.every(thumbnailsEveryMs, () => this.#loadThumbnails())
     const sources = (await this.sources.load()) ?? []
     const current = sources.find(({ sourceId }) => sourceId === this.studio.sourceId)
-    const filled = groups.find((group) => this.sourcesOf(group).length > 0)
-    this.open(current ? groupOf(current) : (filled ?? 'windows'))
+    const notEmpty = groups.find((group) => this.sourcesOf(group).length > 0)
+    this.open(current ? groupOf(current) : (notEmpty ?? 'windows'))
   }
 
   sourcesOf(group: Group) {
     return this.sources.value?.filter((source) => groupOf(source) === group) ?? []
   }
 
-  open(tab: Shown) {
+  open(tab: TabName) {
     this.tab = tab
     this.#loadThumbnails()
   }
@@ -102,7 +102,7 @@ const SwitchDialog = observer(({ studio, close }: SwitchDialogProps) => {
       <Tabs
         variant="scrollable"
         value={state.tab}
-        onChange={(_event, chosen: Shown) => state.open(chosen)}
+        onChange={(_event, chosen: TabName) => state.open(chosen)}
         aria-label={l.switchTitle}
       >
         <Tab value="windows" data-key="switch-tab-windows" label={l.switchWindowsTab} />
@@ -165,7 +165,7 @@ const Setups = observer(({ state }: { readonly state: SwitchDialogState }) => {
       onClick={() => state.chooseSetup(setup.setupId)}
     >
       {setup.name}
-      <span className={dialog.note}>{sharedBy(l, setup)}</span>
+      <span className={dialog.note}>{sharedSource(l, setup)}</span>
     </button>
   ))
 })

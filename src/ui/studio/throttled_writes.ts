@@ -2,8 +2,9 @@
  * Sends changes to the core, one after the other. While the person drags something, most values are left out, but the last one
  * is always sent.
  */
-/** While the person drags, values are sent this often at most. */
-const dragSendsEveryMs = 80
+
+/** The shortest time between two values that are sent while the person drags. */
+const betweenDragSendsMs = 80
 
 export class ThrottledWrites<Change, Accepted> {
   #latest: Promise<unknown> = Promise.resolve()
@@ -17,7 +18,7 @@ export class ThrottledWrites<Change, Accepted> {
    */
   sendIfIdle(change: Change) {
     const now = performance.now()
-    if (this.#underWay > 0 || now - this.#dragSentAt < dragSendsEveryMs) return
+    if (this.#underWay > 0 || now - this.#dragSentAt < betweenDragSendsMs) return
     this.#dragSentAt = now
     this.send(change).catch(() => {})
   }

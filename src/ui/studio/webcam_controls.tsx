@@ -1,5 +1,4 @@
 /** The controls for the webcam: which one is used, and how it looks in the picture. */
-
 import TopRightIcon from '@mui/icons-material/NorthEastRounded'
 import TopLeftIcon from '@mui/icons-material/NorthWestRounded'
 import BottomRightIcon from '@mui/icons-material/SouthEastRounded'

@@ -8,7 +8,7 @@ import { within } from './crop'
 import type { StudioState } from './studio_state'
 import { ThrottledWrites } from './throttled_writes'
 
-const pictureShape = 16 / 9
+const pictureRatio = 16 / 9
 
 export class WebcamState extends ViewState {
   /** The person's latest change, until the core has accepted it. */
@@ -40,9 +40,9 @@ export class WebcamState extends ViewState {
     const { place } = this
     if (!place) return undefined
     const { cameraWidth = 0, cameraHeight = 0 } = this.state.studio ?? {}
-    const cameraShape = cameraWidth > 0 && cameraHeight > 0 ? cameraWidth / cameraHeight : pictureShape
+    const cameraRatio = cameraWidth > 0 && cameraHeight > 0 ? cameraWidth / cameraHeight : pictureRatio
     const width = place.size
-    const height = Math.min(1, (width * pictureShape) / (place.shape === 'circle' ? 1 : cameraShape))
+    const height = Math.min(1, (width * pictureRatio) / (place.shape === 'circle' ? 1 : cameraRatio))
     const { x, y } = this.#dragged ?? place
     return { x: within(x - width / 2, 0, 1 - width), y: within(y - height / 2, 0, 1 - height), width, height }
   }
@@ -63,7 +63,7 @@ export class WebcamState extends ViewState {
 
   /** Shows a change that isn't finished, for example while a slider moves. */
   show(change: Partial<core.PlaceView>) {
-    // no corner: the core then finds out in which one the webcam is
+    // without a corner, the core decides whether the webcam stays in its corner
     if (this.place) this.#changed = { ...this.place, corner: '', ...change }
   }
 

@@ -16,7 +16,7 @@ import { showDialog } from '../../toolkit/launchers'
 import { useViewState } from '../../toolkit/view_state'
 import { AppDialog } from '../parts/app_dialog'
 import dialog from '../parts/app_dialog.module.css'
-import { numberChoices } from '../parts/number_choices'
+import { choicesIncluding } from '../parts/choices_including'
 import { WhenFetched } from '../parts/when_fetched'
 
 type Close = (saved: boolean) => void
@@ -113,9 +113,9 @@ const AfkDialog = observer(({ community, close }: AfkDialogProps) => {
                   state.minutes = Number(target.value)
                 }}
               >
-                {numberChoices(minuteChoices, minutes).map((minutes) => (
-                  <MenuItem key={minutes} value={minutes}>
-                    {minutes === 0 ? l.communityStorageNever : l.unitMinutes(minutes)}
+                {choicesIncluding(minuteChoices, minutes).map((choice) => (
+                  <MenuItem key={choice} value={choice}>
+                    {choice === 0 ? l.communityStorageNever : l.unitMinutes(choice)}
                   </MenuItem>
                 ))}
               </TextField>

@@ -19,10 +19,10 @@ interface PickerProps {
 export const DevicePicker = (props: PickerProps) => {
   const { 'data-key': dataKey, label, device, devices, defaultName, onChange } = props
   const l = useL()
-  const isThere = device.name === '' || devices.some(({ name }) => name === device.name)
+  const isConnected = device.name === '' || devices.some(({ name }) => name === device.name)
   const choose = (chosen: string) => {
     const found = devices.find(({ name }) => name === chosen)
-    // the present device may be unplugged, and an empty name stands for the default device
+    // not in the list are the current device, if it is unplugged, and the default device, whose name is empty
     onChange(found ?? (chosen === device.name ? device : { id: '', name: '' }))
   }
   return (
@@ -42,7 +42,7 @@ export const DevicePicker = (props: PickerProps) => {
               {name}
             </MenuItem>
           ))}
-          {!isThere && <MenuItem value={device.name}>{l.audioDeviceNotConnected(device.name)}</MenuItem>}
+          {!isConnected && <MenuItem value={device.name}>{l.audioDeviceNotConnected(device.name)}</MenuItem>}
         </Select>
       </FormControl>
     </div>

@@ -19,7 +19,7 @@ import { SpeakingLevels } from './speaking_levels'
 
 const statusEveryMs = 250
 const levelsEveryMs = 70
-/** A person who was heard this recently isn't idle. */
+/** If the person has talked within this time, they aren't idle. */
 const activeMs = 3000
 /** How long the person is left out of a channel's list after leaving it, because the list is updated a little later. */
 const hiddenAfterLeavingMs = 1500
@@ -29,7 +29,7 @@ interface JoinOptions {
   readonly note?: string
 }
 
-/** The time since somebody was heard changes with each status, and isn't shown. */
+/** For comparing two statuses: the time since the person last talked always differs, and isn't shown. */
 const withoutSilence = (status: core.VoiceStatusView | undefined) => status && { ...status, silentMs: 0 }
 
 export class HomeVoice extends HomePart {
@@ -102,7 +102,7 @@ export class HomeVoice extends HomePart {
     await this.home.data.reload()
   }
 
-  /** With a text, only if the notice still says that. */
+  /** If `text` is given, another notice that has replaced it stays. */
   closeNotice(text = this.notice) {
     if (this.notice === text) this.notice = undefined
   }
@@ -137,7 +137,7 @@ export class HomeVoice extends HomePart {
     const isMoved = note !== undefined
     const isSwitching = !isMoved && this.status !== undefined
     if (isSwitching && (isLive || settings?.confirmSwitch) && !(await askToSwitch(isLive))) return
-    // a browser that doesn't tell about the permission hasn't refused it
+    // fails in browsers that can't tell whether the microphone is allowed; they ask when the core opens it
     const microphoneAllowed = isMoved || (await requestMicrophone().catch(() => true))
     if (this.ended) return
     const joins = ++this.#joins
@@ -178,14 +178,15 @@ export class HomeVoice extends HomePart {
     const { me, ownName } = this.home
     const person = make(core.VoicePersonView, { userId: me, name: ownName.shown || me, isSelf: true, volume: 1 })
     const { selfMuted = false, deafened = false } = this.status ?? {}
-    const own = { selfMuted, deafened, pushToTalk }
     return make(core.VoiceStatusView, {
       inVoice: true,
       connecting: true,
       communityId,
       channelId,
       people: [person],
-      ...own,
+      selfMuted,
+      deafened,
+      pushToTalk,
     })
   }
 

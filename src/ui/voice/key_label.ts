@@ -8,10 +8,11 @@ export const keyLabel = (l: L, label: string) =>
     .join(' + ')
 
 const oneLabel = (l: L, label: string) => {
-  const [, numbered, number] = /^(Mouse button|Numpad|Key) (\d+)$/.exec(label) ?? []
-  if (numbered === 'Mouse button') return l.keyLabelMouseButton(Number(number))
-  if (numbered) return numbered === 'Numpad' ? l.keyLabelNumpad(Number(number)) : l.keyLabelKey(Number(number))
-  const [, side, modifier = ''] = /^(Left|Right) (Shift|Ctrl|Alt|Windows|Super)$/.exec(label) ?? []
+  const [, numberedKey, digits] = /^(Mouse button|Numpad|Key) (\d+)$/.exec(label) ?? []
+  const number = Number(digits)
+  if (numberedKey === 'Mouse button') return l.keyLabelMouseButton(number)
+  if (numberedKey === 'Numpad') return l.keyLabelNumpad(number)
+  if (numberedKey === 'Key') return l.keyLabelKey(number)
   const names: Readonly<Record<string, string>> = {
     'Middle mouse button': l.keyLabelMiddleMouse,
     'Caps Lock': l.keyLabelCapsLock,
@@ -19,7 +20,9 @@ const oneLabel = (l: L, label: string) => {
     Shift: l.keyLabelShift,
     Ctrl: l.keyLabelCtrl,
   }
-  const name = names[modifier] ?? modifier
-  if (side) return side === 'Left' ? l.keyLabelLeft(name) : l.keyLabelRight(name)
-  return names[label] ?? label
+  const translated = (name: string) => names[name] ?? name
+  const [, side, modifier = ''] = /^(Left|Right) (Shift|Ctrl|Alt|Windows|Super)$/.exec(label) ?? []
+  if (side === 'Left') return l.keyLabelLeft(translated(modifier))
+  if (side === 'Right') return l.keyLabelRight(translated(modifier))
+  return translated(label)
 }

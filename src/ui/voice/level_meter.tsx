@@ -15,6 +15,7 @@ interface MeterProps {
 
 const silenceDb = -100
 
+/** One decibel is one percent of the width, because the meter goes from -100 to 0. */
 const percentOf = (db: number) => `${Math.min(100, Math.max(0, db - silenceDb))}%`
 
 export const LevelMeter = observer(({ state, threshold }: MeterProps) => {
@@ -23,7 +24,7 @@ export const LevelMeter = observer(({ state, threshold }: MeterProps) => {
   const measured = thresholdDb > silenceDb ? thresholdDb : undefined
   const line = threshold === 'measured' ? measured : threshold === 'none' ? undefined : threshold
   const figures = { level: Math.round(levelDb), threshold: Math.round(thresholdDb) }
-  const spoken = voiceDetected ? l.micMeterSending(figures) : l.micMeterNotSending(figures)
+  const valueText = voiceDetected ? l.micMeterSending(figures) : l.micMeterNotSending(figures)
   return (
     // biome-ignore lint/a11y/useSemanticElements: a <meter> has no line across it
     <div
@@ -32,7 +33,7 @@ export const LevelMeter = observer(({ state, threshold }: MeterProps) => {
       aria-valuemin={silenceDb}
       aria-valuemax={0}
       aria-valuenow={figures.level}
-      aria-valuetext={measured === undefined ? undefined : spoken}
+      aria-valuetext={measured === undefined ? undefined : valueText}
       className={style.meter}
     >
       <div className={`${style.level} ${voiceDetected ? style.heard : ''}`} style={{ width: percentOf(levelDb) }} />

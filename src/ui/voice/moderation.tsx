@@ -1,5 +1,4 @@
 /** What moderators can do with people in voice channels: mute, deafen, move and disconnect them. */
-
 import DeafenIcon from '@mui/icons-material/HeadsetOffOutlined'
 import HeadsetIcon from '@mui/icons-material/HeadsetOutlined'
 import MicrophoneIcon from '@mui/icons-material/MicNoneRounded'
@@ -79,9 +78,9 @@ export const moderationActions = (
 }
 
 const otherChannels = (home: HomeScreenState, community: core.CommunityView, userId: string) => {
-  const present = home.voiceRooms.channelOf(community, userId)
+  const current = home.voiceRooms.channelOf(community, userId)
   return community.channels.filter(
-    (channel) => channel.isVoice && channel !== present && channel.canView && channel.canConnect,
+    (channel) => channel.isVoice && channel !== current && channel.canView && channel.canConnect,
   )
 }
 

@@ -1,5 +1,4 @@
 /** The menu of a person in a voice channel: how loud the user hears them, and what moderators can do. */
-
 import SoundboardIcon from '@mui/icons-material/MusicNoteOutlined'
 import ResetIcon from '@mui/icons-material/RestartAltRounded'
 import SilentIcon from '@mui/icons-material/VolumeOffRounded'
@@ -16,8 +15,8 @@ import { watchAction } from '../streams/watch_person'
 import { moderationActions } from './moderation'
 import { VolumeItem } from './volume_item'
 
-/** Lower volumes count as muted. */
-const silent = 0.01
+/** A person whose volume is lower counts as muted by the user. */
+export const leastHeardVolume = 0.01
 
 export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePersonView, at: Point | Element) => {
   const { userId, name, volume } = person
@@ -25,9 +24,10 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
     await attempt(() => core.setUserVolume({ userId, volume }), tr.personVolumeFailed)
     await Promise.all([home.voice.updateStatus(), home.voiceRooms.refresh()])
   }
-  const isHeard = volume >= silent
+  const isHeard = volume >= leastHeardVolume
   const community = communityOf(home, userId)
-  const isWatched = home.share.watching !== undefined && home.share.liveStreamOf(userId)?.id === home.share.watching
+  const stream = home.share.liveStreamOf(userId)
+  const isWatched = stream !== undefined && stream.id === home.share.watching
   const actions = actionsOf(
     !isWatched && watchAction(home, person),
     {
@@ -55,8 +55,8 @@ export const showPersonMenu = async (home: HomeScreenState, person: core.VoicePe
 /** The community in whose voice channel the person is: that of the user's own call, or else the open one. */
 const communityOf = ({ voice, data, place }: HomeScreenState, userId: string) => {
   const { status } = voice
-  const isHere = status?.people.some((person) => person.userId === userId)
-  return isHere
+  const isInOwnCall = status?.people.some((person) => person.userId === userId)
+  return isInOwnCall
     ? data.communities.find(({ communityId }) => communityId === status?.communityId)
     : place.currentCommunity
 }

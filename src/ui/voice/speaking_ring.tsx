@@ -16,22 +16,22 @@ interface RingProps {
   readonly children: ReactNode
 }
 
-/** Used if the user has turned animations off. */
+/** The level of a speaking person if the ring isn't animated, or if the exact level isn't known. */
 const stillLevel = 0.3
 
 const spread = (speaking: boolean, level: number) => (speaking || level > 0 ? `${level * 3.5 + 1.5}px` : '0')
 
 export const Ring = observer(({ userId, speaking, levels, label, children }: RingProps) => {
   const ring = useRef<HTMLSpanElement>(null)
-  const animated = motionReduced() ? undefined : levels
+  const animatedLevels = motionReduced() ? undefined : levels
   useEffect(
     () =>
       autorun(() => {
-        const level = animated ? animated.of(userId) : speaking ? stillLevel : 0
+        const level = animatedLevels ? animatedLevels.of(userId) : speaking ? stillLevel : 0
         // set directly, because it changes many times a second and nothing else has to be drawn again
         ring.current?.style.setProperty('--spread', spread(speaking, level))
       }),
-    [animated, speaking, userId],
+    [animatedLevels, speaking, userId],
   )
   return (
     <span ref={ring} className={style.ring} {...(speaking && label && { role: 'img', 'aria-label': label })}>

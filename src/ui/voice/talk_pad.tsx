@@ -17,14 +17,14 @@ class TalkPadState extends ViewState {
   #isHeld = false
 
   override start() {
-    this.own(() => this.hold(false))
+    this.own(() => this.setHeld(false))
     this.every(meterEveryMs, () => this.readMeter())
   }
 
-  hold(pressed: boolean) {
-    if (pressed === this.#isHeld) return
-    this.#isHeld = pressed
-    core.voicePushToTalk({ pressed })
+  setHeld(isHeld: boolean) {
+    if (isHeld === this.#isHeld) return
+    this.#isHeld = isHeld
+    core.voicePushToTalk({ pressed: isHeld })
     this.readMeter()
   }
 
@@ -35,7 +35,7 @@ class TalkPadState extends ViewState {
 
 export const TalkPad = observer(() => {
   const state = useViewState(() => new TalkPadState())
-  const letGo = () => state.hold(false)
+  const release = () => state.setHeld(false)
   return (
     <button
       type="button"
@@ -44,14 +44,14 @@ export const TalkPad = observer(() => {
       className={style.talk}
       onPointerDown={({ currentTarget, pointerId }) => {
         currentTarget.setPointerCapture(pointerId)
-        state.hold(true)
+        state.setHeld(true)
       }}
-      onPointerUp={letGo}
-      onPointerCancel={letGo}
-      onKeyDown={({ key }) => key === ' ' && state.hold(true)}
-      onKeyUp={({ key }) => key === ' ' && letGo()}
+      onPointerUp={release}
+      onPointerCancel={release}
+      onKeyDown={({ key }) => key === ' ' && state.setHeld(true)}
+      onKeyUp={({ key }) => key === ' ' && release()}
       // a key that is released in another window isn't reported here
-      onBlur={letGo}
+      onBlur={release}
       onContextMenu={(event) => event.preventDefault()}
     >
       {useL().voiceHoldToTalk}

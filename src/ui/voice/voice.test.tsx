@@ -103,9 +103,9 @@ test('a person who leaves while the core is still joining stays out', async () =
   await expect.element(key('voice-state')).toHaveTextContent('Connecting')
   await key('voice-leave').click()
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
-  const left = fake.asked('voiceLeave').length
+  const leavesBefore = fake.asked('voiceLeave').length
   finishJoining()
-  await expect.poll(() => fake.asked('voiceLeave').length).toBe(left + 1)
+  await expect.poll(() => fake.asked('voiceLeave').length).toBe(leavesBefore + 1)
   await expect.element(key('voice-bar')).not.toBeInTheDocument()
 })
 

@@ -45,11 +45,11 @@ export const VoiceBar = observer(({ home }: BarProps) =>
   home.voice.status && home.panels.channelsShown ? <Bar home={home} status={home.voice.status} /> : null,
 )
 
-/** The bar at the top of the window while the channel panel is hidden, so that the person can always mute themselves. */
+/** The same bar at the top of the window while the channel panel is hidden, so that the person can always mute themselves. */
 export const VoiceStrip = observer(({ home }: BarProps) =>
   home.voice.status && !home.panels.channelsShown ? (
     <div className={style.strip}>
-      {/* on phones a table needs the room, and shows who plays */}
+      {/* on phones an open game needs the space, and shows its players itself */}
       <Bar home={home} status={home.voice.status} isSlim={layout.isNarrow && home.games.shownTable !== undefined} />
       <StreamsNow home={home} />
     </div>
@@ -106,24 +106,32 @@ const Place = observer(({ home, status: { connecting, people } }: StatusProps) =
   )
 })
 
-const Bar = observer(({ home, status, isSlim = false }: StatusProps & { readonly isSlim?: boolean }) => {
+interface FullBarProps extends StatusProps {
+  /** Leaves out the people and games of a conversation. */
+  readonly isSlim?: boolean
+}
+
+const Bar = observer(({ home, status, isSlim = false }: FullBarProps) => {
   const l = useL()
   const { communityId, problem, people, pushToTalk, afk, serverMuted, serverDeafened } = status
   const place = voicePlace(home)
   const unheard = whyUnheard(l, home)
   const room = { community: communityId, channel: status.channelId }
+  // for a community's channel, the channel list shows them
+  const showsPeople =
+    !isSlim &&
+    place !== undefined &&
+    place.community.kind !== 'community' &&
+    (people.length > 1 || home.games.tablesIn(room).length > 0)
   return (
     <section aria-label={l.settingsVoiceVideo} data-key="voice-bar" className={style.bar}>
       <Place home={home} status={status} />
-      {place &&
-        place.community.kind !== 'community' &&
-        (people.length > 1 || home.games.tablesIn(room).length > 0) &&
-        !isSlim && (
-          <div role="tree" aria-label={l.membersTitle} className={style.callers} {...listKeys}>
-            <VoicePeople home={home} people={people} isOwn />
-            <ChannelTables home={home} channel={room} />
-          </div>
-        )}
+      {showsPeople && (
+        <div role="tree" aria-label={l.membersTitle} className={style.callers} {...listKeys}>
+          <VoicePeople home={home} people={people} isOwn />
+          <ChannelTables home={home} channel={room} />
+        </div>
+      )}
       <Buttons home={home} status={status} actions={callBarActions(home)} />
       {afk && (
         <p role="status" data-key="afk-note" className={style.note}>
@@ -137,6 +145,7 @@ const Bar = observer(({ home, status, isSlim = false }: StatusProps & { readonly
           {serverMuted ? l.voiceMutedByModerator : l.voiceDeafenedByModerator}
         </p>
       )}
+      {/* the other reasons have their own notes above */}
       {!serverMuted && !afk && unheard && (
         <p role="status" data-key="listen-only-note" className={style.note}>
           {unheard}
@@ -158,23 +167,23 @@ const Bar = observer(({ home, status, isSlim = false }: StatusProps & { readonly
 /** The width of a button in pixels, as in the style sheet. */
 const buttonWidth = () => (layout.isNarrow ? 48 : 40)
 
-/** The buttons for microphone, sound and leaving are always visible. The others get the remaining room. */
+/** The buttons for microphone, sound and leaving are always visible. The others get the remaining space. */
 const alwaysShown = 3
 
 const Buttons = observer(({ home, status, actions }: StatusProps & { readonly actions: readonly Action[] }) => {
   const l = useL()
   const [measured, size] = useSize()
   const fitting = Math.floor((size?.width ?? 0) / buttonWidth()) - alwaysShown
-  // if not all fit, the menu with the others needs the room of one
+  // if not all fit, the last one that would fit makes way for the button that opens a menu with the rest
   const shown = fitting >= actions.length ? actions.length : Math.max(0, fitting - 1)
   const hidden = actions.slice(shown)
   const { deafened, serverMuted, serverDeafened, afk } = status
   const { isMuted, isSilenced } = home.voice
-  const deafen = () => {
+  const toggleDeafened = () => {
     core.voiceSetDeafened({ deafened: !deafened })
     home.voice.updateStatus()
   }
-  const microphone = serverMuted
+  const microphoneLabel = serverMuted
     ? l.voiceMutedByModerator
     : afk
       ? l.afkNobodyCanTalk
@@ -185,7 +194,7 @@ const Buttons = observer(({ home, status, actions }: StatusProps & { readonly ac
     <div ref={measured} className={style.buttons}>
       <IconAction
         data-key="voice-mute"
-        label={microphone}
+        label={microphoneLabel}
         color={isMuted ? 'error' : undefined}
         disabled={isSilenced}
         onClick={() => home.voice.toggleMicrophone()}
@@ -197,7 +206,7 @@ const Buttons = observer(({ home, status, actions }: StatusProps & { readonly ac
         label={serverDeafened ? l.voiceDeafenedByModerator : deafened ? l.voiceUndeafen : l.voiceDeafen}
         color={deafened || serverDeafened ? 'error' : undefined}
         disabled={serverDeafened}
-        onClick={deafen}
+        onClick={toggleDeafened}
       >
         {deafened || serverDeafened ? <DeafenedIcon /> : <HeadsetIcon />}
       </IconAction>

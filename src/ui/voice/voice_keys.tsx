@@ -19,7 +19,7 @@ interface KeysProps {
   readonly systemKey: core.VoiceSystemKeyView
 }
 
-const longestRelease = 2000
+const longestReleaseMs = 2000
 
 export const PushToTalk = ({ state, settings, systemKey }: KeysProps) => {
   const l = useL()
@@ -52,7 +52,7 @@ export const PushToTalk = ({ state, settings, systemKey }: KeysProps) => {
             note={l.pttReleaseDelayExplain}
             value={pttReleaseMs}
             text={l.unitMilliseconds(pttReleaseMs)}
-            max={longestRelease}
+            max={longestReleaseMs}
             step={50}
             onMove={(pttReleaseMs) => state.show({ pttReleaseMs })}
             onChange={(pttReleaseMs) => state.save({ pttReleaseMs })}
@@ -93,9 +93,9 @@ const typesText = /^(.|Space|Numpad .+)$/u
 const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
   const l = useL()
   const { keyError } = state
-  const waits = state.capturing === use
-  const text = waits ? l.pttPressKey : label === '' ? l.pttKeyNotSet : keyLabel(l, label)
-  const looks = [style.chip, waits && style.waiting, label === '' && style.unset]
+  const isCapturing = state.capturing === use
+  const text = isCapturing ? l.pttPressKey : label === '' ? l.pttKeyNotSet : keyLabel(l, label)
+  const classes = [style.chip, isCapturing && style.waiting, label === '' && style.unset]
   return (
     <SettingsRow>
       <span className={style.words}>
@@ -113,7 +113,7 @@ const KeyRow = observer(({ state, use, title, note, label }: KeyRowProps) => {
           role="status"
           aria-label={`${title}: ${text}`}
           data-key={`toggle-${use}-key`}
-          className={looks.filter(Boolean).join(' ')}
+          className={classes.filter(Boolean).join(' ')}
         >
           {text}
         </span>

@@ -14,7 +14,7 @@ import type { HomeScreenState } from '../home/home_screen_state'
 import { Avatar } from '../parts/avatar'
 import { RowMark } from '../parts/row_mark'
 import { watchAction } from '../streams/watch_person'
-import { showPersonMenu } from './person_menu'
+import { leastHeardVolume, showPersonMenu } from './person_menu'
 import { Ring } from './speaking_ring'
 import style from './voice_people.module.css'
 
@@ -56,8 +56,8 @@ const waitForStreamMs = 5000
 const watchWhenLive = async (home: HomeScreenState, person: VoicePersonView) => {
   const findAction = () => watchAction(home, person)
   // if the time runs out, the person isn't streaming any more
-  const isListed = when(() => findAction() !== false, { timeout: waitForStreamMs }).catch(() => {})
-  const stayed = await home.place.staysDuring(isListed)
+  const streamListed = when(() => findAction() !== false, { timeout: waitForStreamMs }).catch(() => {})
+  const stayed = await home.place.staysDuring(streamListed)
   const action = findAction()
   if (stayed && action) action.run()
 }
@@ -76,10 +76,10 @@ const PersonRow = observer(({ home, person, isOwn }: PersonProps & Omit<PeoplePr
       aria-disabled={isSelf}
       className={`${style.person} ${isSelf ? style.self : ''}`}
       onClick={({ currentTarget, target }) => {
-        const isOn = (mark: string) => isOwn && target instanceof Element && target.closest(mark) !== null
-        // a click on a mark opens what the mark stands for
-        if (isOn(`.${style.live}`)) watchWhenLive(home, person)
-        else if (isOn('[data-key^=voice-camera]')) home.share.setCallViewOpen(true)
+        const isClickOn = (selector: string) => target instanceof Element && target.closest(selector) !== null
+        // people in the same channel can watch the stream or camera by a click on its mark
+        if (isOwn && isClickOn(`.${style.live}`)) watchWhenLive(home, person)
+        else if (isOwn && isClickOn('[data-key^=voice-camera]')) home.share.setCallViewOpen(true)
         else if (!isSelf) showPersonMenu(home, person, currentTarget)
       }}
       onContextMenu={atPointer((at) => isSelf || showPersonMenu(home, person, at))}
@@ -115,7 +115,7 @@ const Marks = ({ person, isOwn }: PersonProps & Pick<PeopleProps, 'isOwn'>) => {
       {games > 0 && <RowMark Icon={TablesIcon} label={l.gameTablesCount(games)} dataKey={`voice-games-${userId}`} />}
       {Math.abs(volume - 1) > 0.01 && (
         <RowMark
-          Icon={volume < 0.01 ? SilentIcon : QuietIcon}
+          Icon={volume < leastHeardVolume ? SilentIcon : QuietIcon}
           label={l.voicePersonVolumePercent(Math.round(volume * 100))}
         />
       )}
@@ -130,11 +130,13 @@ const SilenceMark = ({ person }: PersonProps) => {
   const { userId, muted, deafened, serverMuted, serverDeafened } = person
   if (serverDeafened) {
     const dataKey = `server-deafened-${userId}`
-    return <RowMark Icon={DeafenedIcon} label={l.voiceDeafenedByModerator} dataKey={dataKey} className={style.taken} />
+    return (
+      <RowMark Icon={DeafenedIcon} label={l.voiceDeafenedByModerator} dataKey={dataKey} className={style.byModerator} />
+    )
   }
   if (serverMuted) {
     const dataKey = `server-muted-${userId}`
-    return <RowMark Icon={MutedIcon} label={l.voiceMutedByModerator} dataKey={dataKey} className={style.taken} />
+    return <RowMark Icon={MutedIcon} label={l.voiceMutedByModerator} dataKey={dataKey} className={style.byModerator} />
   }
   if (deafened) return <RowMark Icon={DeafenedIcon} label={l.voicePersonDeafened} dataKey={`deafened-${userId}`} />
   return muted && <RowMark Icon={MutedIcon} label={l.voicePersonMuted} dataKey={`muted-${userId}`} />

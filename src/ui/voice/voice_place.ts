@@ -1,7 +1,8 @@
-/** The community or conversation, and its channel, of the person's current call; undefined if the page doesn't have them. */
+/** Where the person's current call takes place: in a voice channel of a community, or in a conversation. */
 import type { ChannelContext } from '../channels/channel_context'
 import type { HomeScreenState } from '../home/home_screen_state'
 
+/** Undefined if there is no call, or if the page doesn't have its channel. */
 export const voicePlace = (home: HomeScreenState): ChannelContext | undefined => {
   const { status } = home.voice
   const community = home.data.communities.find(({ communityId }) => communityId === status?.communityId)
@@ -14,9 +15,9 @@ export const voicePlaceName = ({ community, channel }: ChannelContext) =>
 
 /** Whether the chat of the person's call is open. A call in a conversation belongs to the conversation's only chat. */
 export const isVoicePlaceOpen = (home: HomeScreenState) => {
-  const { community, channel } = voicePlace(home) ?? {}
-  const isCommunityOpen = home.place.communityId === community?.communityId
-  return isCommunityOpen && (community?.kind !== 'community' || home.place.channel?.channelId === channel?.channelId)
+  const place = voicePlace(home)
+  if (!place || place.community.communityId !== home.place.communityId) return false
+  return place.community.kind !== 'community' || place.channel.channelId === home.place.channel?.channelId
 }
 
 export const openVoicePlace = (home: HomeScreenState) => {

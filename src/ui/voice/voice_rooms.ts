@@ -10,7 +10,7 @@ const nobody: readonly never[] = []
 
 export class VoiceRooms extends HomePart {
   @observableRef private accessor rooms: readonly core.VoiceRoomView[] = nobody
-  /** The people in the call of each conversation that has one. */
+  /** The people in each call of a conversation, by the conversation's id. */
   @observableRef accessor calls: ReadonlyMap<string, readonly core.VoicePersonView[]> = new Map()
   /** The community to which `rooms` belongs. */
   #community: string | undefined
@@ -55,7 +55,7 @@ export class VoiceRooms extends HomePart {
   }
 
   get #conversations() {
-    return this.home.data.communities.flatMap(({ kind, communityId }) => (kind === 'community' ? [] : communityId))
+    return this.home.data.communities.filter(({ kind }) => kind !== 'community').map(({ communityId }) => communityId)
   }
 
   async #updateCall(communityId: string) {

@@ -16,9 +16,9 @@ const loudest = 2
 /** While the slider moves, a new volume is sent at most once in this time. */
 const sendEveryMs = 150
 
-export const VolumeItem = ({ volume: atFirst, onChange }: VolumeProps) => {
+export const VolumeItem = ({ volume: initialVolume, onChange }: VolumeProps) => {
   const l = useL()
-  const [volume, setVolume] = useState(atFirst)
+  const [volume, setVolume] = useState(initialVolume)
   const sentAt = useRef(0)
   const send = (volume: number) => {
     sentAt.current = performance.now()
@@ -60,7 +60,7 @@ export const VolumeItem = ({ volume: atFirst, onChange }: VolumeProps) => {
         min={0}
         max={loudest}
         step={step}
-        value={Math.min(loudest, Math.max(0, volume))}
+        value={volume}
         slotProps={{ input: { tabIndex: -1 } }}
         onChange={(_event, volume) => move(Number(volume))}
         onChangeCommitted={(_event, volume) => send(Number(volume))}

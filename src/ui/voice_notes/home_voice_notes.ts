@@ -62,9 +62,10 @@ export class HomeVoiceNotes extends HomePart {
   #nextAfter(clip: Clip): Clip | undefined {
     const { place, history } = this.home
     if (channelKey(clip) !== place.key) return undefined
-    const at = history.lines.findIndex(({ id }) => id === clip.messageId)
-    const next = history.lines[at + 1]
-    const isSame = at >= 0 && next?.voice && next.authorId === history.lines[at]?.authorId
-    return isSame ? { ...clip, messageId: next.id } : undefined
+    const index = history.lines.findIndex(({ id }) => id === clip.messageId)
+    if (index < 0) return undefined
+    const next = history.lines[index + 1]
+    const isSamePerson = next?.authorId === history.lines[index]?.authorId
+    return next?.voice && isSamePerson ? { ...clip, messageId: next.id } : undefined
   }
 }

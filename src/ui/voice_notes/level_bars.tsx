@@ -8,8 +8,8 @@ const pitch = 5
 /** How many bars fit. The last one needs no gap after it. */
 const barCount = (width: number) => Math.max(1, Math.floor((width + 2) / pitch))
 
-/** Vertical lines with round ends; `heights` are from 0 to 1. */
-const barsOf = (heights: readonly number[], areaHeight: number) =>
+/** The bars as an SVG path of vertical lines. `heights` are from 0 to 1. */
+const barPath = (heights: readonly number[], areaHeight: number) =>
   heights
     .map((height, i) => {
       const length = Math.max(0.5, height * (areaHeight - 4))
@@ -29,7 +29,7 @@ export const Wave = ({ levels, progress }: WaveProps) => {
   const { width = 0, height = 0 } = size ?? {}
   const count = barCount(width)
   const heights = Array.from({ length: count }, (_, i) => (levels[Math.floor((i * levels.length) / count)] ?? 0) / 255)
-  const bars = barsOf(heights, height)
+  const bars = barPath(heights, height)
   return (
     <span ref={measured} className={style.bars}>
       <svg aria-hidden="true" width={width} height={height}>
@@ -50,7 +50,7 @@ interface LiveProps {
   readonly level: number
 }
 
-/** The newest bar is at the end. Bars that have no room any more disappear at the start. */
+/** The newest bar is at the end. When all the space is used, the oldest bars disappear. */
 export const LiveLevels = ({ levels, level }: LiveProps) => {
   const [measured, size] = useSize()
   const { width = 0, height = 0 } = size ?? {}
@@ -60,7 +60,7 @@ export const LiveLevels = ({ levels, level }: LiveProps) => {
   return (
     <span ref={measured} data-key="voice-rec-bars" className={`${style.bars} ${style.live}`}>
       <svg aria-hidden="true" width={width} height={height}>
-        <path d={barsOf([...empty, ...shown.map((one) => Math.min(1, one))], height)} className={style.playedBar} />
+        <path d={barPath([...empty, ...shown.map((one) => Math.min(1, one))], height)} className={style.playedBar} />
       </svg>
     </span>
   )

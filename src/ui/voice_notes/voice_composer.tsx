@@ -9,7 +9,7 @@ import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRe
 import { formatMinSec } from '../../l10n/times'
 import { useL } from '../../l10n/use_l'
 import { layout } from '../../toolkit/layout'
-import { pointOf } from '../../toolkit/point'
+import { type Point, pointOf } from '../../toolkit/point'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { IconAction } from '../parts/icon_action'
 import { LiveLevels } from './level_bars'
@@ -20,7 +20,7 @@ interface VoiceComposerProps {
   readonly home: HomeScreenState
   /** Voice messages can be sent here. */
   readonly enabled: boolean
-  /** Something is ready to be sent. Narrow windows then have no room for the microphone beside the button for sending. */
+  /** Something is ready to be sent. Narrow windows then have no space for the microphone beside the button for sending. */
   readonly hasContent: boolean
   readonly children: ReactNode
 }
@@ -45,7 +45,7 @@ export const VoiceComposer = observer(({ home, enabled, hasContent, children }: 
       {(recording || !layout.isNarrow || !hasContent) && (
         <MicButton recorder={recorder} enabled={enabled || recording} />
       )}
-      {recorder.isFollowing && <LockHint recorder={recorder} />}
+      {recorder.followsFinger && <LockHint recorder={recorder} />}
     </div>
   )
 })
@@ -81,22 +81,23 @@ const clickMs = 400
 
 const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly enabled: boolean }) => {
   const l = useL()
-  const press = useRef<{ readonly event: PointerEvent; readonly since: number }>(undefined)
-  const { mode, isFollowing, slid } = recorder
+  /** Where and when the button was pressed; undefined while it isn't held. */
+  const press = useRef<{ readonly at: Point; readonly since: number }>(undefined)
+  const { mode, followsFinger, slid } = recorder
   const idleLabel = layout.isNarrow ? l.voiceMessageHoldToRecord : l.voiceMessageRecord
-  const use = { idle: idleLabel, held: l.voiceMessageReleaseToSend, locked: l.voiceMessageSend }[mode]
-  const label = enabled ? use : l.errCannotAttachFiles
+  const labels = { idle: idleLabel, held: l.voiceMessageReleaseToSend, locked: l.voiceMessageSend }
+  const label = enabled ? labels[mode] : l.errCannotAttachFiles
   const pressDown = (event: PointerEvent<HTMLButtonElement>) => {
     if (event.button !== 0 || mode === 'locked') return
     event.currentTarget.setPointerCapture(event.pointerId)
-    press.current = { event, since: performance.now() }
+    press.current = { at: pointOf(event), since: performance.now() }
     recorder.begin('held', { byTouch: event.pointerType !== 'mouse' })
   }
   const move = (event: PointerEvent) => {
-    const start = press.current && pointOf(press.current.event)
+    const start = press.current?.at
     if (start) recorder.drag({ x: event.clientX - start.x, y: event.clientY - start.y })
   }
-  const letGo = (event: PointerEvent) => {
+  const release = (event: PointerEvent) => {
     const since = press.current?.since
     press.current = undefined
     const isClick = event.pointerType === 'mouse' && since !== undefined && performance.now() - since < clickMs
@@ -115,10 +116,10 @@ const MicButton = observer(({ recorder, enabled }: RecorderProps & { readonly en
       data-tip={label}
       disabled={!enabled}
       className={`${style.microphone} ${mode === 'idle' ? '' : style.active}`}
-      style={isFollowing ? { transform: `translate(${slid.x * 0.3}px, ${slid.y * 0.3}px) scale(1.4)` } : undefined}
+      style={followsFinger ? { transform: `translate(${slid.x * 0.3}px, ${slid.y * 0.3}px) scale(1.4)` } : undefined}
       onPointerDown={pressDown}
       onPointerMove={move}
-      onPointerUp={letGo}
+      onPointerUp={release}
       onPointerCancel={() => {
         press.current = undefined
         if (mode === 'held') recorder.cancel()
@@ -142,7 +143,7 @@ interface BarProps extends RecorderProps {
 
 const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
   const l = useL()
-  const { elapsedMs, levels, level, slid, isFollowing } = recorder
+  const { elapsedMs, levels, level, slid, followsFinger } = recorder
   const { otherChannelName } = home.voiceNotes
   const time = formatMinSec(elapsedMs)
   const pressKey = (event: KeyboardEvent) => {
@@ -162,7 +163,7 @@ const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
       className={style.recording}
       onKeyDown={pressKey}
     >
-      {!isFollowing && (
+      {!followsFinger && (
         <IconAction data-key="voice-delete" label={l.voiceMessageDeleteRecording} onClick={() => recorder.cancel()}>
           <DeleteIcon />
         </IconAction>
@@ -173,7 +174,7 @@ const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
       </span>
       {otherChannelName !== undefined && <span className={style.elsewhere}>{otherChannelName}</span>}
       <LiveLevels levels={levels} level={level} />
-      {isFollowing && (
+      {followsFinger && (
         <span
           className={style.slide}
           style={{ translate: `${slid.x / 2}px`, opacity: Math.max(0.3, 1 + slid.x / slideToCancel) }}
@@ -182,12 +183,12 @@ const RecordingBar = observer(({ home, recorder, takesFocus }: BarProps) => {
           {l.actionCancel}
         </span>
       )}
-      {!isFollowing && !layout.isNarrow && <span className={style.keys}>{l.voiceMessageKeysHint}</span>}
+      {!followsFinger && !layout.isNarrow && <span className={style.keys}>{l.voiceMessageKeysHint}</span>}
     </section>
   )
 })
 
-/** Shows above the finger where it has to slide, so that the recording goes on without being held. */
+/** A lock above the finger. Sliding up to it locks the recording, so that it goes on without being held. */
 const LockHint = observer(({ recorder }: RecorderProps) => {
   const l = useL()
   const progress = Math.min(1, -recorder.slid.y / slideToLock)

@@ -27,7 +27,7 @@ export const VoiceMessageCard = observer(({ voice, sent }: CardProps) => {
   const seek = (positionMs: number) => {
     if (sent) VoicePlayback.seek(sent, Math.min(durationMs, Math.max(0, positionMs)))
   }
-  const point = ({ currentTarget, clientX }: PointerEvent) => {
+  const seekToPointer = ({ currentTarget, clientX }: PointerEvent) => {
     const { left, width } = currentTarget.getBoundingClientRect()
     seek(((clientX - left) / width) * durationMs)
   }
@@ -39,7 +39,7 @@ export const VoiceMessageCard = observer(({ voice, sent }: CardProps) => {
     seek(position + step)
   }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: keys that work for all that is in it
+    // biome-ignore lint/a11y/noStaticElementInteractions: these keys work wherever the focus is in the card
     <div data-key="voice-message" className={style.card} onKeyDown={pressKey}>
       <PlayButton
         data-key="voice-play"
@@ -59,9 +59,9 @@ export const VoiceMessageCard = observer(({ voice, sent }: CardProps) => {
         className={style.wave}
         onPointerDown={(event) => {
           event.currentTarget.setPointerCapture(event.pointerId)
-          point(event)
+          seekToPointer(event)
         }}
-        onPointerMove={(event) => event.buttons > 0 && current && point(event)}
+        onPointerMove={(event) => event.buttons > 0 && current && seekToPointer(event)}
       >
         <Wave levels={levels} progress={durationMs > 0 ? Math.min(1, position / durationMs) : 0} />
       </div>

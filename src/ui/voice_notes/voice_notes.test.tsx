@@ -102,11 +102,11 @@ test('a recording is visible on pages without a text field too', async () => {
   expect(fake.asked('voiceRecordCancel')).toHaveLength(1)
 })
 
-test('the next voice message of the same person follows by itself, faster if wanted', async () => {
+test('the next voice message of the same person is played automatically, at the chosen speed', async () => {
   const voice = { durationMs: 20_000, levels: new Uint8Array([10, 200]) }
-  const said = ['m1', 'm2'].map((id, i) => line(id, i, { text: '', voice }))
+  const voiceMessages = ['m1', 'm2'].map((id, i) => line(id, i, { text: '', voice }))
   let status: core.VoicePlayView | undefined
-  const { fake } = startChat([...said, line('m3', 5)], {
+  const { fake } = startChat([...voiceMessages, line('m3', 5)], {
     voicePlay: ({ communityId, channelId, messageId, speed }) => {
       const clipKey = `${communityId}/${channelId}/${messageId}`
       status = make(core.VoicePlayView, { clipKey, playing: true, durationMs: 20_000, speed })

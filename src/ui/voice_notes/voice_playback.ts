@@ -90,8 +90,8 @@ class Playback {
   }
 
   cycleSpeed() {
-    const present = this.state?.speed ?? this.speed
-    this.speed = speeds.find((speed) => speed > present) ?? speeds[0]
+    const current = this.state?.speed ?? this.speed
+    this.speed = speeds.find((speed) => speed > current) ?? speeds[0]
     core.voicePlaySpeed({ speed: this.speed })
     this.#tick()
   }
@@ -128,6 +128,7 @@ class Playback {
       return
     }
     this.state = undefined
+    // another clip is about to start, so the timer goes on
     if (this.startingKey !== undefined) return
     clearInterval(this.#timer)
     this.#timer = undefined

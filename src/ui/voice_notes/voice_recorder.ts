@@ -45,7 +45,7 @@ export class VoiceRecorder extends ViewState {
   }
 
   /** Whether the controls follow the finger that holds the button. */
-  get isFollowing() {
+  get followsFinger() {
     return this.mode === 'held' && this.byTouch
   }
 

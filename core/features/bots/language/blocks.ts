@@ -80,8 +80,8 @@ const conditions: Notation<Conditions> = {
   print: ({ any, conds }) =>
     `if ${any && conds.length === 1 ? 'any of: ' : ''}${conds.map(condition.print).join(any ? ' or ' : ' and ')}`,
   read: (line: LineReader) => {
-    if (!line.words('if ')) return undefined
-    const isAny = line.words('any of: ')
+    if (!line.skip('if ')) return undefined
+    const isAny = line.skip('any of: ')
     const conds: Condition[] = []
     let joint: string | undefined
     do {
@@ -89,7 +89,7 @@ const conditions: Notation<Conditions> = {
       if (!next) return undefined
       conds.push(next)
       joint ??= isAny || line.text.startsWith(' or ', line.at) ? ' or ' : ' and '
-    } while (line.words(joint))
+    } while (line.skip(joint))
     return { any: isAny || (conds.length > 1 && joint === ' or '), conds }
   },
   sample: `if ${condition.sample}`,

@@ -1,6 +1,6 @@
 /** Finds what is wrong with a bot's rules, and which permissions they need. */
 import { type Block, type BlockKind, blockNotation, isTrigger } from './blocks'
-import { deepest, type Flow, type FlowLine, lineNumberOf, nameLine, type Problem } from './flow'
+import { deepest, type Flow, type FlowLine, lineNumberInText, nameLine, type Problem } from './flow'
 import { problems } from './problems'
 
 const mostBlocks = 200
@@ -29,7 +29,7 @@ const nestingProblem = (lines: readonly FlowLine[], index: number, { depth, bloc
 /** At most one problem per line. `numberOf` gives the line number of a block. */
 export const problemsOf = (
   { name, lines }: Flow,
-  numberOf: (index: number) => number = lineNumberOf,
+  numberOf: (index: number) => number = lineNumberInText,
 ): readonly Problem[] => {
   const keys = new Set<string>()
   let trigger: BlockKind | undefined

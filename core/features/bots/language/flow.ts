@@ -31,7 +31,7 @@ const aboutLine = sentence('about {about}', { about: text(1000) })
 export const deepest = 8
 
 /** The line number of a block in printed rules, which begin with two lines about the bot. */
-export const lineNumberOf = (index: number) => index + 3
+export const lineNumberInText = (index: number) => index + 3
 
 export const printFlow = ({ name, about, lines }: Flow) =>
   [

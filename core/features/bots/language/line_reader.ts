@@ -21,8 +21,8 @@ export class LineReader {
     return this.at === this.text.length
   }
 
-  /** Reads these words, in upper or lower case. A blank matches one or more blanks. */
-  words(expected: string) {
+  /** Skips these words if they come next, in upper or lower case. A blank matches one or more blanks. */
+  skip(expected: string) {
     let at = this.at
     for (const character of expected) {
       if (character === ' ') {

@@ -11,8 +11,8 @@ export interface Notation<T> {
   read(line: LineReader): T | undefined
   /** How the value is written in examples. */
   readonly sample: string
-  /** The value when the optional part of a sentence that contains it is left out. */
-  readonly none?: T
+  /** The value if it stands in an optional part of a sentence, and that part is left out. */
+  readonly valueIfOmitted?: T
   /** Why rules with this value can't run. */
   problem?(value: T): string | undefined
 }
@@ -33,7 +33,7 @@ export const text = (most: number): Notation<string> => ({
   print: inQuotes,
   read: (line) => line.quoted(),
   sample: '"…"',
-  none: '',
+  valueIfOmitted: '',
   problem: (value) => lengthProblem(value, most),
 })
 
@@ -55,7 +55,7 @@ export const orNone = <T>(notation: Notation<T>): Notation<T | null> => ({
   print: (value) => (value === null ? '' : notation.print(value)),
   read: (line) => notation.read(line),
   sample: notation.sample,
-  none: null,
+  valueIfOmitted: null,
   problem: (value) => (value === null ? undefined : notation.problem?.(value)),
 })
 
@@ -93,7 +93,7 @@ const counted = <T>(count: Notation<T>, unit: string): Notation<T> => ({
   print: (value) => `${count.print(value)} ${unit}${String(value) === '1' ? '' : 's'}`,
   read: (line) => {
     const value = count.read(line)
-    return line.words(` ${unit}s`) || line.words(` ${unit}`) ? value : undefined
+    return line.skip(` ${unit}s`) || line.skip(` ${unit}`) ? value : undefined
   },
   sample: `${count.sample} ${unit}s`,
 })
@@ -153,11 +153,11 @@ export const texts = (least: number, most: number, longest: number): Notation<re
         const next = line.quoted()
         if (next === undefined) return undefined
         found.push(next)
-      } while (line.words(', ') || line.words(','))
+      } while (line.skip(', ') || line.skip(','))
       return found
     },
     sample: '"…", "…"',
-    none: [],
+    valueIfOmitted: [],
     problem: (values) =>
       values.length < least || values.length > most
         ? problems.notSoMany(least, most)
@@ -171,6 +171,6 @@ export const choice = <const T extends string | boolean>(
 ): Notation<T> => ({
   is: (value): value is T => choices.some(([known]) => known === value),
   print: (value) => choices.find(([known]) => known === value)?.[1] ?? '',
-  read: (line) => choices.find(([, words]) => line.words(words))?.[0],
+  read: (line) => choices.find(([, words]) => line.skip(words))?.[0],
   sample: choices[0]?.[1] ?? '',
 })

@@ -5,7 +5,7 @@
 import type { TestRunView } from '../../../../src/core_bridge/core'
 import { CoreError, messageOf } from '../../../../src/core_bridge/native_core'
 import { blockNotation, type Scope } from './blocks'
-import { type Flow, lineNumberOf, readRules } from './flow'
+import { type Flow, lineNumberInText, readRules } from './flow'
 import { run } from './run'
 import { triggersOf } from './triggers'
 import type { BotAction, BotEvent, BotValue, BotWorld } from './world'
@@ -32,7 +32,7 @@ const eventKinds = ['message', 'join', 'leave', 'reaction', 'button', 'time', 'e
 /** The index of the "every …" trigger that the selected line belongs to, else of the first one. */
 const timerIndex = ({ lines }: Flow, selectedLine: number) => {
   const isTimer = (at: number) => lines[at]?.block.kind === 'when_every'
-  const index = lines.findLastIndex((_, at) => lineNumberOf(at) <= selectedLine && lines[at]?.depth === 0)
+  const index = lines.findLastIndex((_, at) => lineNumberInText(at) <= selectedLine && lines[at]?.depth === 0)
   return isTimer(index) ? index : lines.findIndex((_, at) => isTimer(at))
 }
 
@@ -63,7 +63,7 @@ export class Rehearsal {
     const actions: string[] = []
     const world = this.#worldOf(stage, actions)
     /** For triggers, and for each "if" or "otherwise" whose blocks run. */
-    const markMatched = (index: number) => matched.add(lineNumberOf(index))
+    const markMatched = (index: number) => matched.add(lineNumberInText(index))
     let note: string | undefined
     try {
       for (const triggerIndex of triggersOf(flow, event)) {

@@ -6,9 +6,7 @@ type ValuesOf<F> = { readonly [K in keyof F]: ValueOf<F[K]> }
 
 export const isRecord = (value: unknown): value is Values => typeof value === 'object' && value !== null
 
-/**
- * Some words of a sentence and the value after them. An optional step stands in brackets in the pattern, and may be left out.
- */
+/** Some words of a sentence and the value after them. An optional step is left out if its value is empty. */
 interface Step {
   readonly words: string
   readonly field: string
@@ -20,11 +18,11 @@ interface Step {
  * have a value without words, as in "{not}{test}", or words without a value.
  */
 const stepsOf = (pattern: string): readonly Step[] =>
-  Array.from(pattern.matchAll(/(\[)?([^[\]{}]+|(?=\{))(?:\{(\w+)\})?\]?/g), ([, bracket, words = '', field = '']) => ({
+  Array.from(pattern.matchAll(/(\[?)([^[\]{}]*)(?:\{(\w+)\})?\]?/g), ([, bracket, words = '', field = '']) => ({
     words,
     field,
-    optional: bracket !== undefined,
-  }))
+    optional: bracket === '[',
+  })).filter(({ words, field }) => words !== '' || field !== '') // the last match is always empty
 
 const isEmpty = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
 
@@ -55,15 +53,16 @@ export const sentence = <const F extends Readonly<Record<string, Notation<unknow
     read: (line) => {
       const found: Record<string, unknown> = {}
       for (const { words, field, optional } of steps) {
-        const at = line.at
+        const { at } = line
         const notation = notations[field]
-        // undefined if the step isn't there, null if it has no value
-        const value = line.words(words) ? (notation ? notation.read(line) : null) : undefined
-        if (value === undefined) {
-          if (!optional) return undefined
+        const hasWords = line.skip(words)
+        if (hasWords && !notation) continue // words without a value
+        const value = hasWords ? notation?.read(line) : undefined
+        if (value !== undefined) found[field] = value
+        else if (optional) {
           line.at = at
-        }
-        found[field] = value === undefined ? notation?.none : value
+          found[field] = notation?.valueIfOmitted
+        } else return undefined
       }
       const values: unknown = Object.fromEntries(Object.keys(notations).map((name) => [name, found[name]]))
       return is(values) ? values : undefined

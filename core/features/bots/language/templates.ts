@@ -1,6 +1,7 @@
 /**
- * Ready-made bots to start from. The application translates their names by these ids. "#choose" and "@choose" stand for a channel
- * and a role that the person still has to choose.
+ * Ready-made bots to start from. The application translates their names by these ids. Before a bot can be saved, the person has
+ * to fill in empty texts, and choose a channel for "#choose" and a role for "@choose". `placeholders.ts` explains `{args2}` and
+ * the like.
  */
 import type { TemplateView } from '../../../../src/core_bridge/core'
 import { readRules } from './flow'

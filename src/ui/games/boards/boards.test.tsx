@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { sitAt } from '../../../../tests/tables'
+import { startTable } from '../../../../tests/tables'
 import { draw, key } from '../../../../tests/views'
 import { BackgammonView, CheckersView, ChessView } from '../../../games/model/board_views'
 import type { GameController } from '../../../games/model/controller'
@@ -24,7 +24,7 @@ const show = (fields: Partial<TableView>) => {
 }
 
 test('chess is played by clicks and given up after a question', async () => {
-  const { view } = await sitAt('chess')
+  const { view } = await startTable('chess')
   await key('sq-e2').click()
   await expect.element(key('sq-e4')).toHaveAccessibleName('e4, empty, a move')
   await key('sq-e4').click()
@@ -108,7 +108,7 @@ test('checkers on the bar come in first, the last ones leave the board', async (
 })
 
 test.each(['checkers', 'backgammon'])('in %s the opponent moves after the person', async (game) => {
-  const { view } = await sitAt(game)
+  const { view } = await startTable(game)
   if (game === 'backgammon') await key('bg-roll').click()
   await expect.poll(() => view()?.backgammon?.rolled).not.toBe(false)
   // in backgammon two equal dice give four moves

@@ -12,12 +12,12 @@ type Promotion = (typeof choices)[number]
 export const pieceName = (l: L, piece: string) =>
   l.chessPieceName({ colourCode: piece === piece.toUpperCase() ? 'w' : 'b', pieceLetter: piece.toLowerCase() })
 
-interface ChoicesProps {
+interface PromotionDialogProps {
   readonly isWhite: boolean
   readonly choose: (promotion: Promotion) => void
 }
 
-const Choices = ({ isWhite, choose }: ChoicesProps) => {
+const PromotionDialog = ({ isWhite, choose }: PromotionDialogProps) => {
   const l = useL()
   return (
     <AppDialog title={l.chessPromoteTo} closeLabel={l.actionCancel}>
@@ -44,4 +44,4 @@ const Choices = ({ isWhite, choose }: ChoicesProps) => {
 
 /** Undefined if the person cancels. */
 export const choosePromotion = (isWhite: boolean) =>
-  showDialog<Promotion>((close) => <Choices isWhite={isWhite} choose={close} />, { floating: true })
+  showDialog<Promotion>((close) => <PromotionDialog isWhite={isWhite} choose={close} />, { floating: true })

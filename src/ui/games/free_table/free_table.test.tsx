@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { sitAt } from '../../../../tests/tables'
+import { startTable } from '../../../../tests/tables'
 import { key } from '../../../../tests/views'
 
 test('cards go from the deck into the hand, to the table and where they are dragged', async () => {
-  const { view } = await sitAt('crazy_eights')
+  const { view } = await startTable('crazy_eights')
   const object = (id: number) => view()?.objects.get(id)
   const hand = () => object(100)?.kind // the hand of the first player
 
@@ -46,7 +46,7 @@ test('cards go from the deck into the hand, to the table and where they are drag
 })
 
 test('a card that is released right after it was moved lands in the right place', async () => {
-  const { view } = await sitAt('crazy_eights')
+  const { view } = await startTable('crazy_eights')
   await expect.element(key('hand-card-0')).toBeVisible()
   const card = key('hand-card-0').element()
   // one event right after the other, so that nothing is drawn in between, as on a busy machine
@@ -64,7 +64,7 @@ test('a card that is released right after it was moved lands in the right place'
 })
 
 test('dice are rolled, points counted, and a locked object can’t be moved', async () => {
-  const { view } = await sitAt('free_dice')
+  const { view } = await startTable('free_dice')
   const kind = (id: number) => view()?.objects.get(id)?.kind
   await key('counter-up-9').click()
   await expect.poll(() => kind(9)).toMatchObject({ value: 1 })

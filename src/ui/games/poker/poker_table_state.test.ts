@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTrial } from '../../../../tests/trial_table'
+import { openTestTable } from '../../../../tests/test_table'
 import { FakeGames } from '../../../games/local/fake_games'
 import type { TableKey } from '../../../games/model/games'
 import type { GameIntent } from '../../../games/model/intents'
@@ -15,8 +15,8 @@ class SilentGames extends FakeGames {
 }
 
 /** A table with three players right after the blinds, seen by the one who acts first. */
-const sitAt = (kind: 'holdem' | 'omaha') => {
-  const view = openTrial(kind, ['Ann', 'Bo', 'Cy']).view(1)
+const startTable = (kind: 'holdem' | 'omaha') => {
+  const view = openTestTable(kind, ['Ann', 'Bo', 'Cy']).view(1)
   if (!isPokerTable(view)) throw new Error('no poker table')
   const controller = new SilentGames()
   const state = new PokerTableState(view, { controller, leave: async () => {}, say() {} })
@@ -24,7 +24,7 @@ const sitAt = (kind: 'holdem' | 'omaha') => {
 }
 
 test('a raise lies between the least one and all chips, and the presets go by the pot after calling', () => {
-  const { state, sent } = sitAt('holdem')
+  const { state, sent } = startTable('holdem')
   expect([state.isMyTurn, state.raiseAmount]).toEqual([true, 40])
   // the blinds are 10 and 20, so calling costs 20 and makes the pot 50
   expect([state.potRaise(0.5), state.potRaise(1)]).toEqual([45, 70])
@@ -43,7 +43,7 @@ test('a raise lies between the least one and all chips, and the presets go by th
 })
 
 test('with a pot limit, the largest bet isn’t called all in', () => {
-  const { state, sent } = sitAt('omaha')
+  const { state, sent } = startTable('omaha')
   state.setRaise(9999)
   expect([state.raiseAmount, state.isRaiseAllIn]).toEqual([70, false])
   state.allIn()

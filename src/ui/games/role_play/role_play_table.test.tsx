@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { openTrial } from '../../../../tests/trial_table'
+import { openTestTable } from '../../../../tests/test_table'
 import { draw, field, key } from '../../../../tests/views'
 import type { GameController } from '../../../games/model/controller'
 import type { GameIntent } from '../../../games/model/intents'
@@ -11,7 +11,7 @@ const sit = (slot: number) => {
   const sent: GameIntent[] = []
   const act: GameController['act'] = (_key, intent) => sent.push(intent)
   const controller = { act, picture: () => undefined } as unknown as GameController
-  const { view } = openTrial('dnd', ['Me', 'Ann', 'Bo', 'Cem', 'Dee'])
+  const { view } = openTestTable('dnd', ['Me', 'Ann', 'Bo', 'Cem', 'Dee'])
   draw(
     <div style={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
       <RolePlayTable view={view(slot)} actions={{ controller, leave: async () => {}, say: () => {} }} />

@@ -2,17 +2,15 @@
 import { beforeAll, expect, test } from 'vitest'
 import { TestPeople, type WindowPerson, withCoreAccess } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 let ada: WindowPerson
 let bob: WindowPerson
 let cleo: WindowPerson
 
 beforeAll(async () => {
-  const [first, second, third] = ['Ada', 'Bob', 'Cleo'].map((name) => people.person(name, withCoreAccess))
-  if (!first || !second || !third) throw new Error('nobody came')
-  ada = first
-  bob = second
-  cleo = third
+  ada = people.person('Ada', withCoreAccess)
+  bob = people.person('Bob', withCoreAccess)
+  cleo = people.person('Cleo', withCoreAccess)
   const everybody = [ada, bob, cleo]
   await Promise.all(everybody.map((person) => person.open()))
   await Promise.all(everybody.map((person) => person.createAccount()))
@@ -93,19 +91,19 @@ test('poker continues without a player who is offline, but waits for the host', 
   await openTable(bob, 'join')
   await openTable(cleo, 'join')
   const isOnTurn = ({ page }: WindowPerson) => page.locator('[data-my-turn="true"]').isVisible()
-  /** The other players call until it is this person's turn. */
-  const turnOf = (waiting: WindowPerson, ...others: readonly WindowPerson[]) =>
+  /** The other players call until it is this player's turn. */
+  const waitForTurnOf = (player: WindowPerson, ...others: readonly WindowPerson[]) =>
     expect
       .poll(async () => {
         for (const person of others) if (await isOnTurn(person)) await person.key('poker-call').click()
-        return isOnTurn(waiting)
+        return isOnTurn(player)
       }, untilNoticed)
       .toBe(true)
-  await turnOf(bob, ada, cleo)
+  await waitForTurnOf(bob, ada, cleo)
   await setOffline(bob, true)
   const bobsSeat = cleo.page.locator('[data-key^="seat-"]').filter({ hasText: 'Bob' })
   await bobsSeat.getByText('Away').waitFor(untilNoticed)
-  await turnOf(cleo, ada)
+  await waitForTurnOf(cleo, ada)
   await setOffline(bob, false)
   await bobsSeat.getByText('Away').waitFor({ state: 'detached', ...untilNoticed })
 
@@ -113,6 +111,6 @@ test('poker continues without a player who is offline, but waits for the host', 
   await cleo.page.getByText('Waiting for the table…').waitFor(untilNoticed)
   await ada.open()
   await openTable(ada, 'open')
-  await turnOf(bob, ada, cleo)
+  await waitForTurnOf(bob, ada, cleo)
   expect([...ada.faults, ...cleo.faults]).toEqual([])
 })

@@ -5,7 +5,7 @@ import { seededRandom } from '../src/games/model/random'
 import type { TableSetting } from '../src/games/rules/table'
 import { makeTable } from '../src/games/rules/tables'
 
-export const trialSetting = (
+export const testTableSetting = (
   kind: GameKind,
   names: readonly (string | undefined)[],
   more: Partial<TableSetting> = {},
@@ -22,11 +22,11 @@ export const trialSetting = (
   ...more,
 })
 
-export const openTrial = (...setting: Parameters<typeof trialSetting>) => {
-  const table = makeTable(trialSetting(...setting))
+export const openTestTable = (...setting: Parameters<typeof testTableSetting>) => {
+  const table = makeTable(testTableSetting(...setting))
   table.open()
   const view = (slot = 1) => table.viewFor(slot)
-  /** Makes a move, based on the table's present state. */
+  /** Makes a move, as a player who sees the table's present state. */
   const act = (intent: GameIntent, slot = 1) => table.act(slot, intent, view(slot).seq)
   return { table, view, act }
 }

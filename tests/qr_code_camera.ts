@@ -5,19 +5,20 @@ import { vi } from 'vitest'
 export const showCodeToCamera = (text: string) => {
   const modules = encodeQR(text, 'raw')
   const canvas = document.createElement('canvas')
-  const size = 8
-  canvas.width = canvas.height = modules.length * size
+  const modulePixels = 8
+  canvas.width = canvas.height = modules.length * modulePixels
   const context = canvas.getContext('2d')
-  const show = () => {
+  const draw = () => {
     for (const [y, row] of modules.entries()) {
       for (const [x, isBlack] of row.entries()) {
         if (context) context.fillStyle = isBlack ? 'black' : 'white'
-        context?.fillRect(x * size, y * size, size, size)
+        context?.fillRect(x * modulePixels, y * modulePixels, modulePixels, modulePixels)
       }
     }
   }
-  show()
-  const drawing = setInterval(show, 50)
+  draw()
+  // a captured canvas only delivers frames when it is drawn
+  const drawing = setInterval(draw, 50)
   const camera = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(canvas.captureStream(20))
   return () => {
     clearInterval(drawing)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('a community is created, searched, moderated, handed over and left', async () => {
   const [ada, bob, cleo] = [people.person('Ada'), people.person('Bob'), people.person('Cleo')]
@@ -27,15 +27,15 @@ test('a community is created, searched, moderated, handed over and left', async 
   // Cleo's role ranks above Bob's, because it is older. It doesn't protect her, since it gives no power.
   await ada.key('community-menu').click()
   await ada.key('roles').click()
-  for (const [name, permission] of [['Friends'], ['Keepers', 'kick']]) {
+  for (const [name, permission] of [
+    ['Friends', ''],
+    ['Keepers', 'kick'],
+  ] as const) {
     await ada.key('role-new').click()
-    await ada.field('role-name').fill(name ?? '')
+    await ada.field('role-name').fill(name)
     if (permission) await ada.key(`permission-${permission}`).click()
     await ada.key('role-save').click()
-    await ada.page
-      .getByText(name ?? '')
-      .first()
-      .waitFor()
+    await ada.page.getByText(name).first().waitFor()
   }
   await ada.page.getByRole('button', { name: 'Close' }).click()
   for (const [name, role] of [
@@ -59,6 +59,7 @@ test('a community is created, searched, moderated, handed over and left', async 
   await ada.key('menu-leave-community').click()
   await ada.key('confirm-yes').click()
   await bob.page.getByText('under the flowerpot').waitFor()
+  // only an owner has this in the menu
   await bob.key('community-menu').click()
   await bob.key('move').click()
   expect([...ada.faults, ...bob.faults, ...cleo.faults]).toEqual([])

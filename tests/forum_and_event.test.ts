@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestPeople } from './people'
 
-const people = await TestPeople.gather()
+const people = await TestPeople.start()
 
 test('two people talk in a forum, and one is interested in the event that the other plans', async () => {
   const ada = people.person('Ada')

@@ -1,7 +1,7 @@
+/** The processor time, in seconds, that the browser's process for a page needs for some work. */
 import type { Page } from 'playwright-core'
 
-/** Returns the processor time, in seconds, that a page needs for some work. */
-export const processTimeOf = async (page: Page, work: () => Promise<unknown>) => {
+export const pageProcessorTime = async (page: Page, work: () => Promise<unknown>) => {
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
   const used = async () => {
