@@ -19,6 +19,8 @@ export const Stream = {
   lineProbe: 6,
   /** The same, and asks the node to send the others' voices over that channel too. */
   lineProbeInUse: 7,
+  /** The node returns these packets immediately on the socket for pictures, to confirm what the page has sent before them. */
+  arrived: 8,
 } as const
 export type Stream = (typeof Stream)[keyof typeof Stream]
 
@@ -49,6 +51,8 @@ const bounds: ReadonlyMap<number, StreamBounds> = new Map<Stream, StreamBounds>(
   [Stream.line, { mostBytes: 200, mostASecond: 1, mostBytesASecond: 200 }],
   [Stream.lineProbe, probe],
   [Stream.lineProbeInUse, probe],
+  // one for each picture
+  [Stream.arrived, { ...probe, mostASecond: camera.mostASecond + screen.mostASecond }],
 ])
 
 /** Undefined for a stream that this version doesn't know. */

@@ -147,3 +147,25 @@ test('a viewer on a slow line misses pictures rather than seeing them late, and 
   expect(Math.max(...lateMs)).toBeLessThan(1500)
   ben.socket.terminate()
 })
+
+test('on a slow line, somebody who watches two people sees both move', async () => {
+  const [ada, cem, ben] = [
+    await new TestViewer(1).connect(),
+    await new TestViewer(2).connect(),
+    await new TestViewer(3).connect(await slowLine()),
+  ]
+  ben.watch(ada)
+  ben.watch(cem)
+  const sharing = [ada, cem].map((person) => ({ person, keyRequests: 0 }))
+  for (let number = 1; number <= 150; number++) {
+    for (const one of sharing) {
+      const isKey = one.person.keyRequests > one.keyRequests
+      one.keyRequests = one.person.keyRequests
+      one.person.show(number, { isKey, size: isKey ? 20_000 : 2000 })
+    }
+    await new Promise((resolve) => setTimeout(resolve, 40))
+  }
+  const seen = sharing.map(({ person }) => ben.packets.filter(({ from }) => from === person.number).length)
+  expect(Math.min(...seen)).toBeGreaterThan(2)
+  ben.socket.terminate()
+})

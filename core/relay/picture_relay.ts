@@ -9,7 +9,10 @@ import { PacedSocket } from './paced_socket'
 import { flowId, type Routes, type Watched } from './routes'
 import { StreamLimits } from './stream_limits'
 
-/** A packet that has waited for longer than this is left out. */
+/**
+ * A packet that has waited for longer than this is left out. Key pictures aren't: otherwise one stream could fill a slow line,
+ * and the others would stand still.
+ */
 const longestWaitMs = 500
 const askAgainMs = 1000
 const pingEveryMs = 10_000
@@ -26,7 +29,7 @@ interface Waiting {
 class Participant {
   readonly limits = new StreamLimits()
   readonly #line: PacedSocket
-  readonly #queue: Waiting[] = []
+  #queue: Waiting[] = []
   /** Streams that wait for a key picture, with the time when one was last asked for. */
   readonly #keyless = new Map<string, number>()
 
@@ -50,6 +53,8 @@ class Participant {
   }
 
   pass(packet: PassedPacket, bytes: Uint8Array) {
+    // nobody needs the pictures before a key picture
+    if (packet.isKey) this.#queue = this.#queue.filter((one) => flowId(one.packet) !== flowId(packet))
     this.#queue.push({ packet, bytes, since: performance.now() })
     this.#continue()
   }
@@ -57,7 +62,7 @@ class Participant {
   #continue() {
     const now = performance.now()
     for (let [next] = this.#queue; next; [next] = this.#queue) {
-      const isLate = now - next.since > longestWaitMs
+      const isLate = !next.packet.isKey && now - next.since > longestWaitMs
       if (!isLate && !this.#line.isFree) return
       this.#queue.shift()
       if (hasPictures(next.packet.stream) ? this.#takePicture(next.packet, isLate) : !isLate)
@@ -112,6 +117,8 @@ export class PictureRelay {
       this.reportState(seat, 'lost')
     })
     this.reportState(seat, 'open')
+    // tells the page that this node confirms what has arrived; earlier versions don't
+    participant.sendNotice(passedBytes({ from: fromNode, stream: Stream.arrived, number: 0, box: new Uint8Array() }))
     for (const stream of [Stream.camera, Stream.screen]) this.tellWatcherCount({ from: seat, stream })
     for (const watched of this.routes.receivedBy(seat)) if (hasPictures(watched.stream)) participant.begin(watched)
   }
@@ -132,9 +139,11 @@ export class PictureRelay {
     this.#participants.get(seat)?.socket.terminate()
   }
 
-  #receive({ seat, limits }: Participant, message: RawData) {
+  #receive(participant: Participant, message: RawData) {
+    const { seat, limits } = participant
     const packet = message instanceof Buffer && readPacket(message)
     if (!packet || !limits.takes(packet)) return
+    if (packet.stream === Stream.arrived) return participant.sendNotice(passedBytes({ ...packet, from: fromNode }))
     const passed = { ...packet, from: seat }
     const watchers = this.routes.receiversOf(passed)
     if (watchers.length === 0) return

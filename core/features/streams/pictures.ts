@@ -12,7 +12,8 @@ import { ReceivedPictures } from '../../page/media/received_pictures'
 import type { Speakers } from '../../page/media/speakers'
 import { Voice } from '../../page/media/voice'
 import type { ChannelPlace, Session } from '../../page/session'
-import { fromNode, type PassedPacket, picturesPath, Stream } from '../../protocol/media'
+import { LineRoom } from '../../protocol/line_room'
+import { fromNode, type Packet, type PassedPacket, picturesPath, Stream } from '../../protocol/media'
 import { equipmentOf } from '../voice/equipment'
 import type { Participant } from '../voice/model'
 import type { VoiceConnection } from '../voice/voice_connection'
@@ -75,6 +76,8 @@ export class Pictures extends Owner {
   /** When a key picture of a stream was last asked for. */
   readonly #askedAt = new Map<number, number>()
   readonly #link: MediaLink
+  /** How much the line to the node takes. Undefined while the node hasn't said that it confirms what arrives. */
+  #room: LineRoom | undefined
 
   constructor(
     private readonly session: Session,
@@ -89,7 +92,10 @@ export class Pictures extends Owner {
       (packet) => this.#handle(packet),
       mostUnsent,
     )
-    this.#link.onConnected = () => this.#announceAgain()
+    this.#link.onConnected = () => {
+      this.#room = undefined
+      this.#announceAgain()
+    }
     this.own(() => this.#link.close())
     this.own(() => {
       for (const one of this.#watching.values()) one.dispose()
@@ -139,14 +145,23 @@ export class Pictures extends Owner {
   }
 
   #senderOf(stream: Stream) {
-    const link = this.#link
-    const sealed = this.connection.sealedStreamOf(stream, (packet) => link.send(packet))
+    const isBehind = () => !this.#link.isConnected || this.#link.unsentBytes > mostBehind || this.#room?.isFull === true
+    const sealed = this.connection.sealedStreamOf(stream, (packet) => this.#sendPicture(packet))
     return {
       send: (content: Bytes, isKey: boolean) => sealed.pass(content, isKey),
       get isBehind() {
-        return !link.isConnected || link.unsentBytes > mostBehind
+        return isBehind()
       },
     }
+  }
+
+  #sendPicture(packet: Packet) {
+    this.#link.send(packet)
+    this.#askWhetherArrived(packet.box.length)
+  }
+
+  #askWhetherArrived(bytes: number) {
+    if (this.#room) this.#link.send({ stream: Stream.arrived, number: this.#room.add(bytes), box: new Uint8Array() })
   }
 
   /** Nothing is told if the whole connection ends. */
@@ -241,10 +256,19 @@ export class Pictures extends Owner {
 
   #handle(packet: PassedPacket) {
     if (packet.from !== fromNode) return this.connection.handle(packet)
-    // the node's own packets say how many people watch a stream
+    if (packet.stream === Stream.arrived) return this.#followRoom(packet)
+    // the node's other packets say how many people watch a stream
     const { stream, number: watchers } = packet
     this.#watchers.set(stream, watchers)
     for (const [own, filming] of this.films) if (own === stream) filming.watchers = watchers
+  }
+
+  /** The node first sends the number 0, and later those that it confirms. */
+  #followRoom({ number }: PassedPacket) {
+    if (number > 0) return this.#room?.confirm(number)
+    this.#room = new LineRoom()
+    // measures the line while it is free
+    this.#askWhetherArrived(0)
   }
 
   #show({ device, userId }: Participant, stream: number, content: Bytes) {

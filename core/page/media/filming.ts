@@ -44,6 +44,8 @@ export class Filming extends Owner {
   #last: VideoFrame | undefined
   #lastAt = 0
   #sentAt = Number.NEGATIVE_INFINITY
+  /** The last picture that was left out would have had to wait for the line, not for the encoder. */
+  #isLineSlow = false
   #repeated = 0
   #watchers = 0
   #wantsKey = false
@@ -114,7 +116,9 @@ export class Filming extends Owner {
     if (this.#problem) return this.#problem
     if (!this.isWatched || !this.#pace.isReduced) return ''
     const { height, fps } = this.quality
-    return `Your processor can't keep up, so your video is at ${height}p and ${fps} frames a second for now.`
+    return this.#isLineSlow
+      ? `Your connection is slow, so your video is at ${height}p and ${fps} frames a second for now.`
+      : `Your processor can't keep up, so your video is at ${height}p and ${fps} frames a second for now.`
   }
 
   async #run(reader: ReadableStreamDefaultReader<VideoFrame>) {
@@ -146,9 +150,13 @@ export class Filming extends Owner {
     this.#choice ??= await this.#choosing
     // a closed frame has no format: the next one has come meanwhile
     if (this.ended || frame.format === null) return
-    const isLeftOut = this.sender.isBehind || (this.#encoder?.encodeQueueSize ?? 0) >= mostInEncoder
+    const { isBehind } = this.sender
+    const isLeftOut = isBehind || (this.#encoder?.encodeQueueSize ?? 0) >= mostInEncoder
     this.#pace.count(now, isLeftOut)
-    if (isLeftOut) return
+    if (isLeftOut) {
+      this.#isLineSlow = isBehind
+      return
+    }
     this.#sentAt = now
     const encoder = this.#configuredEncoder(this.#choice)
     const keyFrame = this.#wantsKey && now - this.#keyAt >= leastBetweenKeysMs
