@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
-import { encode, make } from '../src/core_bridge/wire'
+import { emptyOf, encode, make } from '../src/core_bridge/wire'
 import { TestNode } from '../tests/core_people'
 import {
   askWithoutReading,
@@ -21,12 +21,26 @@ import { shareStream } from './features/streams/model'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
+import { channelScope, type Kind, waitingScope } from './model/kind'
 import { accountIdOf, Profile, signProfile } from './model/profile'
 import { newLinkCode } from './model/protection'
-import { About, Content, communityIdOf, invited, message, textContent } from './model/rows'
+import {
+  About,
+  Content,
+  communityIdOf,
+  invited,
+  Member,
+  member,
+  message,
+  Reaction,
+  reaction,
+  SealedKey,
+  sealedKey,
+  textContent,
+} from './model/rows'
 import { editionAt } from './model/said'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { bringLinks, bringRows, expectCommunity, moveAway } from './protocol/moving_operations'
+import { bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './protocol/moving_operations'
 import {
   bringProfile,
   findProfile,
@@ -261,6 +275,50 @@ test('whoever moves a community here can’t have tens of thousands of rows writ
   await expect(ask(eve, bringLinks, { communityId, links })).rejects.toThrow('bad community')
   const away = { communityId, address: long, upTo: Number.MAX_SAFE_INTEGER }
   await expect(ask(eve, moveAway, away)).rejects.toThrow('too large')
+})
+
+test('whoever moves a community here can’t make the node read hundreds of thousands of rows in one go', async () => {
+  const account = await newAccount(node.address, 0)
+  const eve = await pageFrom(node.address, elsewhere, Promise.resolve(account))
+  const owned = { kind: 'community', seed: `${eve.id} 2`, ownerId: eve.id, keptBy: 'http://other' } as const
+  const communityId = await communityIdOf(owned)
+  const expectIt = () =>
+    ask(eve, expectCommunity, { about: make(About, owned), profiles: [account.profile], storage: undefined })
+  const row = <T>({ number, codec }: Kind<T>, id: string, value: T) => ({
+    kind: number,
+    id,
+    value: encode(codec, value),
+    born: 1,
+  })
+  const key = (id: string) => row(sealedKey, id, { ...emptyOf(SealedKey), communityId })
+  const keysOf = (accountId: string) => waitingScope(communityId, accountId)
+
+  await expectIt()
+  const own = [row(member, eve.id, emptyOf(Member))]
+  await ask(eve, bringRows, { communityId, carried: [{ scope: communityId, rows: own }] })
+  await ask(eve, comeAfter, { communityId, marks: [], code: '' })
+  await ask(eve, moveAway, { communityId, address: 'http://other', upTo: Number.MAX_SAFE_INTEGER })
+  await expectIt()
+  const scope = channelScope(communityId, randomId())
+  const together = <T>(into: string, rows: readonly T[]) => [{ scope: into, rows }]
+  const floods = [
+    // a message is read with its reactions, and all keys of an account when its page starts
+    (ids: readonly string[]) =>
+      together(
+        scope,
+        ids.map((id) => row(reaction, id, emptyOf(Reaction))),
+      ),
+    (ids: readonly string[]) => together(keysOf(eve.id), ids.map(key)),
+    // all scopes of a community are read when it goes
+    (ids: readonly string[]) => ids.flatMap((id) => together(keysOf(id), [key(id)])),
+  ]
+  for (const flood of floods) {
+    const bring = async () => {
+      for (let brought = 0; brought < 120_000; brought += 6000)
+        await ask(eve, bringRows, { communityId, carried: flood(Array.from({ length: 6000 }, randomId)) })
+    }
+    await expect(bring()).rejects.toThrow('too large')
+  }
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {

@@ -87,19 +87,20 @@ export class People {
     if (known) rows.put(communityId, profile, accountId, newerOf(known, rows.read(communityId, profile, accountId)))
     const waiting = waitingScope(communityId, accountId)
     const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
-    demand(keys.length === 0 || !rows.hasTooMany(accountId, sealedKey.number), 'too large')
-    for (const key of keys) this.giveKey(communityId, accountId, asCarried(key))
+    this.giveKeys(communityId, accountId, keys.map(asCarried))
     if (keys.length > 0) rows.erase(waiting)
     rows.put(accountId, membership, communityId, { code })
   }
 
-  /** Gives somebody a key that was copied here with a community. */
-  giveKey(communityId: string, accountId: string, key: CarriedRow) {
+  /** Gives somebody keys that were copied here with a community. */
+  giveKeys(communityId: string, accountId: string, keys: readonly CarriedRow[]) {
     const { rows } = this
+    demand(keys.length === 0 || !rows.hasTooMany(accountId, sealedKey.number), 'too large')
     const find = (rowId: string) => rows.read(accountId, sealedKey, rowId)
-    const keyId = keyOfRow(key.id)
-    const id = rowOfKey(keyId, communityId, find)
-    if (!find(id)) rows.bring(accountId, { ...key, id })
+    for (const key of keys) {
+      const id = rowOfKey(keyOfRow(key.id), communityId, find)
+      if (!find(id)) rows.bring(accountId, { ...key, id })
+    }
   }
 
   /** Invites somebody. What is written before they join isn't sealed for them. */

@@ -43,8 +43,8 @@ interface Extra {
 }
 
 /** About how many bytes a row takes in an answer, or in memory. */
-export const sizeOf = ({ id, value }: { readonly id: string; readonly value?: Uint8Array | null | undefined }) =>
-  100 + id.length + (value?.length ?? 0)
+export const sizeOf = ({ id, value, sealedWith }: Pick<CarriedRow, 'id'> & Partial<CarriedRow | StoredRow>) =>
+  100 + id.length + (value?.length ?? 0) + (sealedWith?.length ?? 0)
 
 /** Whether a kind of rows belongs in a scope, as far as the scope's name tells: accounts and communities have the same form. */
 export const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
@@ -71,10 +71,10 @@ export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow =>
 })
 
 /**
- * How many rows of a kind one scope may get from another node, history and logs aside. They are read together, which takes up to
- * a second.
+ * How many rows that are read together one scope may get from another node, which takes up to a second. Those of a kind are read
+ * together, history and logs aside, and those with the same birth: a message with its reactions.
  */
-const mostOfKind = 100_000
+export const mostTogether = 100_000
 const mostCachedRows = 100
 /** How many rows `#cachedSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
@@ -129,7 +129,8 @@ export class Rows {
   readonly #withoutPeople
   readonly #channels
   readonly #count
-  readonly #countOfKind
+  readonly #hasTooManyOfKind
+  readonly #hasTooManyBornAt
   readonly #rename
   readonly #findErased
   readonly #nthNewest
@@ -199,11 +200,15 @@ export class Rows {
     this.#count = database.prepare<[number, number, number], { count: number }>(
       'SELECT count(*) AS count FROM (SELECT 1 FROM rows WHERE scope = ? AND changed > ? LIMIT ?)',
     )
-    this.#countOfKind = database
-      .prepare<[number, number], number>(
-        `SELECT count(*) FROM (SELECT 1 FROM rows WHERE scope = ? AND kind = ? LIMIT ${mostOfKind + 1})`,
-      )
-      .pluck()
+    const hasTooMany = (column: 'kind' | 'born') =>
+      database
+        .prepare<[number, number], number>(
+          `SELECT count(*) > ${mostTogether} FROM
+             (SELECT 1 FROM rows WHERE scope = ? AND ${column} = ? LIMIT ${mostTogether + 1})`,
+        )
+        .pluck()
+    this.#hasTooManyOfKind = hasTooMany('kind')
+    this.#hasTooManyBornAt = hasTooMany('born')
     this.#rename = database.prepare<[string, number]>('UPDATE scopes SET id = ? WHERE number = ?')
     this.#findErased = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
     this.#nthNewest = database.prepare<[number, number], { born: number }>(
@@ -449,7 +454,12 @@ export class Rows {
 
   /** Whether a scope has more rows of a kind than may be read together. */
   hasTooMany(scope: string, kind: number) {
-    return (this.#countOfKind.get(this.#scopeNumber(scope), kind) ?? 0) > mostOfKind
+    return this.#hasTooManyOfKind.get(this.#scopeNumber(scope), kind) === 1
+  }
+
+  /** The same for rows with one birth. */
+  hasTooManyBornAt(scope: string, born: number) {
+    return this.#hasTooManyBornAt.get(this.#scopeNumber(scope), born) === 1
   }
 
   /** Stores the number of the latest change. Has to be called last in a commit. */
