@@ -50,6 +50,7 @@ import {
   news,
   passOn,
   protocolVersion,
+  takeBack,
   write,
 } from './protocol/node_operations'
 
@@ -319,6 +320,18 @@ test('whoever moves a community here can’t make the node read hundreds of thou
     }
     await expect(bring()).rejects.toThrow('too large')
   }
+})
+
+test('nobody fills a message with reactions that they take back again and again', async () => {
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  const eve = await pageFrom(paced.address, elsewhere, newAccount(paced.address, 0))
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const channel = { communityId, name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
+  const channelId = await ask(eve, core.createChannel, channel)
+  const ids = Array.from({ length: 20 }, randomId)
+  for (let i = 0; i < 50; i++) await ask(eve, takeBack, { communityId, channelId, ids })
+  await expect(ask(eve, takeBack, { communityId, channelId, ids })).rejects.toThrow('too fast')
+  await paced.end()
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {

@@ -86,6 +86,7 @@ export class People {
     // the community may have a newer profile from the invitation, because a removed device can sign in with an old one
     if (known) rows.put(communityId, profile, accountId, newerOf(known, rows.read(communityId, profile, accountId)))
     const waiting = waitingScope(communityId, accountId)
+    demand(!rows.hasTooMany(waiting, sealedKey.number), 'too large')
     const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
     this.giveKeys(communityId, accountId, keys.map(asCarried))
     if (keys.length > 0) rows.erase(waiting)

@@ -50,6 +50,8 @@ export const sizeOf = ({ id, value, sealedWith }: Pick<CarriedRow, 'id'> & Parti
 export const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
   const isOffice = scope === linksScope || scope.startsWith(officeScope(''))
   if (sort === 'office' || sort === 'node') return isOffice
+  // keys also wait in a `waitingScope`
+  if (sort === 'account' && isOffice) return scope.split('/').length === 3
   return !isOffice && (sort === 'channel' || sort === 'history') === scope.includes('/')
 }
 
