@@ -77,6 +77,8 @@ export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow =>
  * together, history and logs aside, and those with the same birth: a message with its reactions.
  */
 export const mostTogether = 100_000
+/** If a page's copy of a scope lacks more changes than this, it gets the scope in full: that is less work than reading every change. */
+export const mostMissing = 10_000
 const mostCachedRows = 100
 /** How many rows `#cachedSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
@@ -109,6 +111,8 @@ export class Rows {
    */
   readonly #cachedSettings = new Map<number, readonly StoredRow[]>()
   #cachedSettingsRows = 0
+  /** How many rows of an account were deleted since the last `#forgetRemoved`. */
+  readonly #removed = new Map<string, number>()
   readonly #searchIndex: SearchIndex
   readonly #findScope
   readonly #addScope
@@ -120,6 +124,7 @@ export class Rows {
   readonly #listAfter
   readonly #sealedAfter
   readonly #drop
+  readonly #dropRemoved
   readonly #newest
   readonly #put
   readonly #changed
@@ -167,6 +172,10 @@ export class Rows {
       `SELECT changed, sealed_with AS sealedWith FROM rows WHERE scope = ? AND changed > ? ORDER BY changed LIMIT ?`,
     )
     this.#drop = database.prepare<[number, number, string]>('DELETE FROM rows WHERE scope = ? AND kind = ? AND id = ?')
+    this.#dropRemoved = database.prepare<[{ scope: number }]>(
+      `DELETE FROM rows WHERE scope = @scope AND value IS NULL AND changed <
+         (SELECT changed FROM rows WHERE scope = @scope ORDER BY changed DESC LIMIT 1 OFFSET ${mostMissing})`,
+    )
     this.#newest = database.prepare<[number, number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? ORDER BY born DESC LIMIT -1 OFFSET ?`,
     )
@@ -284,7 +293,19 @@ export class Rows {
 
   /** Deletes the value, but keeps the row, so that every copy hears of it. */
   remove(scope: string, kind: Kind<unknown>, id: string) {
-    if (this.find(scope, kind, id)?.value) this.#write(scope, kind.number, id, undefined)
+    if (!this.find(scope, kind, id)?.value) return
+    this.#write(scope, kind.number, id, undefined)
+    if (kind.sort === 'account') this.#forgetRemoved(scope)
+  }
+
+  /**
+   * Drops rows of an account that were deleted so long ago that no copy needs them. Otherwise somebody could collect millions, or
+   * have another account collect them by invitations.
+   */
+  #forgetRemoved(scope: string) {
+    const removed = (this.#removed.get(scope) ?? 0) + 1
+    this.#removed.set(scope, removed % mostMissing)
+    if (removed === mostMissing) this.#dropRemoved.run({ scope: this.#scopeNumber(scope) })
   }
 
   /** Deletes a row without a trace. Only for rows that are in no copy. */
