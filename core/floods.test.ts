@@ -1,5 +1,8 @@
 /** Whatever one person sends to a node, others still get what they need. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
@@ -39,6 +42,9 @@ import {
   textContent,
 } from './model/rows'
 import { editionAt } from './model/said'
+import { hourMs } from './model/times'
+import { openDatabase } from './node/database'
+import { HomeNode } from './node/home_node'
 import { type Asked, questionOf, readAnswer } from './page/connections'
 import { bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './protocol/moving_operations'
 import {
@@ -332,6 +338,24 @@ test('nobody fills a message with reactions that they take back again and again'
   for (let i = 0; i < 50; i++) await ask(eve, takeBack, { communityId, channelId, ids })
   await expect(ask(eve, takeBack, { communityId, channelId, ids })).rejects.toThrow('too fast')
   await paced.end()
+})
+
+test('nobody brings thousands of invented people into a community, however slowly', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-people-'))
+  const database = openDatabase(folder)
+  const slow = new HomeNode(database, 'http://127.0.0.1:1')
+  const { profile } = await newAccount('', 0)
+  const invitePeople = () => {
+    for (let hour = 0; hour < 20; hour++) {
+      vi.advanceTimersByTime(hourMs)
+      for (let i = 0; i < 100; i++) slow.countProfile({ from: elsewhere, accountId: 'eve' }, profile)
+    }
+  }
+  expect(invitePeople).toThrow('too many invites')
+  database.close()
+  rmSync(folder, { recursive: true })
+  vi.useRealTimers()
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {
