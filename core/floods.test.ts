@@ -33,6 +33,7 @@ import {
   communityIdOf,
   invited,
   Member,
+  Message,
   member,
   message,
   Reaction,
@@ -326,6 +327,28 @@ test('whoever moves a community here can’t make the node read hundreds of thou
     }
     await expect(bring()).rejects.toThrow('too large')
   }
+})
+
+test('large messages can move here, but only few that the node would have to read together, and few large keys', async () => {
+  const small = await node.other({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  const account = await newAccount(small.address, 0)
+  const eve = await pageFrom(small.address, elsewhere, Promise.resolve(account))
+  const owned = { kind: 'community', seed: `${eve.id} 3`, ownerId: eve.id, keptBy: 'http://other' } as const
+  const communityId = await communityIdOf(owned)
+  await ask(eve, expectCommunity, { about: make(About, owned), profiles: [account.profile], storage: undefined })
+  const bytes = new Uint8Array(90_000)
+  const scope = channelScope(communityId, randomId())
+  const bring = async (into: string, rowAt: (i: number) => { kind: number; value: Uint8Array; born: number }) => {
+    for (let i = 1; i <= 10; i++)
+      await ask(eve, bringRows, { communityId, carried: [{ scope: into, rows: [{ id: randomId(), ...rowAt(i) }] }] })
+  }
+  const written = { kind: message.number, value: encode(message.codec, { ...emptyOf(Message), box: bytes }) }
+  const key = encode(sealedKey.codec, { ...emptyOf(SealedKey), communityId, signature: bytes })
+  await bring(scope, (born) => ({ ...written, born }))
+  await expect(bring(scope, () => ({ ...written, born: 1 }))).rejects.toThrow('too much today')
+  const keys = waitingScope(communityId, eve.id)
+  await expect(bring(keys, (born) => ({ kind: sealedKey.number, value: key, born }))).rejects.toThrow('too much today')
+  await small.end()
 })
 
 test('nobody fills a message with reactions that they take back again and again', async () => {

@@ -138,6 +138,7 @@ export class Rows {
   readonly #count
   readonly #hasTooManyOfKind
   readonly #hasTooManyBornAt
+  readonly #findBornAt
   readonly #rename
   readonly #findErased
   readonly #nthNewest
@@ -220,6 +221,7 @@ export class Rows {
         .pluck()
     this.#hasTooManyOfKind = hasTooMany('kind')
     this.#hasTooManyBornAt = hasTooMany('born')
+    this.#findBornAt = database.prepare<[number, number]>('SELECT 1 FROM rows WHERE scope = ? AND born = ? LIMIT 1')
     this.#rename = database.prepare<[string, number]>('UPDATE scopes SET id = ? WHERE number = ?')
     this.#findErased = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
     this.#nthNewest = database.prepare<[number, number], { born: number }>(
@@ -483,6 +485,10 @@ export class Rows {
   /** The same for rows with one birth. */
   hasTooManyBornAt(scope: string, born: number) {
     return this.#hasTooManyBornAt.get(this.#scopeNumber(scope), born) === 1
+  }
+
+  hasAnyBornAt(scope: string, born: number) {
+    return this.#findBornAt.get(this.#scopeNumber(scope), born) !== undefined
   }
 
   /** Stores the number of the latest change. Has to be called last in a commit. */

@@ -20,6 +20,7 @@ import {
   about,
   formerHandovers,
   goneTo,
+  groupedKey,
   inviteLink,
   logEntry,
   Message,
@@ -34,7 +35,6 @@ import {
   vote,
 } from '../../model/rows'
 import { hourMs } from '../../model/times'
-import type { SignedIn } from '../../node/connection'
 import { anybody, evenStrangers, type Guard, type OfCommunity, whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { asCarried, fitsScope, mostTogether, sizeOf } from '../../node/rows'
@@ -74,6 +74,8 @@ const leastRead = 1024
 const mostRows = 6000
 /** Enough for the largest message. */
 const largestRow = 100 * 1024
+/** Reactions, keys and bans are smaller. */
+const usualRow = 2 * 1024
 const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
 const mostNames = 10_000
@@ -272,11 +274,16 @@ export const serveMoving = (node: HomeNode) => {
     else for (const key of keys) rows.bring(scope, key)
   }
 
-  /** History and the rows of an office aren't kept in memory. */
-  const countMemory = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
-    if (scope.startsWith(officeScope(''))) return
-    const size = brought.reduce((all, row) => (isHistory(row.kind) ? all : all + sizeOf(row)), 0)
-    node.countMemory(who, size)
+  /**
+   * Whether a row takes memory: history and the rows of an office don't, since they are read only for a moment. But among those
+   * that are read together, some thousand large ones would take too much.
+   */
+  const takesMemory = (scope: string, row: CarriedRow) => {
+    const { kind, born } = row
+    const isLarge = sizeOf(row) > usualRow
+    if (isHistory(kind)) return isLarge && rows.hasAnyBornAt(scope, born)
+    if (!scope.startsWith(officeScope(''))) return true
+    return isLarge && kind !== groupedKey.number && kind !== logEntry.number
   }
 
   const bringRow = (scope: string, { communityId, known }: Moving, row: CarriedRow) => {
@@ -307,7 +314,11 @@ export const serveMoving = (node: HomeNode) => {
     for (const { scope, rows: brought } of carried) byScope.get(scope)?.push(...brought)
     for (const [scope, brought] of byScope) {
       demand(communityOf(scope) === communityId, 'bad community')
-      countMemory(scope, brought, who)
+      const inMemory = brought.filter((row) => takesMemory(scope, row))
+      node.countMemory(
+        who,
+        inMemory.reduce((all, row) => all + sizeOf(row), 0),
+      )
       for (const row of brought) {
         const { kind, value, born } = row
         demand(born <= highestBirth() && sizeOf(row) <= largestRow, 'bad community')
