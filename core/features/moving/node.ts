@@ -293,6 +293,8 @@ export const serveMoving = (node: HomeNode) => {
       const { name, picture } = decode(about.codec, value)
       rows.put(communityId, about, communityId, { ...known, name, picture })
     } else rows.bring(scope, row)
+    // somebody who was removed elsewhere, and still has the community here, could never join again
+    if (!value && kind === member.number) rows.remove(id, membership, communityId)
     // its files may have been copied before it was deleted
     if (isDeleted(row)) files.removeAttached(communityId, parseScope(scope).channelId ?? '', id)
   }
