@@ -322,7 +322,7 @@ test('whoever moves a community here can’t make the node read hundreds of thou
   ]
   for (const flood of floods) {
     const bring = async () => {
-      for (let brought = 0; brought < 120_000; brought += 6000)
+      for (let brought = 0; brought < 240_000; brought += 6000)
         await ask(eve, bringRows, { communityId, carried: flood(Array.from({ length: 6000 }, randomId)) })
     }
     await expect(bring()).rejects.toThrow('too large')

@@ -270,8 +270,8 @@ export const serveMoving = (node: HomeNode) => {
   const bringKeys = (scope: string, communityId: string, keys: readonly CarriedRow[]) => {
     const accountId = scope.slice(waitingScope(communityId, '').length)
     demand(isId(accountId), 'bad community')
-    if (rows.read(accountId, membership, communityId)) people.giveKeys(communityId, accountId, keys)
-    else for (const key of keys) rows.bring(scope, key)
+    const isGiven = rows.read(accountId, membership, communityId) && people.giveKeys(communityId, accountId, keys)
+    if (!isGiven) for (const key of keys) rows.bring(scope, key)
   }
 
   /**
