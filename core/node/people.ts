@@ -172,6 +172,8 @@ export class People {
 
   dissolve(community: Community) {
     const { id } = community
+    // its owner may have paused changes, which mustn't keep the last member here
+    this.communities.resumeChanges(id)
     for (const accountId of [...community.all(member).keys()]) this.rows.remove(accountId, membership, id)
     const scopes = this.rows.scopesOf(id)
     const { handovers } = community.about ?? noAbout
