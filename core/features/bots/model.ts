@@ -77,5 +77,7 @@ export const mostBots = 50
 export const mostBotsOfAccount = 100
 export const longestName = 32
 export const mostReminders = 20
+/** How many runs of a bot's rules may wait. Further ones end at their "wait": each message may set off dozens. */
+export const mostWaitingRuns = 1000
 /** Messages that a bot keeps for people who haven't joined its conversation yet. */
 export const mostUndelivered = 500
