@@ -25,7 +25,7 @@ import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { channelScope, type Kind, waitingScope } from './model/kind'
-import { accountIdOf, Profile, signProfile } from './model/profile'
+import { accountIdOf, type Device, Profile, signProfile, withContent } from './model/profile'
 import { newLinkCode } from './model/protection'
 import {
   About,
@@ -381,19 +381,23 @@ test('nobody brings thousands of invented people into a community, however slowl
   vi.useRealTimers()
 })
 
-test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {
+test('a profile with hundreds of devices isn’t written to hundreds of communities, unless it only removes one', async () => {
   const owner = await Signer.from(randomBytes(32))
   const [own, ...others] = await Promise.all(Array.from({ length: 200 }, newDevice))
-  const sign = (number: number, devices: readonly (typeof own)[]) => {
-    const listed = devices.flatMap((device) => device?.listed ?? [])
-    return signProfile(owner, make(Profile, { accountKey: owner.publicKey, number, name: 'Eve', devices: listed }))
-  }
   if (!own) throw new Error('no device')
-  const [id, profile] = [await accountIdOf(owner.publicKey), await sign(1, [own])]
+  const sign = (number: number, devices: readonly Device[]) =>
+    signProfile(owner, make(Profile, { accountKey: owner.publicKey, number, name: 'Eve', devices }))
+  const listed = [own, ...others].map((one) => one.listed)
+  const [id, profile] = [await accountIdOf(owner.publicKey), await sign(1, listed)]
   const eve = await pageFrom(node.address, elsewhere, Promise.resolve({ ...own, id, deviceId: own.listed.id, profile }))
-  const change = async (number: number, devices: typeof others) =>
-    ask(eve, bringProfile, { person: await sign(number, [own, ...devices]) })
+  const change = async (number: number, devices: readonly Device[]) =>
+    ask(eve, bringProfile, { person: await sign(number, devices) })
   for (let i = 0; i < 400; i++) await ask(eve, core.createCommunity, { name: 'Mine' })
-  await expect(change(2, others)).rejects.toThrow('too large')
-  await change(2, others.slice(0, 3))
+  await expect(change(2, [...listed, (await newDevice()).listed])).rejects.toThrow('too large')
+  await change(
+    2,
+    listed.map((device, i) => (i > 0 ? { ...device, removedAt: 1 } : device)),
+  )
+  const stored = await eve.link.call(findProfile, { accountId: id })
+  expect(stored && withContent(stored).profile.number).toBe(2)
 })
