@@ -53,13 +53,16 @@ import {
   findProfile,
   hello,
   invite,
+  joinByCode,
   keepDecisions,
   news,
   passOn,
+  passSignals,
   protocolVersion,
   takeBack,
   write,
 } from './protocol/node_operations'
+import { typing } from './protocol/signals'
 
 let node: TestNode
 beforeAll(async () => {
@@ -166,6 +169,39 @@ test('pages from one address that start their feed again and again don’t keep 
   await startFeed(honest)
   expect(done).toBeLessThan(250)
   await Promise.all(flood)
+})
+
+test('nobody fills the node’s line by signals that it has to pass on to many people', async () => {
+  const paced = await node.other({ VELWYN_NODE_PACE: '' })
+  const eve = await pageFrom(paced.address, elsewhere, newAccount(paced.address, 0))
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const made = { communityId, name: 'general', encrypted: false, isPrivate: false, roleIds: [] }
+  const channelId = await ask(eve, core.createChannel, made)
+  const code = (await ask(eve, core.createInvite, { communityId, validDays: 1 })).split('#')[1] ?? ''
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
+  const pages = await Promise.all(
+    Array.from({ length: 16 }, async () => {
+      const page = await pageFrom(paced.address, home, newAccount(paced.address, 0))
+      await ask(page, joinByCode, { code })
+      const listen = async (first?: typeof start): Promise<void> => {
+        await page.link.call(news, { start: first })
+        return listen()
+      }
+      listen(start).catch(() => {})
+      return page
+    }),
+  )
+  const signal = { number: typing.number, scope: channelScope(communityId, channelId), to: '' }
+  const send = (bytes: number) =>
+    eve.link.call(passSignals, { signals: [{ ...signal, content: new Uint8Array(bytes) }] })
+  await expect.poll(() => send(0)).toEqual([pages.length])
+  await expect(send(100_000)).rejects.toThrow('too large')
+  const sendMuch = async () => {
+    for (let i = 0; i < 500; i++) await send(60_000)
+  }
+  await expect(sendMuch()).rejects.toThrow('slow down')
+  for (const { link } of pages) link.close()
+  await paced.end()
 })
 
 test('many streams from one address leave room for those from another', async () => {
