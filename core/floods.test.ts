@@ -237,6 +237,13 @@ test('the memory for new communities is limited by address, however many account
   for (let i = 0; i < 2; i++)
     await ask(page, invite, { communityId, person: (await newAccount(small.address)).profile })
   await expect(ask(page, core.createCommunity, { name: 'Second' })).rejects.toThrow('too much today')
+
+  // and so do the rules of bots
+  const other = await pageFrom(small.address, '203.0.113.6', newAccount(small.address, 0))
+  const place = { communityId: await ask(other, core.createCommunity, { name: 'Mine' }) }
+  const rules = `name "Bot"\nwhen a message is posted\n  send "${'x'.repeat(3000)}"`
+  for (let i = 0; i < 2; i++) await ask(other, core.createNodeBot, { ...place, rules })
+  await expect(ask(other, core.createNodeBot, { ...place, rules })).rejects.toThrow('too much today')
   await small.end()
 })
 
