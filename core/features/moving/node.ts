@@ -348,10 +348,11 @@ export const serveMoving = (node: HomeNode) => {
     const content = upload.add(piece)
     if (!content) return
     uploads.end(upload)
-    await changes.make(() => {
+    const store = () => {
       whoBrings(node, upload.file, who)
       if (!files.find(communityId, file.id)) files.put(upload.file, content)
-    })
+    }
+    await changes.make(store, { who })
   })
 
   /** Which edition of a message, reaction or vote this node has; undefined if it never had any. */
