@@ -4,8 +4,9 @@ import { emptyOf, encode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Stranger } from '../tests/stranger'
 import { randomId } from './model/ids'
-import { channelScope, officeScope } from './model/kind'
-import { Content, groupedKey, sealedKey, textContent } from './model/rows'
+import { channelScope, type Kind, officeScope } from './model/kind'
+import { Content, groupedKey, Member, member, message, profile, sealedKey, textContent } from './model/rows'
+import { editionAt } from './model/said'
 import { openDatabase } from './node/database'
 import { HomeNode } from './node/home_node'
 import { dropUnusedKeys } from './node/unused_keys'
@@ -139,6 +140,34 @@ test('a key with the id of another community’s key doesn’t make messages the
   await node.start()
   await ben.open()
   expect(await room.texts(ben)).toEqual(['for all'])
+})
+
+test('nobody gets keys of a community that only lists them as a member, and that they can’t leave', async () => {
+  const anna = await Person.create('Anna', node)
+  const eve = await Stranger.create(node.address)
+  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Mine' })
+  const made = { communityId, name: 'trap', encrypted: true, isPrivate: false, roleIds: [] }
+  const channelId = await eve.links.ask(eve.node, core.createChannel, made)
+  // as if Eve had moved the community here with this list
+  await node.alter((rows) => {
+    const known = rows.read(anna.id, profile, anna.id)
+    if (known) rows.put(communityId, profile, anna.id, known)
+    rows.put(communityId, member, anna.id, emptyOf(Member))
+  })
+  await eve.resync()
+  for (const text of ['for us', 'with the same key'])
+    await eve.write(await eve.seal({ communityId, channelId }, saying(text), { edition: editionAt(Date.now()) }))
+  const count = ({ number }: Kind<unknown>, scope: string) =>
+    Number(
+      node.select(
+        'SELECT count(*) FROM rows JOIN scopes ON scope = scopes.number WHERE kind = ? AND scopes.id = ?',
+        number,
+        scope,
+      )[0],
+    )
+  expect(count(message, channelScope(communityId, channelId))).toBe(2)
+  expect(count(sealedKey, eve.id)).toBeGreaterThan(0)
+  expect(count(sealedKey, anna.id)).toBe(0)
 })
 
 test('keys that open nothing any more are dropped, and a device that is linked then reads all that is left', async () => {

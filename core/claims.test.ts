@@ -37,7 +37,7 @@ import { copiedFileId } from './node/files'
 import type { Rows } from './node/rows'
 import { Connections } from './page/connections'
 import { storePiece } from './protocol/file_operations'
-import { handOver, listBelongings, takeRows } from './protocol/moving_operations'
+import { handOver, leaveBehind, listBelongings, moveAway, takeRows } from './protocol/moving_operations'
 import { findKeys, joinInvited, keepDecisions, leaveInvitation, news } from './protocol/node_operations'
 
 let node: TestNode
@@ -428,19 +428,27 @@ test('a thousand decisions together are stored before the page gives up waiting'
   await eve.links.disconnect(eve.node)
 })
 
-test('an owner who pauses the changes of a community all the time keeps its members from nothing else', async () => {
-  const anna = await Person.create('Anna', node)
-  const eve = await Stranger.create(node.address)
-  const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Trap' })
-  const joinAddress = await eve.links.ask(eve.node, core.createInvite, { communityId, validDays: 1 })
-  await anna.ask(core.joinLink, { joinAddress })
-  await anna.onNewDevice()
-  const [, lost] = await anna.ask(core.devices)
-  await eve.links.ask(eve.node, listBelongings, { communityId, pause: true })
-  await anna.ask(core.removeDevice, { deviceId: lost?.id ?? '' })
-  await anna.ask(core.deleteAccount, { dataDirectory: '' })
-  await eve.links.disconnect(eve.node)
-})
+test.each(['a community', 'a community that only one other member still has here'])(
+  'an owner who pauses the changes of %s all the time keeps its members from nothing else',
+  async (which) => {
+    const anna = await Person.create('Anna', node)
+    const eve = await Stranger.create(node.address)
+    const communityId = await eve.links.ask(eve.node, core.createCommunity, { name: 'Trap' })
+    const joinAddress = await eve.links.ask(eve.node, core.createInvite, { communityId, validDays: 1 })
+    await anna.ask(core.joinLink, { joinAddress })
+    await anna.onNewDevice()
+    const [, lost] = await anna.ask(core.devices)
+    if (which !== 'a community') {
+      const away = { communityId, address: 'http://127.0.0.1:1', upTo: Number.MAX_SAFE_INTEGER }
+      await eve.links.ask(eve.node, moveAway, away)
+      await eve.links.ask(eve.node, leaveBehind, { communityId })
+    }
+    await eve.links.ask(eve.node, listBelongings, { communityId, pause: true })
+    await anna.ask(core.removeDevice, { deviceId: lost?.id ?? '' })
+    await anna.ask(core.deleteAccount, { dataDirectory: '' })
+    await eve.links.disconnect(eve.node)
+  },
+)
 
 test('a community can’t be handed back and forth so often that it couldn’t be moved any more', async () => {
   const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })

@@ -1,9 +1,12 @@
 /** Whatever one person sends to a node, others still get what they need. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
-import { encode, make } from '../src/core_bridge/wire'
+import { emptyOf, encode, make } from '../src/core_bridge/wire'
 import { TestNode } from '../tests/core_people'
 import {
   askWithoutReading,
@@ -21,23 +24,45 @@ import { shareStream } from './features/streams/model'
 import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
-import { accountIdOf, Profile, signProfile } from './model/profile'
+import { channelScope, type Kind, waitingScope } from './model/kind'
+import { accountIdOf, type Device, Profile, signProfile, withContent } from './model/profile'
 import { newLinkCode } from './model/protection'
-import { About, Content, communityIdOf, invited, message, textContent } from './model/rows'
+import {
+  About,
+  Content,
+  communityIdOf,
+  invited,
+  Member,
+  Message,
+  member,
+  message,
+  Reaction,
+  reaction,
+  SealedKey,
+  sealedKey,
+  textContent,
+} from './model/rows'
 import { editionAt } from './model/said'
+import { hourMs } from './model/times'
+import { openDatabase } from './node/database'
+import { HomeNode } from './node/home_node'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { bringLinks, bringRows, expectCommunity, moveAway } from './protocol/moving_operations'
+import { bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './protocol/moving_operations'
 import {
   bringProfile,
   findProfile,
   hello,
   invite,
+  joinByCode,
   keepDecisions,
   news,
   passOn,
+  passSignals,
   protocolVersion,
+  takeBack,
   write,
 } from './protocol/node_operations'
+import { typing } from './protocol/signals'
 
 let node: TestNode
 beforeAll(async () => {
@@ -153,6 +178,39 @@ test('pages from one address that start their feed again and again don’t keep 
   await Promise.all(flood)
 })
 
+test('nobody fills the node’s line by signals that it has to pass on to many people', async () => {
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const eve = await signInFrom(paced.address, elsewhere, newAccount(paced.address, 0))
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const made = { communityId, name: 'general', encrypted: false, isPrivate: false, roleIds: [] }
+  const channelId = await ask(eve, core.createChannel, made)
+  const code = (await ask(eve, core.createInvite, { communityId, validDays: 1 })).split('#')[1] ?? ''
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
+  const pages = await Promise.all(
+    Array.from({ length: 16 }, async () => {
+      const page = await signInFrom(paced.address, home, newAccount(paced.address, 0))
+      await ask(page, joinByCode, { code })
+      const listen = async (first?: typeof start): Promise<void> => {
+        await page.link.call(news, { start: first })
+        return listen()
+      }
+      listen(start).catch(() => {})
+      return page
+    }),
+  )
+  const signal = { number: typing.number, scope: channelScope(communityId, channelId), to: '' }
+  const send = (bytes: number) =>
+    eve.link.call(passSignals, { signals: [{ ...signal, content: new Uint8Array(bytes) }] })
+  await expect.poll(() => send(0)).toEqual([pages.length])
+  await expect(send(100_000)).rejects.toThrow('too large')
+  const sendMuch = async () => {
+    for (let i = 0; i < 500; i++) await send(60_000)
+  }
+  await expect(sendMuch()).rejects.toThrow('slow down')
+  for (const { link } of pages) link.close()
+  await paced.end()
+})
+
 test('many streams from one address leave room for those from another', async () => {
   const talks = async (address: string) => {
     const page = await signInFrom(node.address, address)
@@ -186,6 +244,13 @@ test('the memory for new communities is limited by address, however many account
   for (let i = 0; i < 2; i++)
     await ask(page, invite, { communityId, person: (await newAccount(small.address)).profile })
   await expect(ask(page, core.createCommunity, { name: 'Second' })).rejects.toThrow('too much today')
+
+  // and so do the rules of bots
+  const other = await signInFrom(small.address, '203.0.113.6', newAccount(small.address, 0))
+  const place = { communityId: await ask(other, core.createCommunity, { name: 'Mine' }) }
+  const rules = `name "Bot"\nwhen a message is posted\n  send "${'x'.repeat(3000)}"`
+  for (let i = 0; i < 2; i++) await ask(other, core.createNodeBot, { ...place, rules })
+  await expect(ask(other, core.createNodeBot, { ...place, rules })).rejects.toThrow('too much today')
   await small.end()
 })
 
@@ -270,23 +335,123 @@ test('whoever moves a community here can’t have tens of thousands of rows writ
   await expect(ask(eve, moveAway, away)).rejects.toThrow('too large')
 })
 
-test('a profile with hundreds of devices isn’t written to hundreds of communities', async () => {
+test('whoever moves a community here can’t make the node read hundreds of thousands of rows in one go', async () => {
+  const account = await newAccount(node.address, 0)
+  const eve = await signInFrom(node.address, elsewhere, Promise.resolve(account))
+  const owned = { kind: 'community', seed: `${eve.id} 2`, ownerId: eve.id, keptBy: 'http://other' } as const
+  const communityId = await communityIdOf(owned)
+  const expectIt = () =>
+    ask(eve, expectCommunity, { about: make(About, owned), profiles: [account.profile], storage: undefined })
+  const row = <T>({ number, codec }: Kind<T>, id: string, value: T) => ({
+    kind: number,
+    id,
+    value: encode(codec, value),
+    born: 1,
+  })
+  const key = (id: string) => row(sealedKey, id, { ...emptyOf(SealedKey), communityId })
+  const keysOf = (accountId: string) => waitingScope(communityId, accountId)
+
+  await expectIt()
+  const own = [row(member, eve.id, emptyOf(Member))]
+  await ask(eve, bringRows, { communityId, carried: [{ scope: communityId, rows: own }] })
+  await ask(eve, comeAfter, { communityId, marks: [], code: '' })
+  await ask(eve, moveAway, { communityId, address: 'http://other', upTo: Number.MAX_SAFE_INTEGER })
+  await expectIt()
+  const scope = channelScope(communityId, randomId())
+  const together = <T>(into: string, rows: readonly T[]) => [{ scope: into, rows }]
+  const floods = [
+    // a message is read with its reactions, and all keys of an account when its page starts
+    (ids: readonly string[]) =>
+      together(
+        scope,
+        ids.map((id) => row(reaction, id, emptyOf(Reaction))),
+      ),
+    (ids: readonly string[]) => together(keysOf(eve.id), ids.map(key)),
+    // all scopes of a community are read when it goes
+    (ids: readonly string[]) => ids.flatMap((id) => together(keysOf(id), [key(id)])),
+  ]
+  for (const flood of floods) {
+    const bring = async () => {
+      for (let brought = 0; brought < 240_000; brought += 6000)
+        await ask(eve, bringRows, { communityId, carried: flood(Array.from({ length: 6000 }, randomId)) })
+    }
+    await expect(bring()).rejects.toThrow('too large')
+  }
+})
+
+test('large messages can move here, but only few that the node would have to read together, and few large keys', async () => {
+  const small = await node.startAnother({ VELWYN_NODE_PACE: '', VELWYN_COMMUNITY_STORAGE_MB: '1' })
+  const account = await newAccount(small.address, 0)
+  const eve = await signInFrom(small.address, elsewhere, Promise.resolve(account))
+  const owned = { kind: 'community', seed: `${eve.id} 3`, ownerId: eve.id, keptBy: 'http://other' } as const
+  const communityId = await communityIdOf(owned)
+  await ask(eve, expectCommunity, { about: make(About, owned), profiles: [account.profile], storage: undefined })
+  const bytes = new Uint8Array(90_000)
+  const scope = channelScope(communityId, randomId())
+  const bring = async (into: string, rowAt: (i: number) => { kind: number; value: Uint8Array; born: number }) => {
+    for (let i = 1; i <= 10; i++)
+      await ask(eve, bringRows, { communityId, carried: [{ scope: into, rows: [{ id: randomId(), ...rowAt(i) }] }] })
+  }
+  const written = { kind: message.number, value: encode(message.codec, { ...emptyOf(Message), box: bytes }) }
+  const key = encode(sealedKey.codec, { ...emptyOf(SealedKey), communityId, signature: bytes })
+  await bring(scope, (born) => ({ ...written, born }))
+  await expect(bring(scope, () => ({ ...written, born: 1 }))).rejects.toThrow('too much today')
+  const keys = waitingScope(communityId, eve.id)
+  await expect(bring(keys, (born) => ({ kind: sealedKey.number, value: key, born }))).rejects.toThrow('too much today')
+  await small.end()
+})
+
+test('nobody fills a message with reactions that they take back again and again', async () => {
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const eve = await signInFrom(paced.address, elsewhere, newAccount(paced.address, 0))
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const channel = { communityId, name: 'general', encrypted: true, isPrivate: false, roleIds: [] }
+  const channelId = await ask(eve, core.createChannel, channel)
+  const ids = Array.from({ length: 20 }, randomId)
+  for (let i = 0; i < 50; i++) await ask(eve, takeBack, { communityId, channelId, ids })
+  await expect(ask(eve, takeBack, { communityId, channelId, ids })).rejects.toThrow('too fast')
+  await paced.end()
+})
+
+test('nobody brings thousands of invented people into a community, however slowly', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
+  const folder = mkdtempSync(join(tmpdir(), 'velwyn-people-'))
+  const database = openDatabase(folder)
+  const slow = new HomeNode(database, 'http://127.0.0.1:1')
+  const { profile } = await newAccount('', 0)
+  const invitePeople = () => {
+    for (let hour = 0; hour < 20; hour++) {
+      vi.advanceTimersByTime(hourMs)
+      for (let i = 0; i < 100; i++) slow.limitProfileMemory({ from: elsewhere, accountId: 'eve' }, profile)
+    }
+  }
+  expect(invitePeople).toThrow('too many invites')
+  database.close()
+  rmSync(folder, { recursive: true })
+  vi.useRealTimers()
+})
+
+test('a profile with hundreds of devices isn’t written to hundreds of communities, unless it only removes one', async () => {
   const owner = await Signer.from(randomBytes(32))
   const [own, ...others] = await Promise.all(Array.from({ length: 200 }, newDevice))
-  const sign = (number: number, devices: readonly (typeof own)[]) => {
-    const listed = devices.flatMap((device) => device?.listed ?? [])
-    return signProfile(owner, make(Profile, { accountKey: owner.publicKey, number, name: 'Eve', devices: listed }))
-  }
   if (!own) throw new Error('no device')
-  const [id, profile] = [await accountIdOf(owner.publicKey), await sign(1, [own])]
+  const sign = (number: number, devices: readonly Device[]) =>
+    signProfile(owner, make(Profile, { accountKey: owner.publicKey, number, name: 'Eve', devices }))
+  const listed = [own, ...others].map((one) => one.listed)
+  const [id, profile] = [await accountIdOf(owner.publicKey), await sign(1, listed)]
   const eve = await signInFrom(
     node.address,
     elsewhere,
     Promise.resolve({ ...own, id, deviceId: own.listed.id, profile }),
   )
-  const change = async (number: number, devices: typeof others) =>
-    ask(eve, bringProfile, { person: await sign(number, [own, ...devices]) })
+  const change = async (number: number, devices: readonly Device[]) =>
+    ask(eve, bringProfile, { person: await sign(number, devices) })
   for (let i = 0; i < 400; i++) await ask(eve, core.createCommunity, { name: 'Mine' })
-  await expect(change(2, others)).rejects.toThrow('too large')
-  await change(2, others.slice(0, 3))
+  await expect(change(2, [...listed, (await newDevice()).listed])).rejects.toThrow('too large')
+  await change(
+    2,
+    listed.map((device, i) => (i > 0 ? { ...device, removedAt: 1 } : device)),
+  )
+  const stored = await eve.link.call(findProfile, { accountId: id })
+  expect(stored && withContent(stored).profile.number).toBe(2)
 })

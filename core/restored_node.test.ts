@@ -8,7 +8,14 @@ import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { handoverPurpose, handoverText, noAbout } from './model/rows'
 import { Connections } from './page/connections'
-import { comeAfter, expectCommunity, findKeeper, handOver, moveAway } from './protocol/moving_operations'
+import {
+  comeAfter,
+  expectCommunity,
+  findKeeper,
+  handOver,
+  listBelongings,
+  moveAway,
+} from './protocol/moving_operations'
 import { findProfile } from './protocol/node_operations'
 
 let node: TestNode
@@ -366,8 +373,13 @@ test('a community that was handed over since the backup belongs to its new owner
   const handovers = known.handovers.map((one) => ({ ...one, at: 0 }))
   await friend.links.ask(node.address, expectCommunity, { about: { ...known, handovers }, profiles })
   await friend.links.ask(node.address, comeAfter, { communityId, marks: [], code: '' })
+  // nor does it help to have the node refuse all changes, as if the community were about to move
+  const pause = () => friend.links.ask(node.address, listBelongings, { communityId, pause: true }).catch(() => {})
+  await pause()
+  const pausing = setInterval(pause, 1000)
   await ben.open()
   await expect.poll(isBens).toBe(true)
+  clearInterval(pausing)
   await cleo.open()
   const room = new Room(
     communityId,

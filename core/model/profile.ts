@@ -125,4 +125,5 @@ export const maySucceed = (before: Profile, after: Profile) =>
 export const newerOf = <T extends { readonly profile: Profile }>(one: T, other: T | undefined) =>
   other && other.profile.number > one.profile.number ? other : one
 
-export const activeDevices = (profile: Profile) => profile.devices.filter(({ removedAt }) => removedAt === undefined)
+export const activeDevices = ({ devices }: Pick<Profile, 'devices'>) =>
+  devices.filter(({ removedAt }) => removedAt === undefined)

@@ -5,10 +5,10 @@
 import { ChannelRight, type Community, mayInChannel, type ReadingDevice } from '../model/community'
 import { isId } from '../model/ids'
 import { groupsOf, groupText, isGroupKey, isLarge, readersText } from '../model/key_groups'
-import { officeScope } from '../model/kind'
+import { officeScope, waitingScope } from '../model/kind'
 import { groupedKey, type KeyBox, presentKey, type SealedKey, sealedKey } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
-import { hourMs } from '../model/times'
+import { dayMs, hourMs } from '../model/times'
 import type { NewKey } from '../protocol/node_operations'
 import type { SignedIn } from './connection'
 import type { HomeNode } from './home_node'
@@ -20,6 +20,11 @@ import { digestId } from './signatures'
  * pages busy.
  */
 const replacedAnHour = 300
+/**
+ * For one account, and for one address because accounts are free. A new key is made when somebody writes after the readers have
+ * changed. All of them store it for good, and their pages read all keys when they start.
+ */
+const madeADay = 20_000
 
 const names = new WeakMap<readonly ReadingDevice[], string>()
 
@@ -128,11 +133,13 @@ export class ChannelKeys {
     if (id === undefined) return undefined
     const existing = this.#cachedGroupKeys.get(group)
     if (existing?.id === id) return existing
-    // members who haven't followed the community here yet don't have the key: take it from one who has
-    const holder = this.#haveKey(id, community, group)
-      ? group.find(({ userId }) => this.node.rows.find(userId, sealedKey, id))
+    // some members may not have the key, because they haven't followed the community here yet: take it from one who has
+    const scope = this.#haveKey(id, community, group)
+      ? group
+          .map(({ userId }) => this.#scopeFor(community, userId))
+          .find((one) => this.node.rows.find(one, sealedKey, id))
       : undefined
-    const key = holder && this.node.rows.read(holder.userId, sealedKey, id)
+    const key = scope && this.node.rows.read(scope, sealedKey, id)
     if (!key) return undefined
     const held = { id, key: { ...key, boxes: [], passedOn: [] } }
     this.#cachedGroupKeys.set(group, held)
@@ -164,15 +171,25 @@ export class ChannelKeys {
     return !mayInChannel(community, channelId, key.makerId, ChannelRight.view)
   }
 
+  /**
+   * Where a member's keys are stored. Those who haven't followed the community here get theirs when they do: anybody can move a
+   * community here in which others are listed, and could otherwise fill their accounts.
+   */
+  #scopeFor(community: Community, userId: string) {
+    return this.node.people.isActiveIn(community, userId) ? userId : waitingScope(community.id, userId)
+  }
+
   /** Stores a key in the accounts of the devices that it is sealed to; that of a large channel once for everybody. */
   #store(
     community: Community,
     offered: NewKey,
-    { accountId, deviceId }: SignedIn,
+    { accountId, deviceId, from }: SignedIn,
     replaced: string | undefined,
     devices: readonly ReadingDevice[] | undefined,
   ) {
     const { rows, rates } = this.node
+    for (const maker of [accountId, from])
+      rates.demand(`${maker} makes keys`, madeADay, dayMs, 'too many requests; slow down')
     if (replaced !== undefined) {
       rates.demand(`${accountId} replaces keys`, replacedAnHour, hourMs, 'too many requests; slow down')
     }
@@ -185,7 +202,8 @@ export class ChannelKeys {
     }
     // never overwrite a key that somebody has already
     const isNew =
-      !rows.find(office, groupedKey, id) && [...byPerson.keys()].every((userId) => !rows.find(userId, sealedKey, id))
+      !rows.find(office, groupedKey, id) &&
+      [...byPerson.keys()].every((userId) => !rows.find(this.#scopeFor(community, userId), sealedKey, id))
     demand(isNew && isId(id), 'bad key')
     const made = {
       communityId: community.id,
@@ -196,7 +214,8 @@ export class ChannelKeys {
       sealedWith,
     }
     const key: SealedKey = { ...made, boxes, number: rows.latest, publicKey, passedOn: [] }
-    for (const [userId, own] of byPerson) rows.put(userId, sealedKey, id, { ...key, boxes: own })
+    for (const [userId, own] of byPerson)
+      rows.put(this.#scopeFor(community, userId), sealedKey, id, { ...key, boxes: own })
     if (!devices) rows.put(office, groupedKey, id, key)
     rows.put(office, presentKey, readers, { keyId: id })
     // channel keys that are sealed to the group's former key can't be opened by all readers any more

@@ -89,6 +89,11 @@ const storagesADay = 4
  */
 const accountsAtAddress = 4
 
+/** How many people's profiles one account may bring into communities. */
+const peopleADay = 1000
+/** Enough for a school whose pupils all join at once. */
+const peopleFromAddress = 20_000
+
 /** About how much memory a new community takes. */
 const newCommunityBytes = 8 * 1024
 
@@ -292,14 +297,18 @@ export class HomeNode {
   }
 
   /**
-   * The same for a profile that comes into a community: with its devices it takes about three times its size. Without `person`
-   * it is the own one.
+   * The same for a profile that comes into a community, where everybody gets it. With its devices it takes about three times its
+   * size. Without `person` it is the own one.
    */
   limitProfileMemory(
     who: Pick<SignedIn, 'from' | 'accountId'>,
     person: SignedProfile | undefined = this.accounts.find(who.accountId),
   ) {
-    if (person) this.limitMemory(who, 3 * person.content.length)
+    if (!person) return
+    const tooMany = 'too many invites and friend requests; wait a minute'
+    this.rates.demand(`${who.accountId} brings people`, peopleADay, dayMs, tooMany)
+    this.rates.demand(`${who.from} brings people`, peopleFromAddress, dayMs, tooMany)
+    this.limitMemory(who, 3 * person.content.length)
   }
 
   /** Adds an entry to a community's moderation log. */

@@ -15,12 +15,10 @@ import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import { Crowd, hasCrowd, signersOf } from './crowd'
 import type { GroupedKeys } from './grouped_keys'
-import { asNews, type Rows, type StoredRow, sizeOf } from './rows'
+import { asNews, mostMissing, type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
 import { Visibility } from './visibility'
 
-/** If a copy lacks more changes than this, it gets the scope in full: that is less work than reading every change. */
-const mostMissing = 10_000
 /** About how many bytes go into one answer. A page applies that much without a visible pause. */
 const mostAnswerBytes = 128 * 1024
 const leastAnswerBytes = 8 * 1024

@@ -56,9 +56,9 @@ export class NodePast {
     return this.#restored !== undefined && changed < this.#restored.from && Date.now() < this.#restored.at + forgottenMs
   }
 
-  /** The number from which the node counts since it was last restored from a backup. */
-  get restoredFrom() {
-    return this.#restored?.from ?? Number.POSITIVE_INFINITY
+  /** When the node was last restored from a backup. */
+  get restoredAt() {
+    return this.#restored?.at ?? Number.POSITIVE_INFINITY
   }
 
   get latestStarts() {

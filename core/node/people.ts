@@ -86,20 +86,26 @@ export class People {
     // the community may have a newer profile from the invitation, because a removed device can sign in with an old one
     if (known) rows.put(communityId, profile, accountId, newerOf(known, rows.read(communityId, profile, accountId)))
     const waiting = waitingScope(communityId, accountId)
-    const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
-    demand(keys.length === 0 || !rows.hasTooMany(accountId, sealedKey.number), 'too large')
-    for (const key of keys) this.giveKey(communityId, accountId, asCarried(key))
-    if (keys.length > 0) rows.erase(waiting)
+    if (!rows.hasTooMany(waiting, sealedKey.number)) {
+      const keys = rows.changedAfter(waiting, 0, Number.POSITIVE_INFINITY).rows
+      if (keys.length > 0 && this.giveKeys(communityId, accountId, keys.map(asCarried))) rows.erase(waiting)
+    }
     rows.put(accountId, membership, communityId, { code })
   }
 
-  /** Gives somebody a key that was copied here with a community. */
-  giveKey(communityId: string, accountId: string, key: CarriedRow) {
+  /**
+   * Gives somebody keys that were copied here with a community. Returns false if they have too many: to refuse would keep them
+   * out, and whoever can fill their account with keys could do that.
+   */
+  giveKeys(communityId: string, accountId: string, keys: readonly CarriedRow[]) {
     const { rows } = this
+    if (rows.hasTooMany(accountId, sealedKey.number)) return false
     const find = (rowId: string) => rows.read(accountId, sealedKey, rowId)
-    const keyId = keyOfRow(key.id)
-    const id = rowOfKey(keyId, communityId, find)
-    if (!find(id)) rows.bring(accountId, { ...key, id })
+    for (const key of keys) {
+      const id = rowOfKey(keyOfRow(key.id), communityId, find)
+      if (!find(id)) rows.bring(accountId, { ...key, id })
+    }
+    return true
   }
 
   /** Invites somebody. What is written before they join isn't sealed for them. */
@@ -166,6 +172,8 @@ export class People {
 
   dissolve(community: Community) {
     const { id } = community
+    // its owner may have paused changes, which mustn't keep the last member here
+    this.communities.resumeChanges(id)
     for (const accountId of [...community.all(member).keys()]) this.rows.remove(accountId, membership, id)
     const scopes = this.rows.scopesOf(id)
     const { handovers } = community.about ?? noAbout

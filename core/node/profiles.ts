@@ -1,6 +1,6 @@
 /** Keeps the newest signed profile of each account, whoever sends it. */
 import { officeScope } from '../model/kind'
-import { type KnownProfile, maySucceed, type SignedProfile } from '../model/profile'
+import { activeDevices, type KnownProfile, maySucceed, type SignedProfile } from '../model/profile'
 import { firstSeen, member, membership, profile, wordsSecret } from '../model/rows'
 import { dayMs } from '../model/times'
 import { bringProfile } from '../protocol/node_operations'
@@ -69,7 +69,12 @@ export class Profiles {
       !known || (known.profile.number < offered.profile.number && maySucceed(known.profile, offered.profile))
     if (!isNext) return known
     const scopes = [id, ...rows.stored(id, membership).map((entered) => entered.id)]
-    demand(scopes.length * offered.content.length <= mostCopiedBytes, 'too large')
+    const { devices = [] } = known?.profile ?? {}
+    // never refuse to remove a device: somebody who has stolen it could prevent that, by joining thousands of communities
+    const onlyRemoves =
+      offered.profile.devices.length === devices.length &&
+      activeDevices(offered.profile).length < activeDevices({ devices }).length
+    demand(onlyRemoves || scopes.length * offered.content.length <= mostCopiedBytes, 'too large')
     rates.demand(`${id} profiles`, profilesADay, dayMs, 'too many changes; wait a moment')
     if (!known) rows.put(officeScope(id), firstSeen, '', { at: Date.now() })
     accounts.put(id, offered)

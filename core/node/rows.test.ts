@@ -1,15 +1,18 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { emptyOf } from '../../src/core_bridge/wire'
 import { newOpenChannelId, randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
-import { channel, message, newChannel } from '../model/rows'
+import { blocked, channel, message, newChannel } from '../model/rows'
 import { openDatabase } from './database'
-import { Rows } from './rows'
+import { mostMissing, Rows } from './rows'
 
-const folder = mkdtempSync(join(tmpdir(), 'velwyn-rows-'))
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velwyn-rows-'))
+})
 afterEach(() => rmSync(folder, { recursive: true }))
 
 test('a large channel can’t be found after it was erased, and its rows are deleted in parts, also after a restart', () => {
@@ -29,5 +32,25 @@ test('a large channel can’t be found after it was erased, and its rows are del
   const later = new Rows(database)
   for (let parts = 0; later.eraseMore(); parts++) expect(parts).toBeLessThan(10)
   expect(countRows()).toBe(1)
+  database.close()
+})
+
+test('an account doesn’t keep more deleted rows than its pages may lack', () => {
+  const database = openDatabase(folder)
+  const rows = new Rows(database)
+  const accountId = randomId()
+  rows.put(accountId, blocked, 'kept', {})
+  database.transaction(() => {
+    for (let i = 0; i < 30_000; i++) {
+      rows.put(accountId, blocked, `${i}`, {})
+      rows.remove(accountId, blocked, `${i}`)
+    }
+  })()
+  const stored = rows.changedAfter(accountId, 0, Number.POSITIVE_INFINITY).rows
+  expect(stored.length).toBeLessThan(2.5 * mostMissing)
+  expect(stored.slice(-mostMissing).map(({ id }) => id)).toEqual(
+    Array.from({ length: mostMissing }, (_, i) => `${i + 20_000}`),
+  )
+  expect(rows.list(accountId, blocked)).toEqual([['kept', {}]])
   database.close()
 })

@@ -43,13 +43,15 @@ interface Extra {
 }
 
 /** About how many bytes a row takes in an answer, or in memory. */
-export const sizeOf = ({ id, value }: { readonly id: string; readonly value?: Uint8Array | null | undefined }) =>
-  100 + id.length + (value?.length ?? 0)
+export const sizeOf = ({ id, value, sealedWith }: Pick<CarriedRow, 'id'> & Partial<CarriedRow | StoredRow>) =>
+  100 + id.length + (value?.length ?? 0) + (sealedWith?.length ?? 0)
 
 /** Whether a kind of rows belongs in a scope, as far as the scope's name tells: accounts and communities have the same form. */
 export const fitsScope = ({ sort }: Kind<unknown>, scope: string) => {
   const isOffice = scope === linksScope || scope.startsWith(officeScope(''))
   if (sort === 'office' || sort === 'node') return isOffice
+  // keys also wait in a `waitingScope`
+  if (sort === 'account' && isOffice) return scope.split('/').length === 3
   return !isOffice && (sort === 'channel' || sort === 'history') === scope.includes('/')
 }
 
@@ -71,10 +73,12 @@ export const asNews = ({ kind, id, value, born, changed }: StoredRow): NewRow =>
 })
 
 /**
- * How many rows of a kind one scope may get from another node, history and logs aside. They are read together, which takes up to
- * a second.
+ * How many rows that are read together one scope may get from another node, which takes up to a second. Those of a kind are read
+ * together, history and logs aside, and those with the same birth: a message with its reactions.
  */
-const mostOfKind = 100_000
+export const mostTogether = 100_000
+/** If a page's copy of a scope lacks more changes than this, it gets the scope in full: that is less work than reading every change. */
+export const mostMissing = 10_000
 const mostCachedRows = 100
 /** How many rows `#cachedSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
@@ -107,6 +111,8 @@ export class Rows {
    */
   readonly #cachedSettings = new Map<number, readonly StoredRow[]>()
   #cachedSettingsRows = 0
+  /** How many rows of an account were deleted since the last `#forgetRemoved`. */
+  readonly #removed = new Map<string, number>()
   readonly #searchIndex: SearchIndex
   readonly #findScope
   readonly #addScope
@@ -118,6 +124,7 @@ export class Rows {
   readonly #listAfter
   readonly #sealedAfter
   readonly #drop
+  readonly #dropRemoved
   readonly #newest
   readonly #put
   readonly #changed
@@ -129,7 +136,9 @@ export class Rows {
   readonly #withoutPeople
   readonly #channels
   readonly #count
-  readonly #countOfKind
+  readonly #hasTooManyOfKind
+  readonly #hasTooManyBornAt
+  readonly #findBornAt
   readonly #rename
   readonly #findErased
   readonly #nthNewest
@@ -164,6 +173,10 @@ export class Rows {
       `SELECT changed, sealed_with AS sealedWith FROM rows WHERE scope = ? AND changed > ? ORDER BY changed LIMIT ?`,
     )
     this.#drop = database.prepare<[number, number, string]>('DELETE FROM rows WHERE scope = ? AND kind = ? AND id = ?')
+    this.#dropRemoved = database.prepare<[{ scope: number }]>(
+      `DELETE FROM rows WHERE scope = @scope AND value IS NULL AND changed <
+         (SELECT changed FROM rows WHERE scope = @scope ORDER BY changed DESC LIMIT 1 OFFSET ${mostMissing})`,
+    )
     this.#newest = database.prepare<[number, number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind = ? ORDER BY born DESC LIMIT -1 OFFSET ?`,
     )
@@ -199,11 +212,16 @@ export class Rows {
     this.#count = database.prepare<[number, number, number], { count: number }>(
       'SELECT count(*) AS count FROM (SELECT 1 FROM rows WHERE scope = ? AND changed > ? LIMIT ?)',
     )
-    this.#countOfKind = database
-      .prepare<[number, number], number>(
-        `SELECT count(*) FROM (SELECT 1 FROM rows WHERE scope = ? AND kind = ? LIMIT ${mostOfKind + 1})`,
-      )
-      .pluck()
+    const hasTooMany = (column: 'kind' | 'born') =>
+      database
+        .prepare<[number, number], number>(
+          `SELECT count(*) > ${mostTogether} FROM
+             (SELECT 1 FROM rows WHERE scope = ? AND ${column} = ? LIMIT ${mostTogether + 1})`,
+        )
+        .pluck()
+    this.#hasTooManyOfKind = hasTooMany('kind')
+    this.#hasTooManyBornAt = hasTooMany('born')
+    this.#findBornAt = database.prepare<[number, number]>('SELECT 1 FROM rows WHERE scope = ? AND born = ? LIMIT 1')
     this.#rename = database.prepare<[string, number]>('UPDATE scopes SET id = ? WHERE number = ?')
     this.#findErased = database.prepare<[string], { id: string }>('SELECT id FROM scopes WHERE id > ? LIMIT 1')
     this.#nthNewest = database.prepare<[number, number], { born: number }>(
@@ -277,7 +295,19 @@ export class Rows {
 
   /** Deletes the value, but keeps the row, so that every copy hears of it. */
   remove(scope: string, kind: Kind<unknown>, id: string) {
-    if (this.find(scope, kind, id)?.value) this.#write(scope, kind.number, id, undefined)
+    if (!this.find(scope, kind, id)?.value) return
+    this.#write(scope, kind.number, id, undefined)
+    if (kind.sort === 'account') this.#forgetRemoved(scope)
+  }
+
+  /**
+   * Drops rows of an account that were deleted so long ago that no copy needs them. Otherwise somebody could collect millions, or
+   * have another account collect them by invitations.
+   */
+  #forgetRemoved(scope: string) {
+    const removed = (this.#removed.get(scope) ?? 0) + 1
+    this.#removed.set(scope, removed % mostMissing)
+    if (removed === mostMissing) this.#dropRemoved.run({ scope: this.#scopeNumber(scope) })
   }
 
   /** Deletes a row without a trace. Only for rows that are in no copy. */
@@ -449,7 +479,16 @@ export class Rows {
 
   /** Whether a scope has more rows of a kind than may be read together. */
   hasTooMany(scope: string, kind: number) {
-    return (this.#countOfKind.get(this.#scopeNumber(scope), kind) ?? 0) > mostOfKind
+    return this.#hasTooManyOfKind.get(this.#scopeNumber(scope), kind) === 1
+  }
+
+  /** The same for rows with one birth. */
+  hasTooManyBornAt(scope: string, born: number) {
+    return this.#hasTooManyBornAt.get(this.#scopeNumber(scope), born) === 1
+  }
+
+  hasAnyBornAt(scope: string, born: number) {
+    return this.#findBornAt.get(this.#scopeNumber(scope), born) !== undefined
   }
 
   /** Stores the number of the latest change. Has to be called last in a commit. */

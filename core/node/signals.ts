@@ -12,7 +12,11 @@ import { demand, inTimeout, noChannel, refuse } from './rules'
 const mostAtOnce = 500
 /** Enough for the page that runs a game: it tells twelve people twenty times a second what has moved. */
 const signalsAMinute = 20_000
+/** For each account, summed over all pages that it reaches. One address may send as much as four accounts, since these are free. */
 const bytesAMinute = 256 * 1024 ** 2
+const bytesFromAddress = 4 * bytesAMinute
+/** In bytes, for a signal to everybody who follows a channel. There may be thousands. */
+const largestToAll = 64 * 1024
 /** Counts each page that a signal reaches: the more pages there are, the fewer signals can be sent. */
 const hearersAMinute = 600_000
 
@@ -34,21 +38,25 @@ export const serveSignals = (node: HomeNode) => {
   }
 
   node.serve(passSignals, ({ signals }, { feed }, who) => {
-    const { accountId, deviceId } = who
-    const size = signals.reduce((all, { content }) => all + content.length, 0)
-    demand(signals.length <= mostAtOnce && signals.every(({ content }) => content.length <= largestSignal), 'too large')
+    const { accountId, deviceId, from } = who
+    const isTooLarge = ({ to, content }: (typeof signals)[number]) =>
+      content.length > (to === '' ? largestToAll : largestSignal)
+    demand(signals.length <= mostAtOnce && !signals.some(isTooLarge), 'too large')
     rates.demand(`${accountId} signals`, signalsAMinute, minuteMs, 'too many requests; slow down', signals.length)
-    rates.demand(`${accountId} signal bytes`, bytesAMinute, minuteMs, 'too many requests; slow down', size)
     return signals.map(({ number, scope, to, content }) => {
       const kind = signalOf(number) ?? refuse('unsupported request')
       check(scope, kind, who)
-      // counts 0 now: how many pages this signal reaches is known, and counted, only when it was sent
+      // these count 0 now: how many pages this signal reaches is known, and counted, only when it was sent
       rates.demand(`${accountId} is heard`, hearersAMinute, minuteMs, 'too many requests; slow down', 0)
+      rates.demand(`${accountId} signal bytes`, bytesAMinute, minuteMs, 'too many requests; slow down', 0)
+      rates.demand(`${from} signal bytes`, bytesFromAddress, minuteMs, 'too many requests; slow down', 0)
       // `to` is empty if the signal is for everybody who has the scope open
       feed?.visibility.sentTo(to || scope)
       const reached = news.signal({ number, scope, from: accountId, device: deviceId, content }, to)
       // `reached` leaves out invisible people: otherwise the sender could find out by the limit how many there are
       rates.count(`${accountId} is heard`, minuteMs, reached)
+      const size = content.length * Math.max(reached, 1)
+      for (const sender of [accountId, from]) rates.count(`${sender} signal bytes`, minuteMs, size)
       return reached
     })
   })

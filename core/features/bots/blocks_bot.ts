@@ -15,10 +15,18 @@ import { type Flow, readRules } from './language/flow'
 import { run, type Waiting } from './language/run'
 import { triggersOf } from './language/triggers'
 import type { BotEvent, BotWorld } from './language/world'
-import { isWaitingRun, memoryScope, mostReminders, type Pending, pending, waitsForReceiver } from './model'
+import {
+  isWaitingRun,
+  memoryScope,
+  mostReminders,
+  mostWaitingRuns,
+  type Pending,
+  pending,
+  waitsForReceiver,
+} from './model'
 import type { ServerBot } from './server_bot'
 
-/** How many events may wait for this bot. Further ones are dropped. */
+/** How many events may wait for this bot. Further ones are dropped, but nothing that is stored for later. */
 const mostQueued = 200
 /** Longer waits are split into several timers, since one can wait for 24 days at most. */
 const longestTimer = dayMs
@@ -29,6 +37,7 @@ export class BlocksBot extends Owner {
   readonly #scope: string
   #queue: Promise<unknown> = Promise.resolve()
   #queued = 0
+  #waitingRuns = 0
   #timersCheckedAt: number
   /** The latest time that the clock has shown. It is later than now if the clock has been put back. */
   #latestTime: number
@@ -43,7 +52,11 @@ export class BlocksBot extends Owner {
     this.#scope = memoryScope(bot.id)
     this.#timersCheckedAt = this.#memory.timersCheckedAt
     this.#latestTime = this.#timersCheckedAt
-    for (const [id, later] of bot.node.rows.list(this.#scope, pending)) this.#schedule(id, later)
+    for (const [id, later] of bot.node.rows.list(this.#scope, pending)) {
+      if (isWaitingRun(later)) this.#waitingRuns++
+      // `sendStored` sends it when its receiver has joined
+      if (!waitsForReceiver(later)) this.#schedule(id, later.at)
+    }
     const hasTimers = this.#flow.lines.some(({ block: { kind } }) => kind === 'when_time' || kind === 'when_every')
     if (hasTimers) {
       this.#checkTimers()
@@ -92,8 +105,8 @@ export class BlocksBot extends Owner {
     }
   }
 
-  #enqueue(work: () => Promise<void>) {
-    if (this.#queued >= mostQueued) return
+  #enqueue(work: () => Promise<void>, most = mostQueued) {
+    if (this.#queued >= most) return
     this.#queued++
     this.#queue = this.#queue.then(async () => {
       this.#queued--
@@ -119,29 +132,33 @@ export class BlocksBot extends Owner {
     for (const event of due) this.hear(async () => event)
   }
 
-  #storeRun({ seconds, index, event }: Waiting) {
-    return this.#storePending({ at: Date.now() + seconds * 1000, index, text: '', event: JSON.stringify(event) })
+  async #storeRun({ seconds, index, event }: Waiting) {
+    if (this.#waitingRuns >= mostWaitingRuns) return
+    this.#waitingRuns++
+    await this.#storePending({ at: Date.now() + seconds * 1000, index, text: '', event: JSON.stringify(event) })
   }
 
   async #storePending(later: Pending) {
     const id = randomId()
     await this.bot.node.changes.make(() => this.bot.node.rows.put(this.#scope, pending, id, later))
-    this.#schedule(id, later)
+    this.#schedule(id, later.at)
   }
 
-  #schedule(id: string, later: Pending) {
-    // `sendStored` sends it when its receiver has joined
-    if (waitsForReceiver(later)) return
-    const remainingMs = later.at - Date.now()
-    if (remainingMs > longestTimer) this.after(longestTimer, () => this.#schedule(id, later))
-    else this.after(Math.max(0, remainingMs), () => this.#enqueue(() => this.#runPending(id, later)))
+  /** Keeps only the id in memory, since there may be thousands. */
+  #schedule(id: string, at: number) {
+    const remainingMs = at - Date.now()
+    if (remainingMs > longestTimer) this.after(longestTimer, () => this.#schedule(id, at))
+    else this.after(Math.max(0, remainingMs), () => this.#enqueue(() => this.#runPending(id), Number.POSITIVE_INFINITY))
   }
 
-  async #runPending(id: string, later: Pending) {
+  async #runPending(id: string) {
     const { node } = this.bot
+    const later = node.rows.read(this.#scope, pending, id)
+    if (!later) return
     const event: BotEvent = JSON.parse(later.event)
-    const removeStored = () => node.changes.make(() => node.rows.remove(this.#scope, pending, id))
+    const removeStored = () => node.changes.make(() => node.rows.drop(this.#scope, pending, id))
     if (isWaitingRun(later)) {
+      this.#waitingRuns--
       await removeStored()
       await this.#run(later.index, event)
     } else {

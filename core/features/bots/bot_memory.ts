@@ -64,7 +64,7 @@ export class BotMemory {
     await this.node.changes.make(() => {
       for (const id of changed) {
         const value = this.#values.get(id)
-        if (value === undefined) this.node.rows.remove(this.#scope, botValue, id)
+        if (value === undefined) this.node.rows.drop(this.#scope, botValue, id)
         else this.node.rows.put(this.#scope, botValue, id, { value })
       }
     })

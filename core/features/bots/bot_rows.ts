@@ -164,7 +164,7 @@ export const saveRules = (node: HomeNode, community: Community, botId: string, r
   }
   // waiting runs can't continue, since their lines may have moved
   for (const [id, later] of rows.list(memoryScope(botId), pending)) {
-    if (isWaitingRun(later)) rows.remove(memoryScope(botId), pending, id)
+    if (isWaitingRun(later)) rows.drop(memoryScope(botId), pending, id)
   }
   // the new rules don't catch up on timers that were due before
   rows.put(memoryScope(botId), botValue, timersId, { value: String(Date.now()) })

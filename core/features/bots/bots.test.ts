@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { templates } from './language/templates'
-import { memoryScope, mostBots, mostReminders, pending } from './model'
+import { memoryScope, mostBots, mostReminders, mostWaitingRuns, pending } from './model'
 
 let node: TestNode
 beforeAll(async () => {
@@ -69,6 +69,27 @@ test('in a forum a bot answers a post in its thread', async () => {
   await ben.ask(core.postForumThread, { ...room, title: 'An idea', text: 'Two doors', tagIds: [] })
   const posts = () => ben.ask(core.forumPosts, { ...room, tagId: undefined, query: '' })
   await expect.poll(posts).toMatchObject([{ title: 'An idea', replies: 1 }])
+})
+
+test('a bot has a limited number of runs that wait, carries out all of them, and leaves nothing of them', async () => {
+  const { anna, ben, room } = await meet()
+  const waits = "when a message is posted\n  wait 3600 seconds\n  add 1 to the community's runs\n".repeat(60)
+  const botId = await addRunningBot(anna, room, `${waits}when /runs is used\n  reply "{community.runs}"`)
+  const scope = memoryScope(botId)
+  const countStored = () =>
+    node.select(
+      'SELECT count(*) FROM rows JOIN scopes ON scope = number WHERE scopes.id = ? AND kind = ?',
+      scope,
+      pending.number,
+    )
+  for (let i = 0; i < 20; i++) await room.say(ben, 'hello')
+  await expect.poll(countStored).toEqual([mostWaitingRuns])
+  await node.alter((rows) => {
+    for (const [id, later] of rows.list(scope, pending)) rows.put(scope, pending, id, { ...later, at: 1 })
+  })
+  await expect.poll(countStored).toEqual([0])
+  await room.say(ben, '/runs')
+  await expect.poll(async () => (await room.texts(ben)).at(-1)).toBe(String(mostWaitingRuns))
 })
 
 test('a reminder is sent, even if it became due while the node was off', async () => {

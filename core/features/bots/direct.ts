@@ -45,7 +45,7 @@ export const sendDirect = async (bot: ServerBot, event: BotEvent, text: string, 
     const waiting = rows.list(scope, pending).filter(([, later]) => waitsForReceiver(later))
     // many people never join, so the oldest message is dropped
     const [oldest] = waiting
-    if (oldest && waiting.length >= mostUndelivered) rows.remove(scope, pending, oldest[0])
+    if (oldest && waiting.length >= mostUndelivered) rows.drop(scope, pending, oldest[0])
     rows.put(scope, pending, id, undelivered)
   })
 }
@@ -56,6 +56,6 @@ export const sendStored = async (bot: ServerBot, conversation: Community) => {
   for (const [id, later] of bot.node.rows.list(scope, pending)) {
     if (!waitsForReceiver(later) || JSON.parse(later.event).conversationId !== conversation.id) continue
     await say(bot, conversation, later.text, id)
-    await bot.node.changes.make(() => bot.node.rows.remove(scope, pending, id))
+    await bot.node.changes.make(() => bot.node.rows.drop(scope, pending, id))
   }
 }

@@ -78,5 +78,7 @@ export const mostBotsOfAccount = 100
 export const longestName = 32
 /** Reminders that a bot keeps for one member. */
 export const mostReminders = 20
+/** How many runs of a bot's rules may wait. Further ones end at their "wait": each message may set off dozens. */
+export const mostWaitingRuns = 1000
 /** Messages that a bot keeps for people who haven't joined its conversation yet. */
 export const mostUndelivered = 500

@@ -74,7 +74,7 @@ export const serveFiles = (node: HomeNode) => {
     const content = upload.add(piece)
     if (!content) return upload.received
     uploads.end(upload)
-    await changes.make(() => files.put(upload.file, content))
+    await changes.make(() => files.put(upload.file, content), { who })
     return content.length
   })
 

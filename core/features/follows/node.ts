@@ -103,7 +103,9 @@ export const serveFollows = (node: HomeNode) => {
   node.remove(core.unfollow, whoManagesChannel, ({ followId }, { scope }) => {
     demand(rows.read(scope, follow, followId) !== undefined, "this channel doesn't follow that one")
     rows.remove(scope, follow, followId)
-    copying.end(followId)
+    const { communityId = '', channelId = '' } = rows.read(sourcesScope, source, followId) ?? {}
+    // this one may have ended, and another community may have got the same id since
+    if (channelScope(communityId, channelId) === scope) copying.end(followId)
   })
 
   node.answer(listSources, whoOwns("Only the community's owner can move it."), (_args, { community }) =>

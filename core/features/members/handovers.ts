@@ -7,7 +7,7 @@
  * counts.
  */
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
-import { decode, encode, list } from '../../../src/core_bridge/wire'
+import { encode, list } from '../../../src/core_bridge/wire'
 import { sameBytes } from '../../model/keys'
 import { handoversScope, linksScope, movesScope, officeScope } from '../../model/kind'
 import {
@@ -19,7 +19,6 @@ import {
   Handover,
   handoverSecret,
   inviteLink,
-  LogEntry,
   logEntry,
   member,
 } from '../../model/rows'
@@ -36,6 +35,8 @@ const handoversADay = 10
 /** Limited, because checking their signatures takes time. */
 export const mostHandovers = 500
 const broughtAnHour = 100
+/** How many of the log's latest entries are read to find those whom a former owner has removed. */
+const mostRead = 10_000
 
 /** Whether handovers begin with earlier ones. Former owners can sign others in their place, so the signatures are compared. */
 export const beginWith = (handovers: readonly Handover[], earlier: readonly Handover[]) =>
@@ -75,6 +76,8 @@ export const serveHandovers = (node: HomeNode) => {
   }
 
   const accept = (communityId: string, known: About, handovers: readonly Handover[]) => {
+    // by pausing them again and again, a former owner could keep the community
+    node.communities.resumeChanges(communityId)
     const formerOwnerId = handovers.at(-2)?.to ?? founderOf(known)
     const ownerId = handovers.at(-1)?.to ?? founderOf(known)
     rows.put(communityId, about, communityId, { ...known, ownerId, handovers })
@@ -114,10 +117,14 @@ export const serveHandovers = (node: HomeNode) => {
 
   /** Lets in again whom these people have removed since the node was restored. */
   const undoRemovals = (communityId: string, by: ReadonlySet<string>) => {
-    for (const { changed, value } of rows.stored(officeScope(communityId), logEntry)) {
-      if (!value || changed < node.past.restoredFrom) continue
-      const { action, actorId, memberId } = decode(LogEntry, value)
-      if (!by.has(actorId) || !['kick', 'ban'].includes(action)) continue
+    const removed = new Set<string>()
+    let readCount = 0
+    for (const { action, actorId, memberId, at } of rows.newestFirst(officeScope(communityId), logEntry)) {
+      // a former owner may have added millions of entries, by moving the community away and back
+      if (++readCount > mostRead) break
+      if (at >= node.past.restoredAt && by.has(actorId) && ['kick', 'ban'].includes(action)) removed.add(memberId)
+    }
+    for (const memberId of removed) {
       rows.remove(officeScope(communityId), ban, memberId)
       people.join(communityId, memberId)
     }

@@ -1,6 +1,7 @@
 /** Serves writing and deleting of messages, and the keys of channels. */
 import * as core from '../../../src/core_bridge/core'
 import { reaction } from '../../model/rows'
+import { dayMs } from '../../model/times'
 import { anybody, whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
@@ -8,6 +9,9 @@ import { findKeys, newestBefore, offerKey, passKeysOn, takeBack, write } from '.
 import { mostReactions } from './model'
 import { passOn } from './passing_on'
 import { whoMayDelete, withdraw, writings } from './writing'
+
+/** A reaction that was taken back leaves an empty row, which everybody gets who reads the message. */
+const takenBackADay = 1000
 
 export const serveMessages = (node: HomeNode) => {
   const { rows } = node
@@ -20,6 +24,7 @@ export const serveMessages = (node: HomeNode) => {
   })
   node.remove(takeBack, whoSeesChannel, ({ ids }, { scope }, { accountId }) => {
     demand(ids.length <= mostReactions, 'too large')
+    node.rates.demand(`${accountId} takes back`, takenBackADay, dayMs, "you're reacting too fast", ids.length)
     for (const id of ids) if (rows.read(scope, reaction, id)?.authorId === accountId) rows.remove(scope, reaction, id)
   })
   node.change(offerKey, whoSeesChannel, ({ key }, seen, who) => messages.offerKey(seen, key, who))

@@ -89,6 +89,21 @@ test('a member who is offline while a community moves there and back, or further
   await third.end()
 })
 
+test('somebody who was removed at another node can join again when the community is back', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  ben.close()
+  await move(anna, room, far)
+  await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: false })
+  await move(anna, room, node)
+  await ben.open()
+  expect(await ben.communities()).toEqual([])
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'Welcome back')
+  await expect.poll(() => room.texts(ben)).toEqual(['Welcome back'])
+})
+
 test('a member who missed the move reads everything after a new invitation, though the old node is gone for good', async () => {
   const old = await node.startAnother()
   const anna = await Person.create('Anna', old)

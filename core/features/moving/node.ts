@@ -20,6 +20,7 @@ import {
   about,
   formerHandovers,
   goneTo,
+  groupedKey,
   inviteLink,
   logEntry,
   Message,
@@ -34,10 +35,9 @@ import {
   vote,
 } from '../../model/rows'
 import { hourMs } from '../../model/times'
-import type { SignedIn } from '../../node/connection'
 import { anybody, evenStrangers, type Guard, type OfCommunity, whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
-import { asCarried, fitsScope, sizeOf } from '../../node/rows'
+import { asCarried, fitsScope, mostTogether, sizeOf } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
 import {
@@ -74,6 +74,8 @@ const leastRead = 1024
 const mostRows = 6000
 /** Enough for the largest message. */
 const largestRow = 100 * 1024
+/** Reactions, keys and bans are smaller. */
+const usualRow = 2 * 1024
 const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
 const mostNames = 10_000
@@ -264,45 +266,75 @@ export const serveMoving = (node: HomeNode) => {
     if (storage) files.setRules(id, storage)
   })
 
-  /** Gives a key to its member if they have joined at this node already. The others get it when they join. */
-  const bringKey = (scope: string, communityId: string, row: CarriedRow) => {
+  /** Gives keys to their member if they have joined at this node already. The others get them when they join. */
+  const bringKeys = (scope: string, communityId: string, keys: readonly CarriedRow[]) => {
     const accountId = scope.slice(waitingScope(communityId, '').length)
     demand(isId(accountId), 'bad community')
-    if (!rows.read(accountId, membership, communityId)) rows.bring(scope, row)
-    else people.giveKey(communityId, accountId, row)
+    const isGiven = rows.read(accountId, membership, communityId) && people.giveKeys(communityId, accountId, keys)
+    if (!isGiven) for (const key of keys) rows.bring(scope, key)
   }
 
-  /** History and the rows of an office aren't kept in memory. */
-  const limitMemory = (scope: string, brought: readonly CarriedRow[], who: SignedIn) => {
-    if (scope.startsWith(officeScope(''))) return
-    const size = brought.reduce((all, row) => (isHistory(row.kind) ? all : all + sizeOf(row)), 0)
-    node.limitMemory(who, size)
+  /**
+   * Whether a row takes memory: history and the rows of an office don't, since they are read only for a moment. But among those
+   * that are read together, some thousand large ones would take too much.
+   */
+  const takesMemory = (scope: string, row: CarriedRow) => {
+    const { kind, born } = row
+    const isLarge = sizeOf(row) > usualRow
+    if (isHistory(kind)) return isLarge && rows.hasAnyBornAt(scope, born)
+    if (!scope.startsWith(officeScope(''))) return true
+    return isLarge && kind !== groupedKey.number && kind !== logEntry.number
+  }
+
+  const bringRow = (scope: string, { communityId, known }: Moving, row: CarriedRow) => {
+    const { kind, id, value } = row
+    if (value && kind === about.number) {
+      // `expectCommunity` has checked everything else
+      const { name, picture } = decode(about.codec, value)
+      rows.put(communityId, about, communityId, { ...known, name, picture })
+    } else rows.bring(scope, row)
+    // somebody who was removed elsewhere, and still has the community here, could never join again
+    if (!value && kind === member.number) rows.remove(id, membership, communityId)
+    // its files may have been copied before it was deleted
+    if (isDeleted(row)) files.removeAttached(communityId, parseScope(scope).channelId ?? '', id)
+  }
+
+  /** Whether rows that were brought into a scope belong to more than may be read together. */
+  const areTooMany = (scope: string, brought: readonly CarriedRow[]) => {
+    const births = new Set(brought.flatMap(({ kind, born }) => (isHistory(kind) ? born : [])))
+    const kinds = new Set(brought.map(({ kind }) => kind))
+    return (
+      [...births].some((born) => rows.hasTooManyBornAt(scope, born)) ||
+      [...kinds].some((kind) => !isHistory(kind) && kind !== logEntry.number && rows.hasTooMany(scope, kind))
+    )
   }
 
   node.change(bringRows, whoBrings, ({ carried }, { communityId, known }, who) => {
     demand(carried.reduce((count, { rows }) => count + rows.length, 0) <= mostRows, 'too large')
-    for (const { scope, rows: brought } of carried) {
+    // the same scope may be named several times; `areTooMany` takes a while for each
+    const byScope = new Map<string, CarriedRow[]>(carried.map(({ scope }) => [scope, []]))
+    for (const { scope, rows: brought } of carried) byScope.get(scope)?.push(...brought)
+    for (const [scope, brought] of byScope) {
       demand(communityOf(scope) === communityId, 'bad community')
-      limitMemory(scope, brought, who)
+      const inMemory = brought.filter((row) => takesMemory(scope, row))
+      node.limitMemory(
+        who,
+        inMemory.reduce((all, row) => all + sizeOf(row), 0),
+      )
       for (const row of brought) {
-        const { kind, id, value, born } = row
+        const { kind, value, born } = row
         demand(born <= highestBirth() && sizeOf(row) <= largestRow, 'bad community')
         checkRow(kind, value)
         demand(isRowOf(communityId, scope, row), 'bad community')
-        if (scope.startsWith(waitingScope(communityId, ''))) bringKey(scope, communityId, row)
-        else if (value && kind === about.number) {
-          // `expectCommunity` has checked everything else
-          const { name, picture } = decode(about.codec, value)
-          rows.put(communityId, about, communityId, { ...known, name, picture })
-        } else rows.bring(scope, row)
-        // its files may have been copied before it was deleted
-        if (isDeleted(row)) files.removeAttached(communityId, parseScope(scope).channelId ?? '', id)
       }
-      const kinds = new Set(brought.map(({ kind }) => kind))
-      const areReadTogether = [...kinds].filter((kind) => !isHistory(kind) && kind !== logEntry.number)
-      demand(!areReadTogether.some((kind) => rows.hasTooMany(scope, kind)), 'too large')
+      if (scope.startsWith(waitingScope(communityId, ''))) bringKeys(scope, communityId, brought)
+      else for (const row of brought) bringRow(scope, { communityId, known }, row)
+      demand(!areTooMany(scope, brought), 'too large')
     }
-    demand(rows.channelScopes(communityId).length <= mostChannels, 'too large')
+    const { length: channels } = rows.channelScopes(communityId)
+    // one for each member whose keys wait
+    const { length: waiting } = rows.channelScopes(officeScope(communityId))
+    demand(channels <= mostChannels && waiting <= mostTogether, 'too large')
   })
 
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
@@ -316,10 +348,11 @@ export const serveMoving = (node: HomeNode) => {
     const content = upload.add(piece)
     if (!content) return
     uploads.end(upload)
-    await changes.make(() => {
+    const store = () => {
       whoBrings(node, upload.file, who)
       if (!files.find(communityId, file.id)) files.put(upload.file, content)
-    })
+    }
+    await changes.make(store, { who })
   })
 
   /** Which edition of a message, reaction or vote this node has; undefined if it never had any. */
