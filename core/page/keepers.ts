@@ -139,14 +139,16 @@ export class Keepers {
     }
   }
 
-  /** The community has moved: from now on all devices read it from this node only. */
-  async moveTo(node: NodeClient, communityId: string) {
-    const { node: last = '', former = [] } = this.#noted(communityId) ?? {}
-    const { address } = node.copy
-    const others = [last, ...((await this.#isSigned(communityId)) ? former : [])].filter(
-      (one) => one !== '' && one !== address,
-    )
-    await this.#noteKeeper(node, communityId, [...new Set(others)].slice(0, mostFormerKeepers))
+  /**
+   * The community has moved: from now on all devices read it from this node only. `left` are the nodes that no longer keep it,
+   * the latest first. The present note doesn't tell: the home node can change it at any moment, and an owner's page closes the
+   * community at former keepers.
+   */
+  async moveTo(node: NodeClient, communityId: string, left: readonly string[]) {
+    const { former = [] } = this.#noted(communityId) ?? {}
+    const earlier = (await this.#isSigned(communityId)) ? former : []
+    const others = new Set([...left, ...earlier].filter((one) => one !== node.copy.address))
+    await this.#noteKeeper(node, communityId, [...others].slice(0, mostFormerKeepers))
   }
 
   /**

@@ -70,7 +70,7 @@ export class MovedCommunities {
   async #followToKeeper(from: NodeClient, communityId: string, first: string) {
     const { session } = this
     const to = await session.addNode(await this.keeperOf(first, communityId))
-    await session.keepers.moveTo(to, communityId)
+    await session.keepers.moveTo(to, communityId, [first, from.copy.address])
     if (to === from) return
     // The account may have joined at a restored node, after the community had left it. The new node doesn't know this member
     // yet, and lets them in by the same invite link.
@@ -127,7 +127,7 @@ export class MovedCommunities {
       try {
         const keeper = await this.keeperOf(notedKeeper, communityId)
         if (keeper === address) {
-          await session.keepers.moveTo(node, communityId)
+          await session.keepers.moveTo(node, communityId, [notedKeeper])
           continue
         }
         if (!(await session.keepers.isOutOf(address, communityId))) continue
