@@ -326,6 +326,9 @@ test('people who join by link at a restored node follow the community to its new
   for (const person of [zoe, eve, ben, cleo]) await room.say(person, `${person.name} at the old node`)
   await anna.open()
   for (const person of [ben, cleo, eve]) await expect.poll(() => person.communities()).toEqual([])
+  // the channel has other readers at the new node, so Zoe is asked
+  await expect.poll(() => zoe.ask(core.outbox)).toMatchObject([{ error: expect.stringContaining('has moved') }])
+  for (const { localId } of await zoe.ask(core.outbox)) await zoe.ask(core.sendQueued, { localId })
   for (const person of [anna, zoe]) {
     await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(far.address)
     await expect.poll(async () => (await room.texts(person)).at(-1)).toBe('Zoe at the old node')
