@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 /**
  * A home node is restored from a backup: afterwards everybody sees the same, and what devices know better than the node stays.
  */
@@ -247,6 +248,41 @@ test('a community that has moved is closed at its restored old node, even if the
   const stranger = await Stranger.create(node.address)
   const keeper = () => stranger.links.ask(node.address, findKeeper, { communityId })
   await expect.poll(keeper, { timeout: 20_000 }).toMatchObject({ isHere: false, address })
+  await far.end()
+})
+
+test('a community that has come back to a node isn’t closed there by a new device whose home node is from before that', async () => {
+  const far = await node.other()
+  const [anna, cleo] = await Promise.all([Person.create('Anna', node), Person.create('Cleo', far)])
+  const room = await Room.create(anna)
+  await room.addMembers(anna, cleo)
+  const { communityId } = room
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
+  const isAt = async (person: Person, { address }: TestNode) =>
+    expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(address)
+  const moveTo = async (to: TestNode) => {
+    await anna.ask(core.moveCommunity, { communityId, serverAddress: to.address })
+    await isAt(cleo, to)
+  }
+  await moveTo(far)
+  await moveTo(node)
+  await node.backUp()
+  await anna.ask(core.sync)
+  await moveTo(far)
+  await room.say(cleo, 'back again')
+  anna.close()
+  await node.restore()
+
+  const phone = anna.withNewDevice()
+  await phone.open(words)
+  await isAt(phone, node)
+  // whenever a node is back, the page closes what has moved away from it
+  await far.kill()
+  await far.start()
+  await wait(2000)
+  expect(await room.texts(cleo)).toEqual(['back again'])
+  await anna.open()
+  for (const person of [anna, phone, cleo]) await isAt(person, far)
   await far.end()
 })
 

@@ -130,14 +130,15 @@ export class MovedCommunities {
           await session.keepers.moveTo(node, communityId, [notedKeeper])
           continue
         }
-        if (!(await session.keepers.isOutOf(address, communityId))) continue
+        const ended = await session.keepers.endedAt(address, communityId)
+        if (!ended) continue
         const { community } = session.community(communityId)
         const isOwner = community.isOwner(session.me)
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })
         if (isOwner && (isHere || isComing)) {
           await giveHandovers(session.account.connections, address, community)
           // closes it whatever was written there since: the authors' pages write that again at the keeper
-          await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
+          await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER, ...ended })
         }
         await node.change(leaveBehind, { communityId })
       } catch {

@@ -117,10 +117,11 @@ export class NodeClient {
     await this.#waitForMembers(identity)
     const readers = readersThen ?? peopleReading(community, channelId)
     const refused = new Set<string>()
+    let isForFew = wasPrivate
     for (let i = 0; i < mostSealings; i++) {
       const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.has(userId))
       // in private channels and conversations, the outbox asks the author before newcomers can read the message
-      const isForFew = wasPrivate || isConfidential(community, channelId)
+      isForFew ||= isConfidential(community, channelId)
       if (newcomers.length > 0 && isForFew) throw new CoreError(readersKeptChanging)
       const edition = nextEdition()
       const plain = typeof content === 'function' ? content(newcomers) : content

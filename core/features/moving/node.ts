@@ -1,7 +1,7 @@
 /** The node's part in moving a community: hands it out at the old node, and takes it in at the new one. */
 
 import { decode, encode } from '../../../src/core_bridge/wire'
-import { isId } from '../../model/ids'
+import { isId, randomId } from '../../model/ids'
 import {
   checkRow,
   communityOf,
@@ -184,10 +184,11 @@ export const serveMoving = (node: HomeNode) => {
     return { carried, reached: undefined }
   })
 
-  node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
+  node.change(moveAway, whoMoves, ({ address, upTo, stay }, { communityId, known }) => {
     // it is written into each invite link
     demand(address.length <= longestAddress, 'too large')
     if (known.keptBy === address) return true
+    demand(stay === undefined || stay === (known.stay ?? ''), 'community exists')
     // race: another device of the owner has moved the community to another node; it must not exist twice
     const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
     demand(!hasMovedElsewhere, communityMoved)
@@ -358,7 +359,7 @@ export const serveMoving = (node: HomeNode) => {
     if (community.about.keptBy) {
       // a community that has left this node can't be opened here, only one that is on its way
       demand(community.about.isComing && community.isOwner(accountId), communityMoved)
-      rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false })
+      rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false, stay: randomId() })
       rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })
     }
