@@ -261,7 +261,7 @@ export const serveMoving = (node: HomeNode) => {
       // a former owner has the community open here: it makes way for that of the new owner
       if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
-    rows.put(id, about, id, { ...known, handovers, isComing: true })
+    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: randomId() })
     if (storage) files.setRules(id, storage)
   })
 
@@ -359,7 +359,7 @@ export const serveMoving = (node: HomeNode) => {
     if (community.about.keptBy) {
       // a community that has left this node can't be opened here, only one that is on its way
       demand(community.about.isComing && community.isOwner(accountId), communityMoved)
-      rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false, stay: randomId() })
+      rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false })
       rows.remove(movesScope, goneTo, communityId)
       node.log(communityId, accountId, { action: 'moved' })
     }
