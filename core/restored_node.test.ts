@@ -152,11 +152,13 @@ test('friends, blocked people, status, picture and read marks from after the bac
   await far.end()
 })
 
-test('people who have left a community or were removed aren’t in it again when its node is restored', async () => {
+test('who has left a community or was removed isn’t in it again when its node is restored, and a deleted one stays deleted', async () => {
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const [garden, kitchen] = [await Room.create(anna), await Room.create(anna, { name: 'Kitchen' })]
-  for (const room of [garden, kitchen]) await room.addMembers(anna, ben, cleo, dora)
+  const orchard = await Room.create(anna, { name: 'Orchard' })
+  for (const room of [garden, kitchen, orchard]) await room.addMembers(anna, ben, cleo, dora)
   await node.backUp()
+  await anna.ask(core.deleteCommunity, orchard)
   await ben.ask(core.leaveCommunity, garden)
   await anna.ask(core.removeMember, { ...garden, userId: cleo.id, banned: false })
   const names = (person: Person) => async () =>

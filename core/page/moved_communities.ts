@@ -1,4 +1,4 @@
-import { leaveCommunity } from '../../src/core_bridge/core'
+import { deleteCommunity, leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { membership } from '../model/rows'
 import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
@@ -106,12 +106,15 @@ export class MovedCommunities {
   }
 
   /**
-   * A node that was restored from a backup lists the account in a community that it had left. Leaves it once more, unless the
-   * account is in it on another node: then the community has moved, and `#leaveRestored` leaves it here.
+   * A node that was restored from a backup lists the account in a community that it had left or deleted. Leaves or deletes it
+   * once more, unless the account is in it on another node: then it has moved, and `#leaveRestored` leaves it here.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
-    const keeper = this.session.keepers.addressOf(communityId) ?? node.copy.address
-    if (keeper === node.copy.address) await node.change(leaveCommunity, { communityId })
+    const { keepers, verdicts } = this.session
+    const keeper = keepers.addressOf(communityId) ?? node.copy.address
+    if (keeper !== node.copy.address) return
+    const isDeleted = (await verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
+    await node.change(isDeleted ? deleteCommunity : leaveCommunity, { communityId })
   }
 
   /**
