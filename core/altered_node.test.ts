@@ -489,7 +489,7 @@ test('what was deleted in an open channel is in no file of the node', async () =
 })
 
 test('a node that moves a community doesn’t have its members seal earlier messages for somebody else', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [clara, eve] = await Promise.all([Person.create('Clara', node), Person.create('Eve', far)])
   const room = await Room.create(clara)
   const { communityId, channelId } = room

@@ -254,7 +254,7 @@ test('a community that has moved is closed at its restored old node, even if the
 })
 
 test('a community that has come back to a node isn’t closed there by a new device whose home node is from before that', async () => {
-  const far = await node.other()
+  const far = await node.startAnother()
   const [anna, cleo] = await Promise.all([Person.create('Anna', node), Person.create('Cleo', far)])
   const room = await Room.create(anna)
   await room.addMembers(anna, cleo)
@@ -275,7 +275,7 @@ test('a community that has come back to a node isn’t closed there by a new dev
   anna.close()
   await node.restore()
 
-  const phone = anna.withNewDevice()
+  const phone = anna.onEmptyDevice()
   await phone.open(words)
   await isAt(phone, node)
   // whenever a node is back, the page closes what has moved away from it

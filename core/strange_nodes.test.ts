@@ -128,7 +128,7 @@ test('a home node can’t have an owner close a community elsewhere by naming ot
         return { isHere: !KEEPER, address: NEXT, isComing: false }`,
     ),
   )
-  const liar = await claims.other({ KEEPER: strange.address, NEXT: claims.address })
+  const liar = await claims.startAnother({ KEEPER: strange.address, NEXT: claims.address })
   const [anna, dora] = await Promise.all([Person.create('Anna', liar), Person.create('Dora', strange)])
   const room = await Room.create(dora)
   await room.addMembers(dora, anna)
