@@ -15,11 +15,13 @@ import {
   about,
   Content,
   channel,
+  communityKeeper,
   followPurpose,
   followText,
   member,
   membership,
   message,
+  newChannel,
   presentKey,
   profile,
   reaction,
@@ -484,4 +486,47 @@ test('what was deleted in an open channel is in no file of the node', async () =
   // restarts the node, which merges the database's log into its file
   await node.alter(() => {})
   expect(node.files).not.toContain('Quittengelee')
+})
+
+test('a node that moves a community doesn’t have its members seal earlier messages for somebody else', async () => {
+  const far = await node.startAnother()
+  const [clara, eve] = await Promise.all([Person.create('Clara', node), Person.create('Eve', far)])
+  const room = await Room.create(clara)
+  const { communityId, channelId } = room
+  const hidden = { communityId, name: 'diary', encrypted: true, isPrivate: true, roleIds: [] }
+  const diary = new Room(communityId, await clara.ask(core.createChannel, hidden))
+  const edited = await room.say(clara, 'Nobody is here')
+  await diary.say(clara, 'Dear diary')
+  await clara.ask(core.editMessage, { ...room, messageId: edited, text: 'Nobody is here yet' })
+  const scopes = [room, diary].map((one) => channelScope(communityId, one.channelId))
+  const known = await node.alter((rows) => ({
+    about: rows.read(communityId, about, communityId),
+    profile: rows.read(clara.id, profile, clara.id),
+    member: rows.read(communityId, member, clara.id),
+    message: rows.read(scopes[0] ?? '', message, edited),
+  }))
+  const { address } = far
+  await far.alter((rows) => {
+    const hers = rows.read(eve.id, profile, eve.id)
+    if (!(known.about && known.profile && known.member && known.message && hers)) throw new Error('no rows')
+    rows.put(communityId, about, communityId, known.about)
+    for (const [id, one] of [
+      [clara.id, known.profile],
+      [eve.id, hers],
+    ] as const) {
+      rows.put(communityId, profile, id, one)
+      rows.put(communityId, member, id, known.member)
+    }
+    for (const scope of scopes) rows.put(scope, channel, scope.slice(communityId.length + 1), newChannel)
+    // an earlier version of the message, which the page edits once more
+    rows.put(`${communityId}/${channelId}`, message, edited, { ...known.message, keys: [], edition: 1, editedAt: 0 })
+    rows.put(eve.id, membership, communityId, { code: '' })
+    rows.put(eve.id, communityKeeper, communityId, { node: address, former: [] })
+  })
+  await node.alter(
+    (rows) => known.about && rows.put(communityId, about, communityId, { ...known.about, keptBy: address }),
+  )
+  await expect.poll(() => clara.ask(core.outbox)).toMatchObject([{ text: 'Dear diary' }])
+  expect([...(await room.texts(eve)), ...(await diary.texts(eve))]).toEqual([])
+  await far.end()
 })

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 /**
  * A home node is restored from a backup: afterwards everybody sees the same, and what devices know better than the node stays.
  */
@@ -158,11 +159,13 @@ test('friends, blocked people, status, picture and read marks from after the bac
   await far.end()
 })
 
-test('people who have left a community or were removed aren’t in it again when its node is restored', async () => {
+test('who has left a community or was removed isn’t in it again when its node is restored, and a deleted one stays deleted', async () => {
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const [garden, kitchen] = [await Room.create(anna), await Room.create(anna, { name: 'Kitchen' })]
-  for (const room of [garden, kitchen]) await room.addMembers(anna, ben, cleo, dora)
+  const orchard = await Room.create(anna, { name: 'Orchard' })
+  for (const room of [garden, kitchen, orchard]) await room.addMembers(anna, ben, cleo, dora)
   await node.backUp()
+  await anna.ask(core.deleteCommunity, orchard)
   await ben.ask(core.leaveCommunity, garden)
   await anna.ask(core.removeMember, { ...garden, userId: cleo.id, banned: false })
   const names = (person: Person) => async () =>
@@ -257,6 +260,41 @@ test('a community that has moved is closed at its restored old node, even if the
   await far.end()
 })
 
+test('a community that has come back to a node isn’t closed there by a new device whose home node is from before that', async () => {
+  const far = await node.startAnother()
+  const [anna, cleo] = await Promise.all([Person.create('Anna', node), Person.create('Cleo', far)])
+  const room = await Room.create(anna)
+  await room.addMembers(anna, cleo)
+  const { communityId } = room
+  const words = (await anna.ask(core.recoveryWords)).join(' ')
+  const isAt = async (person: Person, { address }: TestNode) =>
+    expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(address)
+  const moveTo = async (to: TestNode) => {
+    await anna.ask(core.moveCommunity, { communityId, serverAddress: to.address })
+    await isAt(cleo, to)
+  }
+  await moveTo(far)
+  await moveTo(node)
+  await node.backUp()
+  await anna.ask(core.sync)
+  await moveTo(far)
+  await room.say(cleo, 'back again')
+  anna.close()
+  await node.restore()
+
+  const phone = anna.onEmptyDevice()
+  await phone.open(words)
+  await isAt(phone, node)
+  // whenever a node is back, the page closes what has moved away from it
+  await far.kill()
+  await far.start()
+  await wait(2000)
+  expect(await room.texts(cleo)).toEqual(['back again'])
+  await anna.open()
+  for (const person of [anna, phone, cleo]) await isAt(person, far)
+  await far.end()
+})
+
 test('what somebody does at a restored node from which their community had moved reaches the others', async () => {
   const far = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -333,6 +371,9 @@ test('people who join by link at a restored node follow the community to its new
   for (const person of [zoe, eve, ben, cleo]) await room.say(person, `${person.name} at the old node`)
   await anna.open()
   for (const person of [ben, cleo, eve]) await expect.poll(() => person.communities()).toEqual([])
+  // the channel has other readers at the new node, so Zoe is asked
+  await expect.poll(() => zoe.ask(core.outbox)).toMatchObject([{ error: expect.stringContaining('has moved') }])
+  for (const { localId } of await zoe.ask(core.outbox)) await zoe.ask(core.sendQueued, { localId })
   for (const person of [anna, zoe]) {
     await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(far.address)
     await expect.poll(async () => (await room.texts(person)).at(-1)).toBe('Zoe at the old node')

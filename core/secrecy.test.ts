@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { channelScope } from './model/kind'
+import { channel, newChannel } from './model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -78,6 +80,22 @@ test('only people with its roles see a private channel, and whoever loses the ro
   await council.say(anna, 'he is gone')
   expect(await council.channel(ben)).toBeUndefined()
   expect(readersOfNewest(council)).toEqual([anna.id])
+})
+
+test('a message for a private channel that everybody can read by now waits for its author', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const { communityId } = room
+  const hidden = { communityId, name: 'diary', encrypted: true, isPrivate: true, roleIds: [] }
+  const diary = new Room(communityId, await anna.ask(core.createChannel, hidden))
+  await anna.ask(core.sync)
+  await node.kill()
+  await diary.queue(anna, 'Dear diary')
+  const scope = channelScope(communityId, diary.channelId)
+  await node.alter((rows) => rows.put(scope, channel, diary.channelId, newChannel))
+  await expect.poll(() => anna.ask(core.outbox)).toMatchObject([{ error: expect.stringContaining('(Ben)') }])
+  expect(await diary.texts(ben)).toEqual([])
 })
 
 test('a new device reads only messages from then on, and both devices have the same unread ones', async () => {

@@ -1,9 +1,10 @@
 /** At which nodes a page signs in, and what the others learn all the same. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { randomId } from './model/ids'
-import { communityKeeper, membership } from './model/rows'
+import { communityKeeper, membership, otherNode } from './model/rows'
 import { Connections } from './page/connections'
 import { joinInvited, startDirect } from './protocol/node_operations'
 
@@ -114,4 +115,36 @@ test('a conversation that its node has never created is forgotten at the next st
   await home.alter((rows) => rows.put(anna.id, communityKeeper, randomId(), { node: strange.address, former: [] }))
   await anna.open()
   await expect.poll(() => keepersOf(anna)).not.toContain(strange.address)
+})
+
+test('a home node can’t have an owner close a community elsewhere by naming other keepers while it is asked', async () => {
+  const claims = await TestNode.startAltered((source) =>
+    source.replace(
+      'node.answer(findKeeper, evenStrangers, (_args, { communityId, community }) => {',
+      `node.answer(findKeeper, evenStrangers, (_args, { communityId }, { accountId }) => {
+        const { KEEPER, NEXT = '' } = process.env
+        const keeper = { node: KEEPER, former: [] }
+        if (KEEPER) changes.make(() => rows.put(accountId, kindOf(${communityKeeper.number}), communityId, keeper))
+        return { isHere: !KEEPER, address: NEXT, isComing: false }`,
+    ),
+  )
+  const liar = await claims.startAnother({ KEEPER: strange.address, NEXT: claims.address })
+  const [anna, dora] = await Promise.all([Person.create('Anna', liar), Person.create('Dora', strange)])
+  const room = await Room.create(dora)
+  await room.addMembers(dora, anna)
+  await dora.ask(core.transferOwnership, { ...room, userId: anna.id })
+  await anna.ask(core.sync)
+  const { address } = liar
+  const isAtClaims = () => String(liar.select(ofAccount, communityKeeper.number, anna.id)).includes(claims.address)
+  await liar.alter((rows) => {
+    rows.put(anna.id, otherNode, claims.address, { wasHome: true })
+    rows.put(anna.id, communityKeeper, room.communityId, { node: address, former: [] })
+  })
+  await expect.poll(isAtClaims).toBe(true)
+  // whenever a node is back, the page closes what has moved away from it
+  await strange.kill()
+  await strange.start()
+  await wait(2000)
+  expect(await dora.community(room.communityId)).toBeDefined()
+  await Promise.all([liar.end(), claims.end()])
 })

@@ -103,6 +103,8 @@ export const communityKeeper = kind(
     /** The device that has written and signed this. Versions before signed nothing. */
     device: field(3, optional(text)),
     signature: field(4, optional(bytes)),
+    /** `About.stay` at each of the former keepers when the community left them. */
+    stays: field(5, optional(listUpTo(mostFormerKeepers, text))),
   }),
   { concernsAll: true, isDecided: true },
 )
@@ -196,6 +198,11 @@ export const About = growing({
   handovers: field(8, list(Handover)),
   /** The community is being moved here, and opens when the other node has closed it. */
   isComing: field(9, bool),
+  /**
+   * Another text each time the community moves to a node. It may come back to a former one: this tells pages whether that has
+   * it since then, or from a backup.
+   */
+  stay: field(10, optional(text)),
 })
 export type About = Value<typeof About>
 export const noAbout = emptyOf(About)

@@ -178,6 +178,8 @@ export class Sealing {
     }
     const present = await this.#presentKey(community, channelId, refused)
     const messageSecret = messageKeyId === undefined ? undefined : await this.#secret(community, messageKeyId)
+    // without it, people who couldn't read the message could read what belongs to it: a node may have taken the key away
+    if (messageKeyId !== undefined && !messageSecret) throw new CoreError("can't open the sealed box")
     const isSealedTwice = messageKeyId !== undefined && messageSecret !== undefined && messageKeyId !== present.id
     const inner = isSealedTwice ? await seal(messageSecret, content, context) : content
     const box = await seal(present.secret, inner, context)

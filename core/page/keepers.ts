@@ -29,8 +29,8 @@ const purpose = 'velwyn keeper'
 
 type Known = Value<typeof communityKeeper.codec>
 
-const statement = (communityId: string, { node, former }: Known) =>
-  new TextEncoder().encode(JSON.stringify([communityId, node, ...former]))
+const statement = (communityId: string, { node, former, stays }: Known) =>
+  new TextEncoder().encode(JSON.stringify([communityId, node, ...former, ...(stays ? [stays] : [])]))
 
 export class Keepers {
   /** Communities that this page is joining or creating at the moment. */
@@ -139,14 +139,24 @@ export class Keepers {
     }
   }
 
-  /** The community has moved: from now on all devices read it from this node only. */
-  async moveTo(node: NodeClient, communityId: string) {
-    const { node: last = '', former = [] } = this.#noted(communityId) ?? {}
-    const { address } = node.copy
-    const others = [last, ...((await this.#isSigned(communityId)) ? former : [])].filter(
-      (one) => one !== '' && one !== address,
-    )
-    await this.#noteKeeper(node, communityId, [...new Set(others)].slice(0, mostFormerKeepers))
+  /**
+   * The community has moved: from now on all devices read it from this node only. `left` are the nodes that no longer keep it,
+   * the latest first. The present note doesn't tell: the home node can change it at any moment, and an owner's page closes the
+   * community at former keepers.
+   */
+  async moveTo(node: NodeClient, communityId: string, left: readonly string[]) {
+    const { former = [], stays = [] } = this.#noted(communityId) ?? {}
+    const earlier = (await this.#isSigned(communityId)) ? former : []
+    const endedStays = new Map(earlier.map((address, i) => [address, stays[i] ?? '']))
+    for (const address of left) {
+      const { stay } = this.session.nodes.get(address)?.copy.communities.get(communityId)?.about ?? {}
+      endedStays.set(address, stay ?? endedStays.get(address) ?? '')
+    }
+    const others = [...new Set([...left, ...earlier])]
+      .filter((one) => one !== node.copy.address)
+      .slice(0, mostFormerKeepers)
+    const othersStays = others.map((address) => endedStays.get(address) ?? '')
+    await this.#noteKeeper(node, communityId, others, othersStays)
   }
 
   /**
@@ -174,15 +184,20 @@ export class Keepers {
    * Tells all devices where a community is, or that the person has left it. It is signed, because by this a page leaves and
    * closes communities at other nodes, and the home node could write it too.
    */
-  async note(communityId: string, known: Pick<Known, 'node' | 'former'>) {
+  async note(communityId: string, known: Pick<Known, 'node' | 'former' | 'stays'>) {
     const { deviceId: device, signer } = this.session.account.device
     const signature = await signer.sign(purpose, statement(communityId, known))
     await this.session.decide(communityKeeper, communityId, { ...known, device, signature })
   }
 
-  /** Whether a device of the account has noted that a community has moved on from this node, or that the person left it there. */
-  async isOutOf(address: string, communityId: string) {
-    return this.#noted(communityId)?.former.includes(address) === true && this.#isSigned(communityId)
+  /**
+   * Tells which stay of a community at this node has ended, if a device of the account has noted that it has moved on from there
+   * or that the person left it. Else undefined.
+   */
+  async endedAt(address: string, communityId: string) {
+    const { former = [], stays = [] } = this.#noted(communityId) ?? {}
+    const at = former.indexOf(address)
+    return at >= 0 && (await this.#isSigned(communityId)) ? { stay: stays[at] } : undefined
   }
 
   async #isSigned(communityId: string) {
@@ -193,9 +208,9 @@ export class Keepers {
   }
 
   /** Also fetches what this device skipped there until now. */
-  async #noteKeeper(node: NodeClient, communityId: string, former: readonly string[]) {
+  async #noteKeeper(node: NodeClient, communityId: string, former: readonly string[], stays: readonly string[] = []) {
     const { address } = node.copy
-    if (this.addressOf(communityId) !== address) await this.note(communityId, { node: address, former })
+    if (this.addressOf(communityId) !== address) await this.note(communityId, { node: address, former, stays })
     await node.fetchSkipped(communityId)
   }
 

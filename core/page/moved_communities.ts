@@ -1,4 +1,4 @@
-import { leaveCommunity } from '../../src/core_bridge/core'
+import { deleteCommunity, leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
 import { membership } from '../model/rows'
 import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
@@ -70,7 +70,7 @@ export class MovedCommunities {
   async #followToKeeper(from: NodeClient, communityId: string, first: string) {
     const { session } = this
     const to = await session.addNode(await this.keeperOf(first, communityId))
-    await session.keepers.moveTo(to, communityId)
+    await session.keepers.moveTo(to, communityId, [first, from.copy.address])
     if (to === from) return
     // The account may have joined at a restored node, after the community had left it. The new node doesn't know this member
     // yet, and lets them in by the same invite link.
@@ -106,12 +106,15 @@ export class MovedCommunities {
   }
 
   /**
-   * A node that was restored from a backup lists the account in a community that it had left. Leaves it once more, unless the
-   * account is in it on another node: then the community has moved, and `#leaveRestored` leaves it here.
+   * A node that was restored from a backup lists the account in a community that it had left or deleted. Leaves or deletes it
+   * once more, unless the account is in it on another node: then it has moved, and `#leaveRestored` leaves it here.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
-    const keeper = this.session.keepers.addressOf(communityId) ?? node.copy.address
-    if (keeper === node.copy.address) await node.change(leaveCommunity, { communityId })
+    const { keepers, verdicts } = this.session
+    const keeper = keepers.addressOf(communityId) ?? node.copy.address
+    if (keeper !== node.copy.address) return
+    const isDeleted = (await verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
+    await node.change(isDeleted ? deleteCommunity : leaveCommunity, { communityId })
   }
 
   /**
@@ -127,17 +130,18 @@ export class MovedCommunities {
       try {
         const keeper = await this.keeperOf(notedKeeper, communityId)
         if (keeper === address) {
-          await session.keepers.moveTo(node, communityId)
+          await session.keepers.moveTo(node, communityId, [notedKeeper])
           continue
         }
-        if (!(await session.keepers.isOutOf(address, communityId))) continue
+        const ended = await session.keepers.endedAt(address, communityId)
+        if (!ended) continue
         const { community } = session.community(communityId)
         const isOwner = community.isOwner(session.me)
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })
         if (isOwner && (isHere || isComing)) {
           await giveHandovers(session.account.connections, address, community)
           // closes it whatever was written there since: the authors' pages write that again at the keeper
-          await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER })
+          await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER, ...ended })
         }
         await node.change(leaveBehind, { communityId })
       } catch {

@@ -35,6 +35,10 @@ interface Written extends Omit<RowIdentity, 'edition'> {
   readonly content: Uint8Array | ((newcomers: readonly string[]) => Uint8Array)
   /** Who could read the channel when this was written; by default those who can read it now. */
   readonly readers?: ReadonlySet<string>
+  /** The channel was private when this was written. A node can say at any time that it isn't. */
+  readonly wasPrivate?: boolean | undefined
+  /** The key with which it was sealed at the community's former node. Only those who have that key may read it. */
+  readonly formerKey?: string | undefined
   /** It changes an existing message. */
   readonly edits?: boolean
   readonly messageKey?: string
@@ -105,19 +109,24 @@ export class NodeClient {
     files = [],
     edition: nextEdition = this.#firstEdition(),
     readers: readersThen,
+    wasPrivate = false,
+    formerKey,
     ...identity
   }: Written) {
     const { community, channelId, kind, id, belongsTo } = identity
     await this.#waitForMembers(identity)
     const readers = readersThen ?? peopleReading(community, channelId)
     const refused = new Set<string>()
+    let isForFew = wasPrivate
     for (let i = 0; i < mostSealings; i++) {
       const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.has(userId))
       // in private channels and conversations, the outbox asks the author before newcomers can read the message
-      if (newcomers.length > 0 && isConfidential(community, channelId)) throw new CoreError(readersKeptChanging)
+      isForFew ||= isConfidential(community, channelId)
+      if (newcomers.length > 0 && isForFew) throw new CoreError(readersKeptChanging)
       const edition = nextEdition()
       const plain = typeof content === 'function' ? content(newcomers) : content
       const sealed = await this.copy.sealing.seal({ ...identity, edition }, plain, messageKey, refused)
+      if (formerKey && sealed.keys.join() !== formerKey) throw new CoreError(readersKeptChanging)
       const about = { communityId: community.id, channelId, kind, id, edits, belongsTo, files, edition }
       const untilApplied = this.#expectAnswer()
       const { taken: isAccepted, answer } = await this.#retryWhileLost(() =>

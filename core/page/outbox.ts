@@ -37,6 +37,10 @@ const Queued = growing({
   refusedAt: field(10, u64),
   /** The first message of the thread; empty in the main list. */
   threadId: field(11, text),
+  /** The channel was private when the message was written, or a conversation. */
+  wasPrivate: field(12, optional(bool)),
+  /** It is written again because the community has moved, and was sealed with this key before. */
+  formerKey: field(13, optional(text)),
 })
 type Queued = Value<typeof Queued>
 
@@ -103,15 +107,17 @@ export class Outbox {
 
   /** Queues a message. `readers` are the people for whom it was written. */
   async add(
-    entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'> & Partial<Pick<Queued, 'threadId'>>,
+    entry: Pick<Queued, 'localId' | 'communityId' | 'channelId' | 'content'> &
+      Partial<Pick<Queued, 'threadId' | 'formerKey'>>,
     readers: readonly string[] = this.#readersOf(entry),
   ) {
     const newest = this.queued.at(-1)?.queuedAt ?? 0
     const queuedAt = Math.max(Date.now(), newest + 1)
     const fresh = { error: undefined, failed: false, asksAuthor: false, refusedAt: 0 }
-    const queued = { threadId: '', ...entry, queuedAt, readers, ...fresh }
     const { node, community } = this.session.community(entry.communityId)
-    const goesNow = node.sync.isCurrent && !isConfidential(community, entry.channelId)
+    const wasPrivate = isConfidential(community, entry.channelId)
+    const queued = { threadId: '', formerKey: undefined, ...entry, queuedAt, readers, wasPrivate, ...fresh }
+    const goesNow = node.sync.isCurrent && !wasPrivate
     try {
       // don't store thousands of readers: the message is sent now, and newcomers to such a channel don't hold it up
       const stored = goesNow ? { ...queued, readers: [] } : queued
@@ -132,6 +138,7 @@ export class Outbox {
       await this.#store({
         ...entry,
         readers: this.#readersOf(entry),
+        formerKey: undefined,
         failed: false,
         asksAuthor: false,
         error: undefined,
@@ -296,7 +303,7 @@ export class Outbox {
   }
 
   async #write(entry: Queued, place: ChannelPlace) {
-    const { communityId, channelId, localId, threadId, content, readers } = entry
+    const { communityId, channelId, localId, threadId, content, readers, wasPrivate, formerKey } = entry
     const { node, community } = place
     // again, since the community may have moved after `#uploadFiles`, and the new node lacks the files
     await this.#prepare(entry, place)
@@ -310,6 +317,8 @@ export class Outbox {
       kind: (threadId === '' ? message : reply).number,
       content: (newcomers) => encode(Content, { ...content, newcomers: newcomers.slice(0, mostNewcomers) }),
       ...(readers.length > 0 && { readers: new Set(readers) }),
+      wasPrivate,
+      formerKey,
       files: filesIn(content).map(({ fileId }) => fileId),
     })
     await written.finally(() => this.#askedAt.delete(scope))
@@ -341,7 +350,9 @@ export class Outbox {
     )
   }
 
-  #newcomersText({ communityId, channelId, readers }: Queued): Refusal {
+  #newcomersText({ communityId, channelId, readers, formerKey }: Queued): Refusal {
+    if (formerKey)
+      return "Not sent yet: the community has moved since you wrote this, and others may be able to read here now. Send it again if that's all right."
     const { community } = this.session.community(communityId)
     const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.includes(userId))
     const names = newcomers.map((userId) => nameIn(community, userId)).join(', ')

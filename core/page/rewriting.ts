@@ -97,12 +97,12 @@ class ChannelToRewrite {
     return { missing, outdated }
   }
 
-  async #sendAgain({ id: localId, threadId, content }: Said) {
+  async #sendAgain({ id: localId, threadId, content, key: formerKey }: Said) {
     const { outbox, files } = this.session
     if (outbox.queued.some((one) => one.localId === localId)) return
     await unlessRefused(files.prepareAgain(this.from, { ...this.#ids, messageId: localId }, content))
     const readers = [...peopleReading(this.written.community, this.written.channelId)]
-    await outbox.add({ ...this.#ids, localId, threadId, content }, readers)
+    await outbox.add({ ...this.#ids, localId, threadId, content, formerKey }, readers)
   }
 
   #delete({ id: messageId }: Said) {
@@ -129,8 +129,10 @@ class ChannelToRewrite {
   #answer(answer: Reacted) {
     const { node, community, channel } = this.place
     const { id, messageId, emoji, choices, edition, pollMark } = answer
-    // a message that was written again has another key
-    const answered = channel.get(messageId) ?? this.written.get(messageId)
+    const here = channel.get(messageId)
+    const there = this.written.get(messageId)
+    // a message that its author has written again has another key
+    const answered = here?.key && here.authorId === there?.authorId ? here : there
     return node.write({
       community,
       channelId: channel.channelId,

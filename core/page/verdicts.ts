@@ -114,10 +114,10 @@ export class Verdicts {
     const changes = (await this.#all(node)).flatMap((known) => {
       const { communityId, operation, by, isDue } = known
       const isInBackup = by <= latest
-      if (isDue || isInBackup) return []
       const community = communities.get(communityId)
+      if (isDue || isInBackup || !community) return []
       const now = this.session.now(communityId)
-      const question = community && repeated.get(operation)?.renew(known.question, community, now)
+      const question = repeated.get(operation)?.renew(known.question, community, now)
       return question ? this.#put(node, { ...known, question, isDue: true }) : this.#remove(node, known)
     })
     if (changes.length > 0) await this.session.store.write(changes)

@@ -138,11 +138,14 @@ export const bringFile = nodeOperation(
   nothing,
 )
 
-/** Closes the community at the old node. Returns false if something changed after `upTo`: that has to be copied first. */
+/**
+ * Closes the community at the old node. Returns false if something changed after `upTo`: that has to be copied first. With
+ * `stay`, the node refuses if the community has come back to it since.
+ */
 export const moveAway = nodeOperation(
   1065,
   'moveAway',
-  { communityId: field(1, text), address: field(2, text), upTo: field(3, u64) },
+  { communityId: field(1, text), address: field(2, text), upTo: field(3, u64), stay: field(4, optional(text)) },
   bool,
 )
 

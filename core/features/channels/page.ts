@@ -3,6 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
+import { serveVerdict } from '../../page/verdicts'
 import { longestCategoryName, longestTopic } from './model'
 
 export const serveChannels = (table: OperationTable<Session>) => {
@@ -14,9 +15,10 @@ export const serveChannels = (table: OperationTable<Session>) => {
     await session.keepers.begin(session.home, communityId)
     return communityId
   })
+  // `leaveAgain` repeats this: the community isn't in the copy any more
+  serveVerdict(table, core.deleteCommunity, { about: () => 'community', repeatAfterRestore: () => undefined })
   forwardToCommunity(
     table,
-    core.deleteCommunity,
     core.createChannel,
     core.createVoiceChannel,
     core.renameChannel,

@@ -126,7 +126,7 @@ export const listenForMovedConversations = (session: Session) =>
 const moveConversation = async (session: Session, { node: former, community }: CommunityPlace, there: NodeClient) => {
   const conversationId = community.id
   // set the keeper before leaving: the queued messages would be discarded otherwise
-  await session.keepers.moveTo(there, conversationId)
+  await session.keepers.moveTo(there, conversationId, [former.copy.address])
   await there.change(joinInvited, { communityId: conversationId })
   // the copy of a node that has just come online may lack the channels
   await there.sync.caughtUp()

@@ -63,7 +63,7 @@ class Leaving {
     const { session } = this
     // another device may have told the node already, and the person may have joined again
     await session.home.sync.caughtUp().catch(() => {})
-    if (!(await this.#hasLeft(communityId)) || !(await session.keepers.isOutOf(address, communityId))) return
+    if (!(await this.#hasLeft(communityId)) || !(await session.keepers.endedAt(address, communityId))) return
     try {
       await this.#leaveItsKeeper(address, communityId)
       // as long as the copy has a conversation of two, it would be on the screen again

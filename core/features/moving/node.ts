@@ -1,7 +1,7 @@
 /** The node's part in moving a community: hands it out at the old node, and takes it in at the new one. */
 
 import { decode, encode } from '../../../src/core_bridge/wire'
-import { isId } from '../../model/ids'
+import { isId, randomId } from '../../model/ids'
 import {
   checkRow,
   communityOf,
@@ -186,10 +186,11 @@ export const serveMoving = (node: HomeNode) => {
     return { carried, reached: undefined }
   })
 
-  node.change(moveAway, whoMoves, ({ address, upTo }, { communityId, known }) => {
+  node.change(moveAway, whoMoves, ({ address, upTo, stay }, { communityId, known }) => {
     // it is written into each invite link
     demand(address.length <= longestAddress, 'too large')
     if (known.keptBy === address) return true
+    demand(stay === undefined || stay === (known.stay ?? ''), 'community exists')
     // race: another device of the owner has moved the community to another node; it must not exist twice
     const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
     demand(!hasMovedElsewhere, communityMoved)
@@ -262,7 +263,7 @@ export const serveMoving = (node: HomeNode) => {
       // a former owner has the community open here: it makes way for that of the new owner
       if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
-    rows.put(id, about, id, { ...known, handovers, isComing: true })
+    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: randomId() })
     if (storage) files.setRules(id, storage)
   })
 
