@@ -15,6 +15,7 @@ const longestRetryMs = 30_000
 const mostNodes = 20
 /** How long `caughtUp` waits for nodes that don't answer. */
 const timeoutMs = 5000
+const checkEveryMs = 50
 
 /**
  * Finds communities that have moved to another node, and joins them there.
@@ -35,12 +36,16 @@ export class MovedCommunities {
 
   /** Follows all communities that have left a node, by what the node says. */
   followMoved(from: NodeClient, pauseMs = firstRetryMs) {
-    for (const { id, about } of from.copy.communities.values()) {
+    for (const { id, keeper } of this.#movedFrom(from)) this.follow(from, id, keeper, pauseMs).catch(() => {})
+  }
+
+  /** The communities that have left a node while the account is still in them there, with the last keeper that is known. */
+  #movedFrom(node: NodeClient) {
+    return [...node.copy.communities.values()].flatMap(({ id, about }) => {
       // an altered node could name any community: only those that the account has entered are followed
       const keeper = this.session.keepers.addressOf(id)
-      const hasMoved = about !== undefined && about.keptBy !== ''
-      if (hasMoved && keeper) this.follow(from, id, keeper, pauseMs).catch(() => {})
-    }
+      return about && about.keptBy !== '' && keeper ? { id, keeper } : []
+    })
   }
 
   /**
@@ -60,11 +65,15 @@ export class MovedCommunities {
     return arrival
   }
 
-  /** Resolves when all known moves have been followed, or after a timeout. */
+  /** Resolves when all moves have been followed, or after a timeout. */
   async caughtUp() {
-    const caughtUp = Promise.allSettled([...this.session.nodes.values()].map(({ sync }) => sync.caughtUp()))
-    const allFollowed = caughtUp.then(() => Promise.allSettled(this.#running.values()))
-    await Promise.race([allFollowed, this.session.wait(timeoutMs)])
+    const { session } = this
+    const until = performance.now() + timeoutMs
+    const nodes = () => [...session.nodes.values()]
+    await Promise.race([Promise.allSettled(nodes().map(({ sync }) => sync.caughtUp())), session.wait(timeoutMs)])
+    // attempts that fail are repeated by themselves
+    const isDone = () => nodes().every((node) => node.sync.isCurrent && this.#movedFrom(node).length === 0)
+    while (!isDone() && performance.now() < until) await session.wait(checkEveryMs)
   }
 
   async #followToKeeper(from: NodeClient, communityId: string, first: string) {
