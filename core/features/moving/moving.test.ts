@@ -89,6 +89,21 @@ test('a member who is offline while a community moves there and back, or further
   await third.end()
 })
 
+test('a device that was added at another node reads the older messages also when the community is back', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'before')
+  await move(anna, room, far)
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['before'])
+  const laptop = await ben.onAddedDevice()
+  await expect.poll(() => room.texts(laptop).catch(() => [])).toEqual(['before'])
+  ben.close()
+  await move(anna, room, node)
+  await room.say(anna, 'after')
+  await expect.poll(() => room.texts(laptop).catch(() => [])).toEqual(['before', 'after'])
+})
+
 test('somebody who was removed at another node can join again when the community is back', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
