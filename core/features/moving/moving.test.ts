@@ -9,8 +9,9 @@ import { connectionsOf, newDevice, Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
 import { Signer } from '../../model/keys'
-import { channelScope, officeScope } from '../../model/kind'
+import { channelScope, linksScope, officeScope } from '../../model/kind'
 import { accountIdOf } from '../../model/profile'
+import { newLinkCode } from '../../model/protection'
 import {
   about,
   ban,
@@ -20,6 +21,7 @@ import {
   handoverPurpose,
   handoverText,
   invitation,
+  inviteLink,
   member,
   membership,
   message,
@@ -497,6 +499,16 @@ test('an invite link made before a move leads to where the community is', async 
   expect(await ben.ask(core.joinLink, { joinAddress })).toBe(room.communityId)
   await room.say(anna, 'Welcome')
   expect(await room.texts(ben)).toEqual(['Welcome'])
+})
+
+test('an invite link that ended after a move broke off doesn’t work at the new node', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const { communityId } = await Room.create(anna)
+  const code = newLinkCode(communityId)
+  const link = { communityId, by: ben.id, until: 2 ** 50, movedTo: '', isPublic: false }
+  await far.alter((rows) => rows.put(linksScope, inviteLink, code, link))
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  await expect(ben.ask(core.joinLink, { joinAddress: `${far.address}/join#${code}` })).rejects.toThrow("doesn't exist")
 })
 
 test('files that are posted while a community moves are there afterwards', async () => {

@@ -217,6 +217,9 @@ export const serveMoving = (node: HomeNode) => {
       if ((known?.communityId ?? communityId) === communityId)
         rows.put(linksScope, inviteLink, code, { ...link, communityId, movedTo: '' })
     }
+    // an earlier move may have broken off: links that ended since are still here
+    const valid = new Set(links.map(({ code }) => code))
+    for (const { code } of linksTo(communityId)) if (!valid.has(code)) rows.remove(linksScope, inviteLink, code)
   })
 
   /** A member's page has joined the community at the new node, and leaves it here. */
