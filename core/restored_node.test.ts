@@ -260,6 +260,21 @@ test('a community that has moved is closed at its restored old node, even if the
   await far.end()
 })
 
+test('a community that has moved away twice is closed at its old node though the backup is from before the first time', async () => {
+  const far = await node.startAnother()
+  const anna = await Person.create('Anna', node)
+  const { communityId } = await Room.create(anna)
+  await node.backUp()
+  await anna.ask(core.sync)
+  for (const { address } of [far, node, far])
+    await anna.ask(core.moveCommunity, { communityId, serverAddress: address })
+  await node.restore()
+  const stranger = await Stranger.create(node.address)
+  const keeper = () => stranger.links.ask(node.address, findKeeper, { communityId })
+  await expect.poll(keeper, { timeout: 20_000 }).toMatchObject({ isHere: false, address: far.address })
+  await far.end()
+})
+
 test('a community that has come back to a node isn’t closed there by a new device whose home node is from before that', async () => {
   const far = await node.startAnother()
   const [anna, cleo] = await Promise.all([Person.create('Anna', node), Person.create('Cleo', far)])

@@ -1,7 +1,7 @@
 /** The node's part in moving a community: hands it out at the old node, and takes it in at the new one. */
 
 import { decode, encode } from '../../../src/core_bridge/wire'
-import { isId, randomId } from '../../model/ids'
+import { isId } from '../../model/ids'
 import {
   checkRow,
   communityOf,
@@ -190,7 +190,7 @@ export const serveMoving = (node: HomeNode) => {
     // it is written into each invite link
     demand(address.length <= longestAddress, 'too large')
     if (known.keptBy === address) return true
-    demand(stay === undefined || stay === (known.stay ?? ''), 'community exists')
+    demand(stay === undefined || Number(stay) >= Number(known.stay ?? 0), 'community exists')
     // race: another device of the owner has moved the community to another node; it must not exist twice
     const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
     demand(!hasMovedElsewhere, communityMoved)
@@ -266,7 +266,7 @@ export const serveMoving = (node: HomeNode) => {
       // a former owner has the community open here: it makes way for that of the new owner
       if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
-    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: randomId() })
+    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: String(at) })
     if (storage) files.setRules(id, storage)
   })
 
