@@ -547,6 +547,20 @@ test('files that are posted while a community moves are there afterwards', async
   }
 })
 
+test('a file that was uploaded just before a community moved away stays when it is back', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  await move(anna, room, far)
+  const shown = { ...room, text: '', picture: noisyPng(20, 20), files: [], fallbackText: '' }
+  const messageId = await anna.ask(core.queueMessage, shown)
+  await anna.ask(core.sendQueued, { localId: messageId })
+  const [id] = far.select('SELECT id FROM files WHERE community = ?', room.communityId)
+  const unused = { ...room, id: String(id), accountId: anna.id, belongsTo: '' }
+  await node.alter((_rows, files) => files.put(unused, randomBytes(100)))
+  await move(anna, room, node)
+  expect(node.select('SELECT belongs_to FROM files WHERE community = ?', room.communityId)).toEqual([messageId])
+})
+
 test('a move doesn’t make the files of a community stay longer', async () => {
   const anna = await Person.create('Anna', node)
   const room = await Room.create(anna)

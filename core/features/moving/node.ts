@@ -354,7 +354,9 @@ export const serveMoving = (node: HomeNode) => {
     uploads.end(upload)
     const store = () => {
       whoBrings(node, upload.file, who)
-      if (!files.find(communityId, file.id)) files.put(upload.file, content)
+      if (!files.find(communityId, file.id)) return files.put(upload.file, content)
+      // it may have been uploaded here before an earlier move, and its message written at the next node
+      files.attach([file.id], file.belongsTo, file.accountId, communityId, file.channelId)
     }
     await changes.make(store, { who })
   })
