@@ -159,6 +159,19 @@ test('friends, blocked people, status, picture and read marks from after the bac
   await far.end()
 })
 
+test('what somebody decides while their node is being restored holds at once', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  await node.backUp()
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await ben.ask(core.sync)
+  await node.kill()
+  await ben.ask(core.setBlocked, { userId: anna.id, blocked: true })
+  await node.restore()
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.blockedIds)).toEqual([anna.id])
+})
+
 test('who has left a community or was removed isn’t in it again when its node is restored, and a deleted one stays deleted', async () => {
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const [garden, kitchen] = [await Room.create(anna), await Room.create(anna, { name: 'Kitchen' })]
