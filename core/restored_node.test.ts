@@ -464,6 +464,29 @@ test('a community that was handed over since the backup belongs to its new owner
   expect(await zoe.ask(core.joinLink, { joinAddress })).toBe(communityId)
 })
 
+test('who was offline when a community came back to a node is still in it when that is restored from before', async () => {
+  const far = await node.startAnother()
+  const [anna, ...others] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ...others)
+  const { communityId } = room
+  await node.backUp()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  for (const person of others) {
+    await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(far.address)
+    person.close()
+  }
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: node.address })
+  await node.restore()
+  for (const person of others) await person.open()
+  await wait(3000)
+  const names = async () => (await anna.ask(core.memberNames, room)).map(({ name }) => name)
+  await expect.poll(names).toEqual(['Anna', 'Ben', 'Cleo', 'Dora'])
+  for (const person of others)
+    await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(node.address)
+  await far.end()
+})
+
 test('a community that was handed over after it had moved stays at its new node when the old one is restored', async () => {
   const far = await node.startAnother()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')

@@ -115,15 +115,17 @@ export class MovedCommunities {
   }
 
   /**
-   * A node that was restored from a backup lists the account in a community that it had left or deleted. Leaves or deletes it
-   * once more, unless the account is in it on another node: then it has moved, and `#leaveRestored` leaves it here.
+   * A node that was restored from a backup lists the account in a community that it isn't in there. Leaves or deletes it once
+   * more if the person has done so. If its keeper is known, the community has moved, perhaps back to this node: then the account
+   * is in it, or about to follow it.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
     const { keepers, verdicts } = this.session
-    const keeper = keepers.addressOf(communityId) ?? node.copy.address
-    if (keeper !== node.copy.address) return
+    const keeper = keepers.addressOf(communityId)
     const isDeleted = (await verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
-    await node.change(isDeleted ? deleteCommunity : leaveCommunity, { communityId })
+    if (isDeleted && (keeper ?? node.copy.address) === node.copy.address)
+      await node.change(deleteCommunity, { communityId })
+    else if (keeper === undefined) await node.change(leaveCommunity, { communityId })
   }
 
   /**
