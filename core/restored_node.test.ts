@@ -487,6 +487,32 @@ test('who was offline when a community came back to a node is still in it when t
   await far.end()
 })
 
+test('a community that was handed over at another node and is back belongs to its new owner, also after a restore', async () => {
+  const far = await node.startAnother()
+  const [anna, ben, friend] = await Person.gather(node, 'Anna', 'Ben', 'Friend')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben, friend)
+  const { communityId } = room
+  await node.backUp()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  await expect.poll(async () => (await ben.community(communityId))?.serverAddress).toBe(far.address)
+  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+  const isBens = async () => (await ben.community(communityId))?.isOwner
+  await expect.poll(isBens).toBe(true)
+  // their pages won't tell the node that the community is no longer Anna's
+  for (const person of [anna, friend]) person.close()
+  await ben.ask(core.moveCommunity, { communityId, serverAddress: node.address })
+  ben.close()
+  await node.restore()
+
+  await anna.open()
+  await expect.poll(async () => (await anna.community(communityId))?.isOwner).toBe(true)
+  await anna.ask(core.transferOwnership, { ...room, userId: friend.id })
+  await ben.open()
+  await expect.poll(isBens).toBe(true)
+  await far.end()
+})
+
 test('a community that was handed over after it had moved stays at its new node when the old one is restored', async () => {
   const far = await node.startAnother()
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')

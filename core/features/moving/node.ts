@@ -63,7 +63,7 @@ import {
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
 import { longestAddress } from '../invitations/model'
-import { beginWith, hasNewHandovers, mostHandovers } from '../members/handovers'
+import { beginWith, hasNewHandovers, markedHandovers, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
@@ -249,10 +249,7 @@ export const serveMoving = (node: HomeNode) => {
     const existing = communities.find(id)
     const { handovers: earlier } = existing?.about ?? rows.read(handoversScope, formerHandovers, id) ?? noAbout
     demand(beginWith(known.handovers, earlier), 'community exists')
-    // The others count from now on, whatever time they name: a former owner mustn't come before somebody whom this node has
-    // forgotten.
-    const at = Date.now()
-    const handovers = known.handovers.map((one, i) => earlier[i] ?? { ...one, at })
+    const handovers = markedHandovers(node).withNew(id, { handovers: earlier }, known.handovers.slice(earlier.length))
     const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
     const owner = ownerOf(id, { ...known, handovers }, (userId) => owners.get(userId))
     const isOwner = known.ownerId === accountId && owner === accountId
@@ -266,7 +263,7 @@ export const serveMoving = (node: HomeNode) => {
       // a former owner has the community open here: it makes way for that of the new owner
       if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
-    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: String(at) })
+    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: String(Date.now()) })
     if (storage) files.setRules(id, storage)
   })
 
