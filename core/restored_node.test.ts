@@ -487,6 +487,25 @@ test('who was offline when a community came back to a node is still in it when t
   await far.end()
 })
 
+test('who has followed a community to its new node is still in it when that is restored from before', async () => {
+  const far = await node.startAnother()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'here')
+  await room.lines(ben)
+  ben.close()
+  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
+  await far.backUp()
+  await ben.open()
+  await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+  await room.say(ben, 'there')
+  await far.restore()
+  await room.say(anna, 'all of us')
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['here', 'all of us'])
+  await far.end()
+})
+
 test('a community that was handed over at another node and is back belongs to its new owner, also after a restore', async () => {
   const far = await node.startAnother()
   const [anna, ben, friend] = await Person.gather(node, 'Anna', 'Ben', 'Friend')
