@@ -60,9 +60,10 @@ const play = async (seed: number, happened: string[]) => {
   const open = new Set<Person>(people)
   const written: string[] = []
   /**
-   * Nodes with a backup that contains the community. After a move the new keeper's backup is useless, since it was made before.
+   * Nodes with a backup, and whether that was made while the community was there. If not, it is useless once the community has
+   * moved there.
    */
-  const backedUp = new Set<TestNode>()
+  const backedUp = new Map<TestNode, boolean>()
   let keeper = here
   /** The keeper was restored, so messages may be lost. */
   let isLossy = false
@@ -102,7 +103,7 @@ const play = async (seed: number, happened: string[]) => {
     async () => {
       const node = pick(nodes)
       await node.backUp()
-      backedUp.add(node)
+      backedUp.set(node, node === keeper)
       return `${nodes.indexOf(node)} is backed up`
     },
     async () => {
@@ -132,7 +133,7 @@ const play = async (seed: number, happened: string[]) => {
       }
       await expect.poll(findKeeper, settled).toBeDefined()
       keeper = address === here.address ? here : there
-      backedUp.delete(keeper)
+      if (!backedUp.get(keeper)) backedUp.delete(keeper)
       return `it moves to ${nodes.indexOf(to)} ${failed}, and is at ${nodes.indexOf(keeper)}`
     },
   ]
