@@ -7,7 +7,7 @@ import { Person, TestNode } from '../../../tests/core_people'
 import { Guest } from '../../../tests/game_guests'
 import { Stranger } from '../../../tests/stranger'
 import { channelScope } from '../../model/kind'
-import { withContent } from '../../model/profile'
+import { toKnownProfile } from '../../model/profile'
 import { mostSignalBytes } from '../../node/page_feed'
 import { Signals } from '../../page/signals'
 import { Store } from '../../page/store'
@@ -387,7 +387,7 @@ test('a manipulated page can’t deceive other pages or read hidden cards', asyn
   const asker = await Stranger.create(node.address)
   const deviceOf = async ({ person }: Guest) => {
     const found = await asker.links.call(node.address, findProfile, { accountId: person.id })
-    return found && withContent(found).profile.devices[0]?.id
+    return found && toKnownProfile(found).profile.devices[0]?.id
   }
   const createLiar = async () => {
     const liar = await Stranger.create(node.address)

@@ -15,7 +15,7 @@ import type { Bytes } from '../../model/keys'
 import type { Filming } from '../../page/media/filming'
 import { SharedSound } from '../../page/media/shared_sound'
 import { SoundSender } from '../../page/media/sound_sender'
-import { VoiceGate } from '../../page/media/voice_gate'
+import { type GateSettings, VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
 import { StoredSetting } from '../../page/stored_setting'
 import { Stream } from '../../protocol/media'
@@ -28,8 +28,7 @@ import type { Arranger, ShownPicture } from './shown_picture'
 
 const initialChoice: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop' }
 
-/** Lets everything through but silence. */
-const openGate = () => new VoiceGate({ thresholdDb: -90, pushToTalk: false, releaseMs: 0 })
+const everythingButSilence: GateSettings = { thresholdDb: -90, pushToTalk: false, releaseMs: 0 }
 
 const noSound = "The sound can't be shared. The picture goes on without it."
 
@@ -88,7 +87,7 @@ class OwnStream {
         filming.dispose()
         this.#notice = problem
       }
-      this.#follow(live)
+      this.#followTrack(live)
     } catch (error) {
       shown.release()
       throw error
@@ -115,7 +114,7 @@ class OwnStream {
     const before = live.shown
     live.shown = shown
     live.filming.use(shown.track)
-    this.#follow(live)
+    this.#followTrack(live)
     before.release()
     await this.shareSound()
   }
@@ -194,11 +193,14 @@ class OwnStream {
     return this.#live
   }
 
+  /** Returns undefined if the person has closed the picker. */
   async #open(sourceId: string, choice: StreamChoiceView): Promise<ShownPicture | undefined> {
-    return this.arranger?.show(sourceId) ?? Scene.open(sourceId || 'screen', choice, choice.audio !== 'off')
+    if (this.arranger) return this.arranger.show(sourceId)
+    return Scene.open(sourceId || 'screen', choice, choice.audio !== 'off')
   }
 
-  #follow({ shown, filming }: Live) {
+  /** Shows the person their own stream, and continues with the new track whenever `shown` replaces it. */
+  #followTrack({ shown, filming }: Live) {
     setOwnTrack('stream', shown.track)
     shown.onChange = () => {
       filming.use(shown.track)
@@ -213,7 +215,7 @@ class OwnStream {
     filming.own(releaseSpeakers)
     const sound = new SharedSound(speakers.context)
     const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
-    const sender = new SoundSender(sound.track, openGate(), send, (error) => {
+    const sender = new SoundSender(sound.track, new VoiceGate(everythingButSilence), send, (error) => {
       console.error(error)
       this.#notice = noSound
     })
