@@ -38,6 +38,7 @@ const serveOthers = (table: OperationTable<Session>) => {
   table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
     await equipmentOf(session).settings.setVolume(userId, volume)
     voiceOf(session).connection?.updateParticipants()
+    // a shared screen may play its person's voice too
     picturesOf(session)?.followVolumes()
   })
   forwardToCommunity(table, core.voiceMoveMember, core.voiceDisconnectMember, core.voiceSetServerState)
