@@ -70,7 +70,7 @@ class Calendar {
   async due() {
     await this.#reminded.loaded
     // nothing is awaited until `change`: a second call at the same time would return the same events again
-    const reminded = this.#reminded.present.events
+    const reminded = this.#reminded.current.events
     const live = this.session.communities.flatMap(({ community }) =>
       this.eventsOf(community).flatMap((one) =>
         one.meInterested && isLive(one.event, this.session.now(community.id)) ? { community, ...one } : [],

@@ -48,12 +48,12 @@ const serveSettings = (table: OperationTable<Session>) => {
   table.serve(core.voiceSettings, async (_args, session) => {
     const { settings } = equipmentOf(session)
     await settings.loaded
-    return settings.present
+    return settings.current
   })
   table.serve(core.setVoiceSettings, async ({ settings }, session) => {
     const equipment = equipmentOf(session)
     await equipment.settings.loaded
-    demandOneUse(settings, equipment.settings.present, voiceOf(session).moreHotkeys?.keys ?? [])
+    demandOneUse(settings, equipment.settings.current, voiceOf(session).moreHotkeys?.keys ?? [])
     await equipment.save(settings)
     await voiceOf(session).followSettings()
     await microphoneTestOf(session).talking?.use(equipment.settings.talkingWithoutKey)
