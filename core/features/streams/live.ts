@@ -59,7 +59,7 @@ class OwnStream {
 
   async choice() {
     await this.#choice.loaded
-    return this.#choice.present
+    return this.#choice.current
   }
 
   async goLive(sourceId: string, choice: StreamChoiceView) {
@@ -102,7 +102,7 @@ class OwnStream {
       return this.shareSound()
     }
     const live = this.#running
-    const shown = await this.#open(sourceId, this.#choice.present)
+    const shown = await this.#open(sourceId, this.#choice.current)
     if (!shown) return
     if (live !== this.#live) return shown.release()
     await this.show(shown)
@@ -126,7 +126,7 @@ class OwnStream {
 
   setProgram(program: PlayingProgramView) {
     this.program = program
-    if (this.#live && this.#choice.present.audio === 'app') void this.shareSound()
+    if (this.#live && this.#choice.current.audio === 'app') void this.shareSound()
   }
 
   stop() {
@@ -164,7 +164,7 @@ class OwnStream {
     const pictures = picturesOf(session)
     const live = this.#live
     const { filming } = live ?? {}
-    const { height, fps } = filming?.quality ?? this.#choice.present
+    const { height, fps } = filming?.quality ?? this.#choice.current
     return {
       streamingAvailable: place !== undefined,
       canShare: this.canShare,
@@ -179,7 +179,7 @@ class OwnStream {
       encoderDetail: filming?.encoderChoice?.engine ?? '',
       streams: pictures?.streams.map((stream) => pictures.viewOf(stream)) ?? [],
       notice: live?.shown.problem || filming?.problem || this.#notice,
-      audio: this.#choice.present.audio,
+      audio: this.#choice.current.audio,
     }
   }
 
@@ -231,7 +231,7 @@ class OwnStream {
     const live = this.#live
     if (!live?.sound) return
     const call = ++this.#soundCalls
-    const { audio } = this.#choice.present
+    const { audio } = this.#choice.current
     const track = audio === 'off' ? undefined : await this.#record(live.shown, audio)
     if (call !== this.#soundCalls || live !== this.#live) return track?.stop()
     live.sound.play(track)
