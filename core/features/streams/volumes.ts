@@ -17,7 +17,7 @@ const volumesOf = part(
 export const loadStreamVolumes = (session: Session) => volumesOf(session).loaded
 
 export const streamVolumeOf = (session: Session, userId: string) => {
-  const { volume, muted } = volumesOf(session).present.people.find((one) => one.userId === userId) ?? unchanged
+  const { volume, muted } = volumesOf(session).current.people.find((one) => one.userId === userId) ?? unchanged
   return { volume, muted }
 }
 
