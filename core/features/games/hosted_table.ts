@@ -200,6 +200,11 @@ export class HostedTable extends Owner {
       if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.markGone(slot)
   }
 
+  followReach(canBeReached: boolean) {
+    if (canBeReached || this.isAlone) this.#table.continueClock()
+    else this.#table.stopClock()
+  }
+
   /** Sends nothing more until somebody comes back. */
   pause() {
     this.#visitors.keepOnly(new Set())
