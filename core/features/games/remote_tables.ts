@@ -401,7 +401,7 @@ class RemoteTables {
 
   #close(table: RemoteTable) {
     const { scope, id } = table
-    this.#tables.delete(`${scope}:${id}`)
+    this.#forget(table)
     if (table.isJoined) hintScreens(this.session, 'notice', scope, id, closedError().message)
     table.end()
   }
