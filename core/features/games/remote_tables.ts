@@ -400,9 +400,9 @@ class RemoteTables {
   }
 
   #close(table: RemoteTable) {
-    const { scope, id } = table
+    // before the list changes, since the table's screen then closes
+    if (table.isJoined) hintScreens(this.session, 'notice', table.scope, table.id, closedError().message)
     this.#forget(table)
-    if (table.isJoined) hintScreens(this.session, 'notice', scope, id, closedError().message)
     table.end()
   }
 
