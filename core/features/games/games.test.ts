@@ -166,6 +166,15 @@ test('a table that everybody has left is gone for good', async () => {
   expect(await ada.tables()).toEqual([])
 })
 
+test('a table closes for its players when its starter is banned', async () => {
+  const [ada, ben, eve] = await gather()
+  const table = await ben.start('chess')
+  await eve.sit(table)
+  await ada.person.ask(core.removeMember, { ...ada.place, userId: ben.person.id, banned: true })
+  await expect.poll(() => eve.tables()).toEqual([])
+  expect(await eve.view(table)).toBeUndefined()
+})
+
 test('others can take the seat of a player who has closed the program, and a table without people closes', async () => {
   const [ada, ben, eve] = await gather()
   const [chess, poker] = [await ada.start('chess'), await ada.start('holdem')]
