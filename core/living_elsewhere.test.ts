@@ -204,6 +204,7 @@ test('somebody who has left a conversation and begins it at another node comes b
   const people = await Person.gather(former, 'Anna', 'Ben')
   const [ben, anna] = people.sort((one, other) => (one.id < other.id ? -1 : 1)) as [Person, Person]
   const { conversationId } = await anna.ask(core.messagePeer, { userId: `${ben.id}::${former.address}` })
+  await expect.poll(() => ben.ask(core.checkInvites)).toHaveLength(1)
   const [{ id: inviteId } = { id: 0 }] = await ben.ask(core.checkInvites)
   await ben.ask(core.joinInvite, { inviteId })
   const roomOf = async (person: Person) => {
