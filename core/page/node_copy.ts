@@ -211,16 +211,18 @@ export class NodeCopy {
   }
 
   /**
-   * The account has moved here: copies the settings that this node has never had from the former home node, and stays connected
-   * to that one.
+   * The account has moved here: copies the settings from the former home node that this one has never had, or only older, and
+   * stays connected to that one.
    */
   async copyDecisions(former: NodeCopy) {
     const rows = settingKinds().flatMap((kind) =>
       [...former.accountRows.all(kind)].map(([id, value]) => ({ kind, id, value })),
     )
-    const isMissing = (kind: Kind<unknown>, id: string) =>
-      this.accountRows.get(kind, id) === undefined && !this.#deleted.has(nameOfRow({ kind: kind.number, id }))
-    const missing = rows.filter(({ kind, id }) => isMissing(kind, id))
+    const missing = rows.filter(({ kind, id, value }) => {
+      const present = this.accountRows.get(kind, id)
+      if (present !== undefined) return kind.isNewer?.(value, present)
+      return !this.#deleted.has(nameOfRow({ kind: kind.number, id }))
+    })
     await Promise.all(missing.map(({ kind, id, value }) => this.decide(kind, id, value)))
     await this.decide(otherNode, former.address, { wasHome: true })
   }
@@ -257,7 +259,7 @@ export class NodeCopy {
 
   /**
    * Merges the account's decisions after the node was restored from a backup. A decision that the node lost is queued again.
-   * One that another device has changed at the node since the restore stays as it is there.
+   * One that another device has changed at the node since the restore stays as it is there, unless it tells that it is older.
    */
   #mergeDecisions(former: readonly Decision[], received: readonly NewRow[]) {
     const formerByName = new Map(former.map((decision) => [nameOfRow(decision), decision]))
@@ -271,7 +273,9 @@ export class NodeCopy {
       const isSame = row.value
         ? value && sameBytes(value, encode(declared.codec, decode(declared.codec, row.value)))
         : !value
-      if (!isSame && this.#isFromBackup(row)) toSendAgain.push({ kind: row.kind, id: row.id, value })
+      const isNewer =
+        value && row.value && declared.isNewer?.(decode(declared.codec, value), decode(declared.codec, row.value))
+      if (!isSame && (isNewer || this.#isFromBackup(row))) toSendAgain.push({ kind: row.kind, id: row.id, value })
     }
     return [...toSendAgain, ...formerByName.values()].map((decision) => {
       this.accountRows.apply(decision.kind, decision.id, decision.value)
