@@ -119,11 +119,15 @@ export class MovedCommunities {
    * once more, unless the account is in it on another node: then it has moved, and `#leaveRestored` leaves it here.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
-    const { keepers, verdicts } = this.session
-    const keeper = keepers.addressOf(communityId) ?? node.copy.address
-    if (keeper !== node.copy.address) return
+    const { home, keepers, verdicts } = this.session
+    // another device may have joined again, which only the home node knows
+    await home.sync.caughtUp().catch(() => {})
+    const keeper = keepers.addressOf(communityId)
+    if (keeper !== undefined && keeper !== node.copy.address) return
     const isDeleted = (await verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
-    await node.change(isDeleted ? deleteCommunity : leaveCommunity, { communityId })
+    if (isDeleted) await node.change(deleteCommunity, { communityId })
+    // with a keeper, the account is in it again, and only this device had missed that
+    else if (keeper === undefined) await node.change(leaveCommunity, { communityId })
   }
 
   /**

@@ -217,6 +217,12 @@ export class NodeClient {
     this.sendDecisions().catch(() => {})
   }
 
+  /** The account is about to move to this node, perhaps back to it: the present settings replace those from an earlier stay. */
+  async replaceDecisions(present: NodeCopy) {
+    await this.copy.replaceDecisions(present)
+    await this.sendDecisions()
+  }
+
   /** Sends the settings that the node doesn't have yet. A hidden window doesn't connect for them: its next connection does. */
   async sendDecisions() {
     const { unsent } = this.copy
