@@ -159,6 +159,19 @@ test('friends, blocked people, status, picture and read marks from after the bac
   await far.end()
 })
 
+test('what somebody decides while their node is being restored holds at once', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  await node.backUp()
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await ben.ask(core.sync)
+  await node.kill()
+  await ben.ask(core.setBlocked, { userId: anna.id, blocked: true })
+  await node.restore()
+  await ben.ask(core.sync)
+  expect(await ben.ask(core.blockedIds)).toEqual([anna.id])
+})
+
 test('who has left a community or was removed isn’t in it again when its node is restored, and a deleted one stays deleted', async () => {
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const [garden, kitchen] = [await Room.create(anna), await Room.create(anna, { name: 'Kitchen' })]
@@ -257,6 +270,21 @@ test('a community that has moved is closed at its restored old node, even if the
   const stranger = await Stranger.create(node.address)
   const keeper = () => stranger.links.ask(node.address, findKeeper, { communityId })
   await expect.poll(keeper, { timeout: 20_000 }).toMatchObject({ isHere: false, address })
+  await far.end()
+})
+
+test('a community that has moved away twice is closed at its old node though the backup is from before the first time', async () => {
+  const far = await node.startAnother()
+  const anna = await Person.create('Anna', node)
+  const { communityId } = await Room.create(anna)
+  await node.backUp()
+  await anna.ask(core.sync)
+  for (const { address } of [far, node, far])
+    await anna.ask(core.moveCommunity, { communityId, serverAddress: address })
+  await node.restore()
+  const stranger = await Stranger.create(node.address)
+  const keeper = () => stranger.links.ask(node.address, findKeeper, { communityId })
+  await expect.poll(keeper, { timeout: 20_000 }).toMatchObject({ isHere: false, address: far.address })
   await far.end()
 })
 
@@ -491,6 +519,74 @@ test('a community that was handed over since the backup belongs to its new owner
   }
   const zoe = await Person.create('Zoe', node)
   expect(await zoe.ask(core.joinLink, { joinAddress })).toBe(communityId)
+})
+
+test('who was offline when a community came back to a node is still in it when that is restored from before', async () => {
+  const far = await node.startAnother()
+  const [anna, ...others] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ...others)
+  const { communityId } = room
+  await node.backUp()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  for (const person of others) {
+    await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(far.address)
+    person.close()
+  }
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: node.address })
+  await node.restore()
+  for (const person of others) await person.open()
+  await wait(3000)
+  const names = async () => (await anna.ask(core.memberNames, room)).map(({ name }) => name)
+  await expect.poll(names).toEqual(['Anna', 'Ben', 'Cleo', 'Dora'])
+  for (const person of others)
+    await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(node.address)
+  await far.end()
+})
+
+test('who has followed a community to its new node is still in it when that is restored from before', async () => {
+  const far = await node.startAnother()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'here')
+  await room.lines(ben)
+  ben.close()
+  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
+  await far.backUp()
+  await ben.open()
+  await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+  await room.say(ben, 'there')
+  await far.restore()
+  await room.say(anna, 'all of us')
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['here', 'all of us'])
+  await far.end()
+})
+
+test('a community that was handed over at another node and is back belongs to its new owner, also after a restore', async () => {
+  const far = await node.startAnother()
+  const [anna, ben, friend] = await Person.gather(node, 'Anna', 'Ben', 'Friend')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben, friend)
+  const { communityId } = room
+  await node.backUp()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  await expect.poll(async () => (await ben.community(communityId))?.serverAddress).toBe(far.address)
+  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+  const isBens = async () => (await ben.community(communityId))?.isOwner
+  await expect.poll(isBens).toBe(true)
+  // their pages won't tell the node that the community is no longer Anna's
+  for (const person of [anna, friend]) person.close()
+  await ben.ask(core.moveCommunity, { communityId, serverAddress: node.address })
+  ben.close()
+  await node.restore()
+
+  await anna.open()
+  await expect.poll(async () => (await anna.community(communityId))?.isOwner).toBe(true)
+  await anna.ask(core.transferOwnership, { ...room, userId: friend.id })
+  await ben.open()
+  await expect.poll(isBens).toBe(true)
+  await far.end()
 })
 
 test('a community that was handed over after it had moved stays at its new node when the old one is restored', async () => {

@@ -201,8 +201,8 @@ export const About = growing({
   /** The community is being moved here, and opens when the other node has closed it. */
   isComing: field(9, bool),
   /**
-   * Another text each time the community moves to a node. It may come back to a former one: this tells pages whether that has
-   * it since then, or from a backup.
+   * When the community was last moved to this node, in milliseconds. It may come back to a former one: this tells whether that
+   * has it since then, or from a backup.
    */
   stay: field(10, optional(text)),
 })

@@ -1,8 +1,9 @@
 /** Joining and leaving communities and conversations, and deleting them. */
 import type { PermsView } from '../../src/core_bridge/core'
+import { decode } from '../../src/core_bridge/wire'
 import { type Community, everyone, peopleIn, permissionBits } from '../model/community'
 import { handoversScope, linksScope, officeScope, waitingScope } from '../model/kind'
-import { type KnownProfile, newerOf } from '../model/profile'
+import { activeDevices, type KnownProfile, newerOf } from '../model/profile'
 import {
   type About,
   about,
@@ -27,6 +28,8 @@ import type { Communities } from './communities'
 import { asCarried, type Rows } from './rows'
 import { demand } from './rules'
 import { communityIdOf } from './signatures'
+
+const noDevices = { devices: [] }
 
 export class People {
   /** Finds the invite links of a community. */
@@ -101,9 +104,18 @@ export class People {
     const { rows } = this
     if (rows.hasTooMany(accountId, sealedKey.number)) return false
     const find = (rowId: string) => rows.read(accountId, sealedKey, rowId)
+    const active = new Set(activeDevices(this.accounts.find(accountId)?.profile ?? noDevices).map(({ id }) => id))
     for (const key of keys) {
       const id = rowOfKey(keyOfRow(key.id), communityId, find)
-      if (!find(id)) rows.bring(accountId, { ...key, id })
+      const present = find(id)
+      if (!present) rows.bring(accountId, { ...key, id })
+      if (!present || !key.value) continue
+      // devices that were added while the community was at another node have got the key there
+      const held = new Set([...present.boxes, ...present.passedOn].map(({ holder }) => holder))
+      const { passedOn } = decode(sealedKey.codec, key.value)
+      const added = passedOn.filter(({ holder }) => active.has(holder) && !held.has(holder))
+      if (added.length > 0)
+        rows.put(accountId, sealedKey, id, { ...present, passedOn: [...present.passedOn, ...added] })
     }
     return true
   }

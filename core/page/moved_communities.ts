@@ -115,8 +115,8 @@ export class MovedCommunities {
   }
 
   /**
-   * A node that was restored from a backup lists the account in a community that it had left or deleted. Leaves or deletes it
-   * once more, unless the account is in it on another node: then it has moved, and `#leaveRestored` leaves it here.
+   * A node that was restored from a backup lists the account in a community that it isn't in there. Leaves or deletes it once
+   * more, if the person has done so.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
     const { home, keepers, verdicts } = this.session
@@ -126,7 +126,7 @@ export class MovedCommunities {
     if (keeper !== undefined && keeper !== node.copy.address) return
     const isDeleted = (await verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
     if (isDeleted) await node.change(deleteCommunity, { communityId })
-    // with a keeper, the account is in it again, and only this device had missed that
+    // with a keeper, the account is in it again or about to follow it here, which this device had missed
     else if (keeper === undefined) await node.change(leaveCommunity, { communityId })
   }
 

@@ -553,11 +553,15 @@ export class NodeCopy {
   /** Clears a scope in memory; the result is what to erase in the store. */
   #clearScope(scope: string): readonly KeyRange[] {
     const { communityId, channelId } = parseScope(scope)
-    if (scope === this.device.accountId) this.accountRows.clear()
-    // All but channels, whose rows are in scopes of their own, and profiles: a known one may be newer than the one that the node
-    // sends next.
-    else if (channelId === undefined) this.communities.get(scope)?.clear(channel, profile)
-    else {
+    if (scope === this.device.accountId) {
+      this.accountRows.clear()
+      // the node may have them already: then it sends them as they are, and `#applyRow` leaves them out
+      for (const { kind, id, value } of this.#unsent.values()) this.accountRows.apply(kind, id, value)
+    } else if (channelId === undefined) {
+      // All but channels, whose rows are in scopes of their own, and profiles: a known one may be newer than the one that the
+      // node sends next.
+      this.communities.get(scope)?.clear(channel, profile)
+    } else {
       this.channels.delete(scope)
       this.communities.get(communityId)?.put(channel, channelId, undefined)
     }

@@ -25,7 +25,7 @@ import {
   type SealedKey,
   sealedKey,
 } from '../model/rows'
-import { findKeeper } from '../protocol/moving_operations'
+import { comeAfter, findKeeper } from '../protocol/moving_operations'
 import { bringProfile, type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
@@ -483,6 +483,9 @@ export class Session extends Owner {
     const entered = this.keepers.addressOf(communityId)
     const keeper = entered ? await node.ask(findKeeper, { communityId }) : { address: '', isHere: false }
     if (keeper.address !== '') await this.movedCommunities.follow(node, communityId)
+    // A node that was restored from a backup may have the account as a member who hasn't followed the community to it yet. It lets
+    // in nobody who has left or was removed.
+    if (keeper.isHere) await node.change(comeAfter, { communityId, marks: node.copy.decidedIn(communityId), code: '' })
     // the person may be joining again
     await this.keepers.settled(communityId)
     if (this.nodeOf(communityId)) return

@@ -8,6 +8,7 @@
  */
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { encode, list } from '../../../src/core_bridge/wire'
+import { part } from '../../../src/platform/part'
 import { sameBytes } from '../../model/keys'
 import { handoversScope, linksScope, movesScope, officeScope } from '../../model/kind'
 import {
@@ -59,8 +60,8 @@ export const hasNewHandovers = (
   return !isKeptHere || devices.some(({ id, removedAt }) => id === next.device && removedAt === undefined)
 }
 
-export const serveHandovers = (node: HomeNode) => {
-  const { rows, changes, people, accounts, rates } = node
+/** Marks the handovers that this node accepts, and recognises them by that. */
+export const markedHandovers = part(({ rows, changes }: HomeNode) => {
   const stored = rows.read(handoversScope, handoverSecret, '')
   const { secret } = stored ?? { secret: randomBytes(32) }
   // at the node's first start, so that every backup contains the secret
@@ -75,15 +76,6 @@ export const serveHandovers = (node: HomeNode) => {
       .digest()
   }
 
-  const accept = (communityId: string, known: About, handovers: readonly Handover[]) => {
-    // by pausing them again and again, a former owner could keep the community
-    node.communities.resumeChanges(communityId)
-    const formerOwnerId = handovers.at(-2)?.to ?? founderOf(known)
-    const ownerId = handovers.at(-1)?.to ?? founderOf(known)
-    rows.put(communityId, about, communityId, { ...known, ownerId, handovers })
-    node.log(communityId, formerOwnerId, { action: 'owner', memberId: ownerId })
-  }
-
   /** Whether this node has accepted these handovers before: nobody else can make its mark. */
   const wereAccepted = (communityId: string, handovers: readonly Handover[]) => {
     const { mark = none } = handovers.at(-1) ?? {}
@@ -94,12 +86,28 @@ export const serveHandovers = (node: HomeNode) => {
   /** Adds new handovers to the known ones. They count from now on, whatever time they name. */
   const withNew = (
     communityId: string,
-    { handovers }: About,
+    { handovers }: Pick<About, 'handovers'>,
     added: readonly Pick<Handover, 'to' | 'device' | 'signature'>[],
   ) => {
     const at = Date.now()
     const all = [...handovers, ...added.map((one) => ({ ...one, at, mark: none }))]
     return all.map((one, i) => (i === all.length - 1 ? { ...one, mark: markOf(communityId, all) } : one))
+  }
+
+  return { withNew, wereAccepted }
+})
+
+export const serveHandovers = (node: HomeNode) => {
+  const { rows, people, accounts, rates } = node
+  const { withNew, wereAccepted } = markedHandovers(node)
+
+  const accept = (communityId: string, known: About, handovers: readonly Handover[]) => {
+    // by pausing them again and again, a former owner could keep the community
+    node.communities.resumeChanges(communityId)
+    const formerOwnerId = handovers.at(-2)?.to ?? founderOf(known)
+    const ownerId = handovers.at(-1)?.to ?? founderOf(known)
+    rows.put(communityId, about, communityId, { ...known, ownerId, handovers })
+    node.log(communityId, formerOwnerId, { action: 'owner', memberId: ownerId })
   }
 
   node.change(handOver, members, ({ userId, signature }, { community }, who) => {

@@ -9,8 +9,9 @@ import { connectionsOf, newDevice, Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
 import { Signer } from '../../model/keys'
-import { channelScope, officeScope } from '../../model/kind'
+import { channelScope, linksScope, officeScope } from '../../model/kind'
 import { accountIdOf } from '../../model/profile'
+import { newLinkCode } from '../../model/protection'
 import {
   about,
   ban,
@@ -20,6 +21,7 @@ import {
   handoverPurpose,
   handoverText,
   invitation,
+  inviteLink,
   member,
   membership,
   message,
@@ -87,6 +89,21 @@ test('a member who is offline while a community moves there and back, or further
     await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(written)
   }
   await third.end()
+})
+
+test('a device that was added at another node reads the older messages also when the community is back', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'before')
+  await move(anna, room, far)
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['before'])
+  const laptop = await ben.onAddedDevice()
+  await expect.poll(() => room.texts(laptop).catch(() => [])).toEqual(['before'])
+  ben.close()
+  await move(anna, room, node)
+  await room.say(anna, 'after')
+  await expect.poll(() => room.texts(laptop).catch(() => [])).toEqual(['before', 'after'])
 })
 
 test('somebody who was removed at another node can join again when the community is back', async () => {
@@ -484,6 +501,16 @@ test('an invite link made before a move leads to where the community is', async 
   expect(await room.texts(ben)).toEqual(['Welcome'])
 })
 
+test('an invite link that ended after a move broke off doesn’t work at the new node', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const { communityId } = await Room.create(anna)
+  const code = newLinkCode(communityId)
+  const link = { communityId, by: ben.id, until: 2 ** 50, movedTo: '', isPublic: false }
+  await far.alter((rows) => rows.put(linksScope, inviteLink, code, link))
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  await expect(ben.ask(core.joinLink, { joinAddress: `${far.address}/join#${code}` })).rejects.toThrow("doesn't exist")
+})
+
 test('files that are posted while a community moves are there afterwards', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
@@ -518,6 +545,20 @@ test('files that are posted while a community moves are there afterwards', async
     const path = await anna.ask(core.saveFile, { ...room, messageId, fileIndex: 0, directory: anna.folder })
     expect(readFileSync(path).equals(content)).toBe(true)
   }
+})
+
+test('a file that was uploaded just before a community moved away stays when it is back', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  await move(anna, room, far)
+  const shown = { ...room, text: '', picture: noisyPng(20, 20), files: [], fallbackText: '' }
+  const messageId = await anna.ask(core.queueMessage, shown)
+  await anna.ask(core.sendQueued, { localId: messageId })
+  const [id] = far.select('SELECT id FROM files WHERE community = ?', room.communityId)
+  const unused = { ...room, id: String(id), accountId: anna.id, belongsTo: '' }
+  await node.alter((_rows, files) => files.put(unused, randomBytes(100)))
+  await move(anna, room, node)
+  expect(node.select('SELECT belongs_to FROM files WHERE community = ?', room.communityId)).toEqual([messageId])
 })
 
 test('a move doesn’t make the files of a community stay longer', async () => {

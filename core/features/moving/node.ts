@@ -1,7 +1,7 @@
 /** The node's part in moving a community: hands it out at the old node, and takes it in at the new one. */
 
 import { decode, encode } from '../../../src/core_bridge/wire'
-import { isId, randomId } from '../../model/ids'
+import { isId } from '../../model/ids'
 import {
   checkRow,
   communityOf,
@@ -63,7 +63,7 @@ import {
 import { mostChannels } from '../channels/model'
 import { letIn, openedBy } from '../invitations/joining'
 import { longestAddress } from '../invitations/model'
-import { beginWith, hasNewHandovers, mostHandovers } from '../members/handovers'
+import { beginWith, hasNewHandovers, markedHandovers, mostHandovers } from '../members/handovers'
 import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
@@ -190,7 +190,7 @@ export const serveMoving = (node: HomeNode) => {
     // it is written into each invite link
     demand(address.length <= longestAddress, 'too large')
     if (known.keptBy === address) return true
-    const hasComeBack = stay !== undefined && stay !== (known.stay ?? '')
+    const hasComeBack = stay !== undefined && Number(stay) < Number(known.stay ?? 0)
     demand(!hasComeBack, 'community exists')
     // race: another device of the owner has moved the community to another node; it must not exist twice
     const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
@@ -218,6 +218,9 @@ export const serveMoving = (node: HomeNode) => {
       if ((known?.communityId ?? communityId) === communityId)
         rows.put(linksScope, inviteLink, code, { ...link, communityId, movedTo: '' })
     }
+    // an earlier move may have broken off: links that ended since are still here
+    const valid = new Set(links.map(({ code }) => code))
+    for (const { code } of linksTo(communityId)) if (!valid.has(code)) rows.remove(linksScope, inviteLink, code)
   })
 
   /** A member's page has joined the community at the new node, and leaves it here. */
@@ -247,10 +250,7 @@ export const serveMoving = (node: HomeNode) => {
     const existing = communities.find(id)
     const { handovers: earlier } = existing?.about ?? rows.read(handoversScope, formerHandovers, id) ?? noAbout
     demand(beginWith(known.handovers, earlier), 'community exists')
-    // Handovers that are new to this node get the present time, whatever time they name. Of two by the same owner the earlier
-    // one counts: a former owner could otherwise replace one that the node lost when it was restored from a backup.
-    const at = Date.now()
-    const handovers = known.handovers.map((one, i) => earlier[i] ?? { ...one, at })
+    const handovers = markedHandovers(node).withNew(id, { handovers: earlier }, known.handovers.slice(earlier.length))
     const owners = new Map(profiles.map(openProfile).map((opened) => [opened.id, opened.known]))
     const owner = ownerOf(id, { ...known, handovers }, (userId) => owners.get(userId))
     const isOwner = known.ownerId === accountId && owner === accountId
@@ -264,7 +264,7 @@ export const serveMoving = (node: HomeNode) => {
       // a former owner has the community open here: it makes way for that of the new owner
       if (isHandedOver && !isElsewhere) people.dissolve(existing)
     }
-    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: randomId() })
+    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: String(Date.now()) })
     if (storage) files.setRules(id, storage)
   })
 
@@ -355,7 +355,9 @@ export const serveMoving = (node: HomeNode) => {
     uploads.end(upload)
     const store = () => {
       whoBrings(node, upload.file, who)
-      if (!files.find(communityId, file.id)) files.put(upload.file, content)
+      if (!files.find(communityId, file.id)) return files.put(upload.file, content)
+      // it may have been uploaded here before an earlier move, and its message written at the next node
+      files.attach([file.id], file.belongsTo, file.accountId, communityId, file.channelId)
     }
     await changes.make(store, { who })
   })
