@@ -10,7 +10,7 @@ import { callSignal } from './features/voice/model'
 import { Community } from './model/community'
 import { randomId } from './model/ids'
 import { channelScope, officeScope } from './model/kind'
-import { signProfile, withContent } from './model/profile'
+import { signProfile, toKnownProfile } from './model/profile'
 import {
   about,
   Content,
@@ -61,7 +61,7 @@ test('an altered node can’t replace a friend by somebody else, to read message
   const eve = await Stranger.create(node.address)
   const hers = await eve.links.call(node.address, findProfile, { accountId: eve.id })
   if (!hers) throw new Error('no Eve')
-  const person = await signProfile(eve.owner, { ...withContent(hers).profile, name: 'Dan', number: 1000 })
+  const person = await signProfile(eve.owner, { ...toKnownProfile(hers).profile, name: 'Dan', number: 1000 })
   const known = {
     relation: 'friend',
     person,
@@ -98,7 +98,7 @@ test('an altered node can’t write to one of two people in the other’s name',
   const ghost = await Stranger.create(node.address)
   const own = await ghost.links.call(node.address, findProfile, { accountId: ghost.id })
   if (!own) throw new Error('no ghost')
-  const asDan = await signProfile(ghost.owner, { ...withContent(own).profile, name: 'Dan', number: 1000 })
+  const asDan = await signProfile(ghost.owner, { ...toKnownProfile(own).profile, name: 'Dan', number: 1000 })
   const there = new Community(talk.communityId)
   ghost.copy.communities.set(talk.communityId, there)
   await node.alter((rows) => {
@@ -116,7 +116,7 @@ test('an altered node can’t write to one of two people in the other’s name',
   await node.alter((rows) => {
     const made = { communityId: there.id, readers, makerId, makerDevice, signature, sealedWith, boxes, publicKey }
     rows.put(clara.id, sealedKey, keyId, { ...made, number: rows.latest, passedOn: [] })
-    rows.put(there.id, profile, ghost.id, withContent(asDan))
+    rows.put(there.id, profile, ghost.id, toKnownProfile(asDan))
     const { keys, box, signature: signed } = forged
     const said = { ...emptyOf(message.codec), authorId: makerId, device: makerDevice, sentAt: Date.now() }
     rows.put(scope, message, forged.id, { ...said, keys, box, signature: signed }, { sealedWith: keyId })

@@ -11,7 +11,7 @@ import { tablesHere } from './features/games/model'
 import { callSignal, voiceEnded } from './features/voice/model'
 import { randomBytes } from './model/keys'
 import { channelScope } from './model/kind'
-import { type Device, signProfile, withContent } from './model/profile'
+import { type Device, signProfile, toKnownProfile } from './model/profile'
 import {
   Content,
   communityIdOf,
@@ -236,7 +236,7 @@ const eveAtHome = async () => {
   const known = await eve.links.call(node.address, findProfile, { accountId: eve.id })
   if (!known) throw new Error('no Eve')
   const moveAs = async (name: string, number: number) => {
-    const moved = { ...withContent(known).profile, name, number, homeServer }
+    const moved = { ...toKnownProfile(known).profile, name, number, homeServer }
     await eve.links.syncProfile(node.address, await signProfile(eve.owner, moved))
   }
   return { eve, visits, moveAs, own, address: `${eve.id}::${node.address}` }
@@ -411,7 +411,7 @@ test('the profile of an account with an impossible date of creation can be shown
 test('a device with the id of another one is refused', async () => {
   const eve = await liar()
   const found = await eve.links.call(node.address, findProfile, { accountId: ben.id })
-  const [device] = found ? withContent(found).profile.devices : []
+  const [device] = found ? toKnownProfile(found).profile.devices : []
   await expect(liar({ id: device?.id })).rejects.toThrow('no account document')
 })
 

@@ -25,7 +25,7 @@ import { enterVoice } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { channelScope, type Kind, waitingScope } from './model/kind'
-import { accountIdOf, type Device, Profile, signProfile, withContent } from './model/profile'
+import { accountIdOf, type Device, Profile, signProfile, toKnownProfile } from './model/profile'
 import { newLinkCode } from './model/protection'
 import {
   About,
@@ -453,5 +453,5 @@ test('a profile with hundreds of devices isn’t written to hundreds of communit
     listed.map((device, i) => (i > 0 ? { ...device, removedAt: 1 } : device)),
   )
   const stored = await eve.link.call(findProfile, { accountId: id })
-  expect(stored && withContent(stored).profile.number).toBe(2)
+  expect(stored && toKnownProfile(stored).profile.number).toBe(2)
 })

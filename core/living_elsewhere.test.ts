@@ -87,6 +87,60 @@ test('an account whose home node is gone for good is brought back at another one
   await expect.poll(() => names(laptop)).toEqual(['Garden', 'New'])
 })
 
+test('a device that missed the account’s move brings nothing back from before it', async () => {
+  const { anna, ben, room } = await meet()
+  const diary = await Room.create(anna, { name: 'Diary' })
+  await diary.say(anna, 'only mine')
+  const laptop = await anna.onAddedDevice()
+  await expect.poll(() => names(laptop)).toEqual(['Diary', 'Garden', 'Home'])
+  await expect.poll(() => room.texts(laptop)).toEqual([])
+  laptop.close()
+  await anna.ask(core.moveAccount, { serverAddress: present.address })
+  await expect.poll(() => livesAt(anna)).toBe(present.address)
+  await expect.poll(() => relations(anna)).toEqual(['blocked'])
+  await anna.ask(core.moveCommunity, { ...diary, serverAddress: present.address })
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
+  await anna.ask(core.sync)
+  await former.kill()
+
+  await laptop.open()
+  await expect.poll(() => livesAt(laptop)).toBe(present.address)
+  await room.say(laptop, 'back')
+  for (const device of [laptop, anna]) {
+    await expect.poll(async () => (await device.community(diary.communityId))?.serverAddress).toBe(present.address)
+    await diary.say(device, 'still mine')
+    expect(await relations(device)).toEqual([])
+  }
+})
+
+test('an account that moves back keeps what was decided meanwhile', async () => {
+  const third = await former.startAnother()
+  const { anna, ben } = await meet()
+  const diary = await Room.create(anna, { name: 'Diary' })
+  await diary.say(anna, 'only mine')
+  const isAt = async ({ address }: TestNode) =>
+    expect.poll(async () => (await anna.community(diary.communityId))?.serverAddress).toBe(address)
+  const moveDiary = ({ address }: TestNode) => anna.ask(core.moveCommunity, { ...diary, serverAddress: address })
+  const moveAccount = async ({ address }: TestNode) => {
+    await anna.ask(core.moveAccount, { serverAddress: address })
+    await expect.poll(() => livesAt(anna)).toBe(address)
+    await anna.ask(core.sync)
+  }
+  await moveDiary(third)
+  await moveAccount(present)
+  await expect.poll(() => relations(anna)).toEqual(['blocked'])
+  await moveDiary(present)
+  await anna.ask(core.setBlocked, { userId: ben.id, blocked: false })
+  await third.end()
+  await moveAccount(former)
+  const laptop = await anna.onAddedDevice()
+  for (const device of [anna, laptop]) {
+    await expect.poll(() => diary.texts(device).catch(() => [])).toEqual(['only mine'])
+    expect(await relations(device)).toEqual([])
+  }
+  await isAt(present)
+})
+
 test('an account that lived on this computer moves to a node that has never heard of it', async () => {
   const anna = await Person.create('Anna', former)
   await Room.create(anna, { name: 'Home' })
@@ -204,6 +258,7 @@ test('somebody who has left a conversation and begins it at another node comes b
   const people = await Person.gather(former, 'Anna', 'Ben')
   const [ben, anna] = people.sort((one, other) => (one.id < other.id ? -1 : 1)) as [Person, Person]
   const { conversationId } = await anna.ask(core.messagePeer, { userId: `${ben.id}::${former.address}` })
+  await expect.poll(() => ben.ask(core.checkInvites)).toHaveLength(1)
   const [{ id: inviteId } = { id: 0 }] = await ben.ask(core.checkInvites)
   await ben.ask(core.joinInvite, { inviteId })
   const roomOf = async (person: Person) => {

@@ -323,6 +323,63 @@ test('a community that has come back to a node isn’t closed there by a new dev
   await far.end()
 })
 
+test('a community that has come back to a node isn’t left there after a restore by a device that missed its return', async () => {
+  const far = await node.startAnother()
+  const anna = await Person.create('Anna', node)
+  const [diary, kitchen] = [await Room.create(anna, { name: 'Diary' }), await Room.create(anna, { name: 'Kitchen' })]
+  const move = ({ communityId }: Room, { address: serverAddress }: TestNode) =>
+    anna.ask(core.moveCommunity, { communityId, serverAddress })
+  for (const room of [diary, kitchen]) await move(room, far)
+  await diary.say(anna, 'only mine')
+  const laptop = await anna.onAddedDevice()
+  await far.backUp()
+  await move(diary, node)
+  await kitchen.say(anna, 'the diary has moved')
+  await expect.poll(() => kitchen.texts(laptop).catch(() => [])).toHaveLength(1)
+  laptop.close()
+  await move(diary, far)
+  anna.close()
+
+  await far.kill()
+  await laptop.open()
+  // hears from the home node that the diary is back
+  await laptop.ask(core.syncCommunity, { communityId: '' })
+  await far.restore()
+  await kitchen.say(laptop, 'here again')
+  await anna.open()
+  for (const device of [laptop, anna])
+    await expect.poll(() => diary.texts(device).catch(() => [])).toEqual(['only mine'])
+  await far.end()
+})
+
+test('a restored home node learns where a community is, though a device comes first that knows only an earlier node', async () => {
+  const [second, third] = [await node.startAnother(), await node.startAnother()]
+  const anna = await Person.create('Anna', node)
+  const diary = await Room.create(anna, { name: 'Diary' })
+  const isAt = async (device: Person, { address }: TestNode) =>
+    expect.poll(async () => (await device.community(diary.communityId))?.serverAddress).toBe(address)
+  const move = ({ address }: TestNode) => anna.ask(core.moveCommunity, { ...diary, serverAddress: address })
+  const laptop = await anna.onAddedDevice()
+  await node.backUp()
+  await move(second)
+  await isAt(laptop, second)
+  laptop.close()
+  await move(third)
+  await diary.say(anna, 'only mine')
+  await second.end()
+  anna.close()
+  await node.restore()
+
+  await laptop.open()
+  await laptop.ask(core.sync)
+  await anna.open()
+  for (const device of [anna, laptop]) {
+    await isAt(device, third)
+    await expect.poll(() => diary.texts(device).catch(() => [])).toEqual(['only mine'])
+  }
+  await third.end()
+})
+
 test('what somebody does at a restored node from which their community had moved reaches the others', async () => {
   const far = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')

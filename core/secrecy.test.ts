@@ -82,8 +82,8 @@ test('only people with its roles see a private channel, and whoever loses the ro
   expect(readersOfNewest(council)).toEqual([anna.id])
 })
 
-test('a message for a private channel that everybody can read by now waits for its author', async () => {
-  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+test('a message for a private channel that everybody can read by now waits for its author, again if more people come', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   const { communityId } = room
@@ -95,7 +95,36 @@ test('a message for a private channel that everybody can read by now waits for i
   const scope = channelScope(communityId, diary.channelId)
   await node.alter((rows) => rows.put(scope, channel, diary.channelId, newChannel))
   await expect.poll(() => anna.ask(core.outbox)).toMatchObject([{ error: expect.stringContaining('(Ben)') }])
+  await room.addMembers(anna, cleo)
+  const [{ localId = '' } = {}] = await anna.ask(core.outbox)
+  const send = () => anna.ask(core.sendQueued, { localId })
+  await expect(send()).rejects.toThrow()
+  expect(await anna.ask(core.outbox)).toMatchObject([{ error: expect.stringContaining('(Cleo)') }])
   expect(await diary.texts(ben)).toEqual([])
+  await send()
+  expect(await diary.texts(cleo)).toEqual(['Dear diary'])
+})
+
+test('a message that was refused isn’t sent to people who have come to its private channel since, unless its author agrees', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben, cleo)
+  const { communityId } = room
+  const hidden = { communityId, name: 'council', encrypted: true, isPrivate: true, roleIds: [] }
+  const council = new Room(communityId, await anna.ask(core.createChannel, hidden))
+  const showTo = ({ id: targetId }: Person) =>
+    anna.ask(core.setChannelOverwrite, { ...council, kind: 'member', targetId, allow: 1, deny: 0 })
+  await showTo(ben)
+  await expect.poll(() => council.channel(ben)).toBeDefined()
+  await anna.ask(core.setTimeout, { communityId, userId: ben.id, seconds: 600, reason: '' })
+  const localId = await council.queue(ben, 'Cleo mustn’t know')
+  const send = () => ben.ask(core.sendQueued, { localId })
+  await expect(send()).rejects.toThrow()
+  await anna.ask(core.endTimeout, { communityId, userId: ben.id })
+  await showTo(cleo)
+  await expect(send()).rejects.toThrow()
+  expect(await ben.ask(core.outbox)).toMatchObject([{ error: expect.stringContaining('(Cleo)') }])
+  expect(await council.texts(cleo)).toEqual([])
 })
 
 test('a new device reads only messages from then on, and both devices have the same unread ones', async () => {

@@ -5,7 +5,7 @@ import type { ReactNode } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeAll, beforeEach } from 'vitest'
 import { page } from 'vitest/browser'
-import { closeLayers, LayerHost } from '../src/toolkit/launchers'
+import { LayerHost, removeLayers } from '../src/toolkit/launchers'
 import { layout } from '../src/toolkit/layout'
 import { setReduceMotion } from '../src/toolkit/motion'
 import { applyPalette, darkPalette } from '../src/ui/palette'
@@ -33,7 +33,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
-  closeLayers()
+  removeLayers()
   root?.unmount()
   root = undefined
   document.body.replaceChildren()

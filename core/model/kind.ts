@@ -33,6 +33,11 @@ interface Consequences<T> {
    * `sharedUpTo` mean other changes than in the page's copy.
    */
   sharedPart?(value: T, sharedUpTo: number): T
+  /**
+   * Whether the account has decided a value after another one, if the two tell. Its devices may send them in any order after the
+   * node was restored from a backup.
+   */
+  isNewer?(value: T, other: T): boolean
   /** Whether a page accepts the row from a node, which may be altered. `community` is what the page knows of it so far. */
   isGenuine?(id: string, value: T | undefined, community: Community | undefined): boolean | Promise<boolean>
 }

@@ -54,7 +54,7 @@ export interface KnownProfile extends SignedProfile {
   readonly profile: Profile
 }
 
-export const withContent = (signed: SignedProfile): KnownProfile => ({
+export const toKnownProfile = (signed: SignedProfile): KnownProfile => ({
   ...signed,
   profile: decode(Profile, signed.content),
 })
@@ -63,7 +63,7 @@ export const KnownProfile: Lasting<KnownProfile> = {
   lasting: true,
   type: SignedProfile.type,
   write: SignedProfile.write,
-  read: (from) => withContent(SignedProfile.read(from)),
+  read: (from) => toKnownProfile(SignedProfile.read(from)),
 }
 
 export const profilePurpose = 'velwyn profile'

@@ -105,8 +105,10 @@ export const communityKeeper = kind(
     signature: field(4, optional(bytes)),
     /** `About.stay` at each of the former keepers when the community left them. */
     stays: field(5, optional(listUpTo(mostFormerKeepers, text))),
+    /** When the device wrote this, by the home node's clock. */
+    at: field(6, optional(u64)),
   }),
-  { concernsAll: true, isDecided: true },
+  { concernsAll: true, isDecided: true, isNewer: ({ at = 0 }, other) => at > (other.at ?? 0) },
 )
 
 /** What kind of bot an account is: one row, with an empty id. People have none. */

@@ -291,7 +291,7 @@ export class HomeNode {
    * Refuses what would take too much memory: everything of a community except its messages stays there while the node runs.
    * The limit is for each address and day, not for each account, because accounts are free.
    */
-  limitMemory({ from }: Pick<SignedIn, 'from'>, size = newCommunityBytes) {
+  limitMemory({ from }: Pick<SignedIn, 'from'>, size: number) {
     const tooMuch = "you've uploaded too much today; try again later"
     if (size > 0) this.rates.demand(`${from} memory`, this.settings.storageBytes / 4, dayMs, tooMuch, size)
   }
@@ -309,6 +309,10 @@ export class HomeNode {
     this.rates.demand(`${who.accountId} brings people`, peopleADay, dayMs, tooMany)
     this.rates.demand(`${who.from} brings people`, peopleFromAddress, dayMs, tooMany)
     this.limitMemory(who, 3 * person.content.length)
+  }
+
+  limitNewCommunity(who: Pick<SignedIn, 'from'>) {
+    this.limitMemory(who, newCommunityBytes)
   }
 
   /** Adds an entry to a community's moderation log. */

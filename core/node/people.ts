@@ -62,7 +62,7 @@ export class People {
     if (!this.accounts.find(accountId) || rows.read(accountId, membership, communityId)) return
     // they may be a member already, whose page hasn't followed the community since it moved here
     if (!rows.read(communityId, member, accountId)) this.#addMember(communityId, accountId)
-    this.letIn(communityId, accountId, code)
+    this.activate(communityId, accountId, code)
   }
 
   #addMember(communityId: string, accountId: string) {
@@ -82,8 +82,8 @@ export class People {
     rows.remove(officeScope(communityId), keptTimeout, accountId)
   }
 
-  /** Lets a member in. If they were a member at another node, they get the keys that were copied from there. */
-  letIn(communityId: string, accountId: string, code = '') {
+  /** Opens the community to a member. If they were a member at another node, they get the keys that were copied from there. */
+  activate(communityId: string, accountId: string, code = '') {
     const { rows } = this
     const known = this.accounts.find(accountId)
     // the community may have a newer profile from the invitation, because a removed device can sign in with an old one

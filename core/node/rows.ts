@@ -466,10 +466,15 @@ export class Rows {
     return this.#channels.all(`${communityId}/`, `${communityId}0`).map(({ id }) => id)
   }
 
+  /** The scopes with the keys of members who haven't followed a community to this node yet: one for each of them. */
+  waitingScopes(communityId: string) {
+    return this.channelScopes(officeScope(communityId))
+  }
+
   /** All scopes that a node has for a community. */
   scopesOf(communityId: string) {
-    const office = officeScope(communityId)
-    return [communityId, office, ...this.channelScopes(communityId), ...this.channelScopes(office)]
+    const own = [communityId, officeScope(communityId)]
+    return [...own, ...this.channelScopes(communityId), ...this.waitingScopes(communityId)]
   }
 
   /** How many changes of a scope came after a number, counted up to a limit. */

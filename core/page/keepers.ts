@@ -187,7 +187,8 @@ export class Keepers {
   async note(communityId: string, known: Pick<Known, 'node' | 'former' | 'stays'>) {
     const { deviceId: device, signer } = this.session.account.device
     const signature = await signer.sign(purpose, statement(communityId, known))
-    await this.session.decide(communityKeeper, communityId, { ...known, device, signature })
+    const at = this.session.home.copy.now
+    await this.session.decide(communityKeeper, communityId, { ...known, device, signature, at })
   }
 
   /**

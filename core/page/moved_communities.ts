@@ -116,15 +116,17 @@ export class MovedCommunities {
 
   /**
    * A node that was restored from a backup lists the account in a community that it isn't in there. Leaves or deletes it once
-   * more if the person has done so. If its keeper is known, the community has moved, perhaps back to this node: then the account
-   * is in it, or about to follow it.
+   * more, if the person has done so.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
-    const { keepers, verdicts } = this.session
+    const { home, keepers, verdicts } = this.session
+    // another device may have joined again, which only the home node knows
+    await home.sync.caughtUp().catch(() => {})
     const keeper = keepers.addressOf(communityId)
+    if (keeper !== undefined && keeper !== node.copy.address) return
     const isDeleted = (await verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
-    if (isDeleted && (keeper ?? node.copy.address) === node.copy.address)
-      await node.change(deleteCommunity, { communityId })
+    if (isDeleted) await node.change(deleteCommunity, { communityId })
+    // with a keeper, the account is in it again or about to follow it here, which this device had missed
     else if (keeper === undefined) await node.change(leaveCommunity, { communityId })
   }
 

@@ -42,8 +42,8 @@ interface Written extends Omit<RowIdentity, 'edition'> {
   /** It changes an existing message. */
   readonly edits?: boolean
   readonly messageKey?: string
-  /** The version number of the content. Read for each attempt, since another device may have changed the message. */
-  readonly edition?: () => number
+  /** The version number for the content. Called for each attempt, since another device may have changed the message. */
+  readonly nextEdition?: () => number
   /** The ids of uploaded files that belong to it. */
   readonly files?: readonly string[]
 }
@@ -107,7 +107,7 @@ export class NodeClient {
     edits = false,
     messageKey,
     files = [],
-    edition: nextEdition = this.#firstEdition(),
+    nextEdition = this.#firstEdition(),
     readers: readersThen,
     wasPrivate = false,
     formerKey,
@@ -215,6 +215,12 @@ export class NodeClient {
   async copyDecisions(former: NodeCopy) {
     await this.copy.copyDecisions(former)
     this.sendDecisions().catch(() => {})
+  }
+
+  /** The account is about to move to this node, perhaps back to it: the present settings replace those from an earlier stay. */
+  async replaceDecisions(present: NodeCopy) {
+    await this.copy.replaceDecisions(present)
+    await this.sendDecisions()
   }
 
   /** Sends the settings that the node doesn't have yet. A hidden window doesn't connect for them: its next connection does. */

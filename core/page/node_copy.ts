@@ -35,6 +35,9 @@ const isGenuine = ({ kind, id, value }: Decision, community?: Community) => {
   return declared?.isGenuine?.(id, value && decode(declared.codec, value), community) ?? true
 }
 
+/** What an account decides that isn't about a single community, whose node has that. */
+const settingKinds = () => decidedKinds().filter((kind) => !kind.communityOf)
+
 const emptyRange: CopiedRange = { from: 0, newest: 0, ahead: false, newestAt: 0 }
 
 const noMarks: ReadonlyMap<string, number> = new Map<string, number>()
@@ -76,6 +79,8 @@ export class NodeCopy {
   readonly communities = new Map<string, Community>()
   /** By scope. */
   readonly channels = new Map<string, ChannelCopy>()
+  /** The account's rows that the node has deleted, by kind and id. */
+  readonly #deleted = new Set<string>()
   /** Decisions of this device that the node hasn't confirmed yet, by kind and id. */
   readonly #unsent = new Map<string, Decision>()
   readonly sealing: Sealing
@@ -205,14 +210,29 @@ export class NodeCopy {
     )
   }
 
-  /** The account has moved here: copies its settings from the former home node, and stays connected to that one. */
+  /**
+   * The account has moved here: copies the settings from the former home node that this one has never had, or only older, and
+   * stays connected to that one.
+   */
   async copyDecisions(former: NodeCopy) {
-    const rows = decidedKinds()
-      .filter((kind) => !kind.communityOf)
-      .flatMap((kind) => [...former.accountRows.all(kind)].map(([id, value]) => ({ kind, id, value })))
-    const missing = rows.filter(({ kind, id }) => this.accountRows.get(kind, id) === undefined)
+    const rows = settingKinds().flatMap((kind) =>
+      [...former.accountRows.all(kind)].map(([id, value]) => ({ kind, id, value })),
+    )
+    const missing = rows.filter(({ kind, id, value }) => {
+      const present = this.accountRows.get(kind, id)
+      if (present !== undefined) return kind.isNewer?.(value, present)
+      return !this.#deleted.has(nameOfRow({ kind: kind.number, id }))
+    })
     await Promise.all(missing.map(({ kind, id, value }) => this.decide(kind, id, value)))
     await this.decide(otherNode, former.address, { wasHome: true })
+  }
+
+  async replaceDecisions({ accountRows }: NodeCopy) {
+    const names = settingKinds().flatMap((kind) => {
+      const ids = new Set([...this.accountRows.all(kind).keys(), ...accountRows.all(kind).keys()])
+      return [...ids].map((id) => ({ kind, id }))
+    })
+    await Promise.all(names.map(({ kind, id }) => this.decide(kind, id, accountRows.get(kind, id))))
   }
 
   get unsent(): readonly Decision[] {
@@ -239,7 +259,7 @@ export class NodeCopy {
 
   /**
    * Merges the account's decisions after the node was restored from a backup. A decision that the node lost is queued again.
-   * One that another device has changed at the node since the restore stays as it is there.
+   * One that another device has changed at the node since the restore stays as it is there, unless it tells that it is older.
    */
   #mergeDecisions(former: readonly Decision[], received: readonly NewRow[]) {
     const formerByName = new Map(former.map((decision) => [nameOfRow(decision), decision]))
@@ -253,7 +273,9 @@ export class NodeCopy {
       const isSame = row.value
         ? value && sameBytes(value, encode(declared.codec, decode(declared.codec, row.value)))
         : !value
-      if (!isSame && this.#isFromBackup(row)) toSendAgain.push({ kind: row.kind, id: row.id, value })
+      const isNewer =
+        value && row.value && declared.isNewer?.(decode(declared.codec, value), decode(declared.codec, row.value))
+      if (!isSame && (isNewer || this.#isFromBackup(row))) toSendAgain.push({ kind: row.kind, id: row.id, value })
     }
     return [...toSendAgain, ...formerByName.values()].map((decision) => {
       this.accountRows.apply(decision.kind, decision.id, decision.value)
@@ -505,6 +527,7 @@ export class NodeCopy {
     const { communityId, channelId } = parseScope(scope)
     if (scope === this.device.accountId) {
       const isDecided = this.#unsent.has(nameOfRow({ kind, id }))
+      if (!value) this.#deleted.add(nameOfRow({ kind, id }))
       if (!isDecided) this.accountRows.apply(kind, id, value)
       return !isDecided
     }

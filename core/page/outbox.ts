@@ -30,7 +30,10 @@ const Queued = growing({
   error: field(6, optional(text)),
   /** The node has refused the message: only the person can send it again. */
   failed: field(7, bool),
-  /** Who could read the channel when the message was written; empty if the page didn't know most members yet. */
+  /**
+   * Who could read the channel when the message was written, or when its author was last asked. Empty if the page didn't know
+   * most members yet.
+   */
   readers: field(8, list(text)),
   /** More people can read the channel now: the author decides whether they may read the message too. */
   asksAuthor: field(9, bool),
@@ -130,15 +133,15 @@ export class Outbox {
   }
 
   /**
-   * Sends a message now. If it was refused or waited for its author's decision, this allows everybody to read it who can now.
+   * Sends a message now. If it waited for its author's decision, this allows those to read it about whom the author was asked. If
+   * more people have come since, it waits again.
    */
   async send(localId: string) {
     const entry = this.#queued.get(localId)
     if (entry?.failed || entry?.asksAuthor) {
       await this.#store({
         ...entry,
-        readers: this.#readersOf(entry),
-        formerKey: undefined,
+        formerKey: entry.asksAuthor ? undefined : entry.formerKey,
         failed: false,
         asksAuthor: false,
         error: undefined,
@@ -201,8 +204,8 @@ export class Outbox {
   async changeChannel(communityId: string, channelId: string) {
     const toMove = this.queued.filter((entry) => entry.communityId === communityId)
     // an attempt during the move may have failed, because neither node had the conversation
-    const fresh = { channelId, failed: false, asksAuthor: false, error: undefined }
-    await Promise.all(toMove.map((entry) => this.#store({ ...entry, ...fresh })))
+    const fresh = { failed: false, error: undefined }
+    await Promise.all(toMove.map((entry) => this.#store({ ...entry, ...(!entry.asksAuthor && fresh), channelId })))
     await this.flush()
   }
 
@@ -264,8 +267,9 @@ export class Outbox {
     const waitMs = reason === undefined ? 0 : waitMsIn(reason)
     // the reason that is shown changes when the time is over
     if (waitMs > 0) this.session.after(waitMs, () => this.session.events.emit(entry.communityId))
-    if (present && !hasChangedChannel)
-      await this.#store({ ...entry, failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() })
+    const readers = asksAuthor ? [...this.#peopleReading(entry)] : entry.readers
+    const refused = { failed: !waits && !asksAuthor, asksAuthor, error: reason, refusedAt: Date.now() }
+    if (present && !hasChangedChannel) await this.#store({ ...entry, readers, ...refused })
     return waits
   }
 
@@ -350,11 +354,16 @@ export class Outbox {
     )
   }
 
-  #newcomersText({ communityId, channelId, readers, formerKey }: Queued): Refusal {
+  #peopleReading({ communityId, channelId }: Queued) {
+    return peopleReading(this.session.community(communityId).community, channelId)
+  }
+
+  #newcomersText(entry: Queued): Refusal {
+    const { communityId, readers, formerKey } = entry
     if (formerKey)
       return "Not sent yet: the community has moved since you wrote this, and others may be able to read here now. Send it again if that's all right."
     const { community } = this.session.community(communityId)
-    const newcomers = [...peopleReading(community, channelId)].filter((userId) => !readers.includes(userId))
+    const newcomers = [...this.#peopleReading(entry)].filter((userId) => !readers.includes(userId))
     const names = newcomers.map((userId) => nameIn(community, userId)).join(', ')
     return `Not sent yet: since you wrote this, others can read here too (${names}). Send it again if they may read it.`
   }

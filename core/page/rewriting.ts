@@ -121,7 +121,7 @@ class ChannelToRewrite {
       kind: kindOfSaid(said),
       content: encode(Content, content),
       edits: true,
-      edition: () => Math.max(said.edition, (channel.get(id)?.edition ?? 0) + 1),
+      nextEdition: () => Math.max(said.edition, (channel.get(id)?.edition ?? 0) + 1),
       messageKey: key || undefined,
     })
   }
@@ -140,7 +140,7 @@ class ChannelToRewrite {
       belongsTo: messageId,
       kind: kindOfAnswer(answer),
       content: emoji === '' ? voteContent(choices, pollMark) : reactionContent(emoji),
-      edition: () => edition,
+      nextEdition: () => edition,
       messageKey: answered?.key || undefined,
     })
   }

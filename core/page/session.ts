@@ -128,10 +128,7 @@ export class Session extends Owner {
       if (this.outbox.queued.some(({ communityId }) => communityId === scope)) this.sendWaiting().catch(() => {})
     })
     // another device has followed the community to its new node: fetch what this device skipped there
-    this.onChanged(communityKeeper, ({ id }) => {
-      for (const node of this.nodes.values())
-        if (this.keepers.isKeeper(node.copy.address, id)) node.fetchSkipped(id).catch(() => {})
-    })
+    this.onChanged(communityKeeper, ({ id }) => this.#fetchSkipped(id))
     this.onReturned((node) => {
       for (const id of this.keepers.missingAt(node)) this.#followOrDiscard(node, id).catch(() => {})
     })
@@ -159,6 +156,7 @@ export class Session extends Owner {
   ) {
     const session = new Session(account, store, events, ownNode)
     startFeatures(session)
+    session.onReturned(() => session.#connectHome())
     await session.#connectHome()
     await Promise.all(session.#neededAddresses.map((address) => session.#openNode(address)))
     // only the copies of the present keepers tell which former ones are needed
@@ -171,7 +169,6 @@ export class Session extends Owner {
       session.#connectHome().catch(console.error)
     }
     account.onWordsNeeded = () => events.emit('words')
-    session.onReturned(() => session.#connectHome())
     await session.outbox.load()
     return session
   }
@@ -229,14 +226,18 @@ export class Session extends Owner {
     return [...new Set([...this.nodes.keys(), ...others])]
   }
 
-  /** Connects to the home node that the profile names. If that is a new one, copies the account's settings to it. */
+  /**
+   * Connects to the home node that the profile names. If that is a new one, copies the account's settings to it. Another device
+   * may have done that and changed them since: until the new node has told this one, the former one stays the home.
+   */
   async #connectHome() {
     const { account } = this
-    const home = await this.#openNode(account.view.serverAddress)
     const { formerHome } = account
     const former = formerHome && !this.#isOutOfReach(formerHome) ? await this.#openNode(formerHome) : undefined
+    const home = await this.#openNode(account.view.serverAddress)
     // a new device has no copy of the former home node yet: it comes back here when that copy is complete
     if (former && former.copy.latest > 0) {
+      if (!home.sync.isCurrent) return
       await home.copyDecisions(former.copy)
       await this.portraits.bringTo(home.copy.address)
       await account.noteSettingsCopied()
@@ -244,7 +245,23 @@ export class Session extends Owner {
     }
     if (this.#home === home) return
     this.#home = home
+    // its settings may name other keepers than those of the former home node
+    this.#openNeededNodes()
+    for (const communityId of home.copy.accountRows.all(communityKeeper).keys()) this.#fetchSkipped(communityId)
     this.events.emit(anythingChanged)
+    // when this node returned, the former one was still the home
+    if (home.sync.isCurrent) for (const act of this.#onReturned) act(home)
+  }
+
+  #openNeededNodes() {
+    for (const address of this.#neededAddresses)
+      if (!this.nodes.has(address)) this.#openNode(address).catch(() => this.#dropNode(address))
+  }
+
+  /** Fetches what this device has skipped of a community before its keeper was noted. */
+  #fetchSkipped(communityId: string) {
+    for (const node of this.nodes.values())
+      if (this.keepers.isKeeper(node.copy.address, communityId)) node.fetchSkipped(communityId).catch(() => {})
   }
 
   get communities(): readonly CommunityPlace[] {
@@ -444,8 +461,7 @@ export class Session extends Owner {
       const scope = channelScope(channel.community.id, channel.channelId)
       if (this.presence.wrote(scope, said.authorId)) this.events.emit(`typing:${scope}`)
     }
-    for (const address of this.#neededAddresses)
-      if (!this.nodes.has(address)) this.#openNode(address).catch(() => this.#dropNode(address))
+    this.#openNeededNodes()
     for (const communityId of communities) {
       if (news.complete) this.#upToDate.add(communityId)
       else this.#upToDate.delete(communityId)

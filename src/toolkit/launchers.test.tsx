@@ -2,13 +2,13 @@ import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../tests/views'
-import { closeLayers, showDialog, showNotice, showSheet } from './launchers'
+import { removeLayers, showDialog, showNotice, showSheet } from './launchers'
 
 test('the promise of a removed dialog or sheet resolves with undefined', async () => {
   draw(null)
   const answers = [showDialog<string>(() => 'a dialog'), showSheet<string>(() => 'a sheet')]
   await expect.element(page.getByText('a sheet')).toBeVisible()
-  closeLayers()
+  removeLayers()
   expect(await Promise.all(answers)).toEqual([undefined, undefined])
 })
 

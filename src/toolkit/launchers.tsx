@@ -107,7 +107,7 @@ export const showOnPages = (head: ReactNode) => {
 /** The layers above the window that the person is using. New ones open there. */
 let activeLayers = aboveMainWindow
 
-/** Has new layers open above this window, because the person is using it now. */
+/** Chooses the window above which new layers open: the one that the person is using now. */
 export const openDialogsIn = (layers = aboveMainWindow) => {
   activeLayers = layers
 }
@@ -144,7 +144,7 @@ const giveBackFocus = (opener: Element | null) => {
     if (opener.matches(':disabled')) return
     enabled.disconnect()
     const { activeElement } = document
-    // not if the person has moved the focus in the meantime; the dialog around the button gets it without them
+    // not if the person has moved the focus in the meantime; if the button is in another dialog, that has taken it by itself
     if (activeElement === focusedBefore || activeElement?.contains(opener)) opener.focus()
   })
   enabled.observe(opener, { attributes: true, attributeFilter: ['disabled'] })
@@ -217,8 +217,9 @@ export const useMarkSaved = () => useContext(LayerContext)?.typed.markSaved ?? n
  */
 export const useStored = <S extends object>(state: S, key: string, names: readonly (keyof S)[]) => {
   const layer = useContext(LayerContext)
+  const isClosed = () => layer?.open === false
   useViewState(() => {
-    const fields = new StoredFields(state, key, names, () => layer?.open === false)
+    const fields = new StoredFields(state, key, names, isClosed)
     if (layer) layer.typed.stored = fields
     return fields
   })
@@ -300,7 +301,7 @@ export const closeBanner = (above = activeLayers) => {
 }
 
 /** Removes all layers without animation, as when the account is removed. Their promises resolve with undefined. */
-export const closeLayers = (above = aboveMainWindow) => {
+export const removeLayers = (above = aboveMainWindow) => {
   const { layers } = above
   runInAction(() => {
     above.layers = []

@@ -19,7 +19,7 @@ export class StoredFields<S extends object> extends ViewState {
   ) {
     super()
     this.#key = `typed:${key}`
-    this.saved = this.#present
+    this.saved = this.#current
   }
 
   override async start() {
@@ -31,7 +31,7 @@ export class StoredFields<S extends object> extends ViewState {
     this.#storeNow = storeSoon(
       this,
       // an empty text replaces what was stored
-      () => (this.isChanged && !this.isClosed() ? this.#present : ''),
+      () => (this.isChanged && !this.isClosed() ? this.#current : ''),
       (value) => remember(this.#key, value),
     )
   }
@@ -42,15 +42,15 @@ export class StoredFields<S extends object> extends ViewState {
   }
 
   get isChanged() {
-    return this.#present !== this.saved
+    return this.#current !== this.saved
   }
 
   /** Called when the dialog has saved the fields, but stays open. */
   markSaved() {
-    this.saved = this.#present
+    this.saved = this.#current
   }
 
-  get #present() {
+  get #current() {
     return JSON.stringify(Object.fromEntries(this.names.map((name) => [name, this.state[name]])))
   }
 }

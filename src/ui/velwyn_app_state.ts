@@ -10,7 +10,7 @@ import { tr } from '../l10n/locales'
 import { environmentValue, startData } from '../platform/start_data'
 import { attempt } from '../toolkit/attempt'
 import { FormState } from '../toolkit/form_state'
-import { closeLayers, showNotice } from '../toolkit/launchers'
+import { removeLayers, showNotice } from '../toolkit/launchers'
 import { setReduceMotion } from '../toolkit/motion'
 import { askWhereToLive } from './account/move_account_dialog'
 import { applyPalette, paletteFor } from './palette'
@@ -156,7 +156,7 @@ export class VelwynAppState extends FormState {
 
   /** Called when another device has removed this one from the account. */
   onRemoved() {
-    closeLayers()
+    removeLayers()
     this.removed = true
   }
 
@@ -172,7 +172,7 @@ export class VelwynAppState extends FormState {
 
   /** The account's data on this device has been erased: shows the first screen. */
   onErased() {
-    closeLayers()
+    removeLayers()
     this.removed = false
     this.account = undefined
     this.accountStored = false

@@ -23,15 +23,20 @@ export const serveAccount = (table: OperationTable<Session>) => {
   table.serve(core.recoveryWords, async (_args, { account }) => wordsOf(await account.entropy()))
   table.serve(core.giveWords, ({ recoveryWords }, { account }) => account.giveWords(recoveryWords))
   table.serve(core.moveAccount, async ({ serverAddress }, session) => {
-    const { home } = session
+    const { account } = session
     const next = await session.addNode(serverAddress)
-    if (next === home) return
+    await next.sync.caughtUp()
+    // another device may have moved it there: this one has just learned that
+    if (account.view.serverAddress === next.copy.address) return
+    const { home } = session
     const isHomeReachable = await home.sync.caughtUp().then(
-      () => true,
+      // while the home node hasn't answered this device yet, the one before stands for it
+      () => home.copy.address === account.view.serverAddress,
       () => false,
     )
     if (isHomeReachable) await moveUnjoined(session, home, next)
-    await session.account.moveTo(next.copy.address, isHomeReachable)
+    await next.replaceDecisions(home.copy)
+    await account.moveTo(next.copy.address, isHomeReachable)
   })
   table.serve(core.confirmRecoveryWords, (_args, { account }) => account.markWordsShown())
 }

@@ -171,7 +171,7 @@ export const perform = async (bot: ServerBot, action: BotAction, event: BotEvent
       return true
     }
     case 'dm':
-      if (action.text.trim() === '') return false
+      if (action.text.trim() === '' || !node.accounts.find(userId)) return false
       countSent(bot)
       await sendDirect(bot, event, safeText(action.text), id)
       return true

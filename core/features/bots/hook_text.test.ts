@@ -61,6 +61,7 @@ test.each<[string, unknown, string]>([
 test('plain text and forms are read too, and the result is limited', () => {
   expect(hookText('text/plain', 'Build 7 is {done}')).toBe('Build 7 is {done}')
   expect(hookText('application/x-www-form-urlencoded', 'text=Hello+you')).toBe('Hello you')
+  expect(hookText('application/x-www-form-urlencoded', 'Build 7 is done')).toBe('Build 7 is done')
   const deep = `${'{"data":'.repeat(9000)}1${'}'.repeat(9000)}`
   expect(hookText('application/json', deep)).toBe('')
   const long = JSON.stringify({ embeds: Array.from({ length: 9999 }, (_, i) => ({ title: `t${i}`, embeds: ['x'] })) })

@@ -86,10 +86,14 @@ const parsed = (text: string): unknown => {
   }
 }
 
+/** `curl -d` sends every text as a form. Real ones contain no blanks. */
+const isForm = (type: string, body: string) =>
+  type.startsWith('application/x-www-form-urlencoded') && body.includes('=') && !/\s/.test(body.trim())
+
 /** Reads JSON of any content type, a form with JSON in `payload`, any other form, or plain text. */
 const parsedBody = (type: string, body: string): unknown => {
   const whole = parsed(body)
-  if (typeof whole !== 'string' || !type.startsWith('application/x-www-form-urlencoded')) return whole
+  if (typeof whole !== 'string' || !isForm(type, body)) return whole
   const form = new URLSearchParams(body)
   const payload = form.get('payload')
   return payload === null ? Object.fromEntries(form) : parsed(payload)

@@ -72,6 +72,7 @@ test('the program of an API bot gets events, and answers with actions named like
     { kind: 'wait', seconds: 5 },
     { kind: 'send', channel },
     { kind: 'react', emoji: '🫖', channel },
+    { kind: 'dm', text: 'To nobody' },
   ]
   for (const action of impossible) expect((await call('/do', action)).status, action.kind).toBe(400)
   expect((await call('/do', { kind: 'timeout', member: ben.id })).status).toBe(403)

@@ -39,7 +39,7 @@ export const serveChannels = (node: HomeNode) => {
 
   node.change(core.createCommunity, anybody, ({ name }, who) => {
     const { accountId } = who
-    node.limitMemory(who)
+    node.limitNewCommunity(who)
     node.limitProfileMemory(who)
     const checked = checkedName(name, longestCommunityName, `A name is 1 to ${longestCommunityName} characters.`)
     // the community's id is made of this

@@ -32,7 +32,7 @@ const openConversation = (
   const id = communityIdOf(wanted)
   if (communities.find(id)) return id
   if (who) {
-    node.limitMemory(who)
+    node.limitNewCommunity(who)
     node.limitProfileMemory(who)
   }
   const isGroup = wanted.kind === 'group'

@@ -43,7 +43,7 @@ export const unreadablePicture = "That isn't a picture Velwyn can read (use PNG,
 
 export const formOf = (kind: EmojiKind) => forms[kind]
 
-/** Fails if the content doesn't suit its kind. Returns whether it may be animated. */
+/** Fails if the content doesn't suit its kind. */
 export const checkEmoji = (kind: EmojiKind, content: Uint8Array) => {
   const { side, mostBytes } = formOf(kind)
   if (content.length > mostBytes) throw new CoreError(`The file is too big: at most ${mostBytes / 1024} KB.`)
@@ -51,9 +51,9 @@ export const checkEmoji = (kind: EmojiKind, content: Uint8Array) => {
     const length = soundLengthMs(content)
     if (length === undefined) throw new CoreError("That isn't a sound Velwyn can read (use Ogg Opus or WAV).")
     if (length > longestSoundMs) throw new CoreError('A sound is at most 5 seconds long.')
-    return false
+    return { mayBeAnimated: false }
   }
   const header = readPictureHeader(content)
   if (!header || header.width !== header.height || header.width > side) throw new CoreError(unreadablePicture)
-  return header.mayBeAnimated
+  return { mayBeAnimated: header.mayBeAnimated }
 }

@@ -28,8 +28,9 @@ export const serveEmoji = (node: HomeNode) => {
   node.change(core.addCommunityEmoji, whoManages, ({ kind, name, bytes }, inside, { accountId }) => {
     const { community } = inside
     checkName(inside, kind, name)
+    const { mayBeAnimated } = checkEmoji(kind, bytes)
     const id = randomId()
-    const item = { kind, name, animated: checkEmoji(kind, bytes), fileId: randomId() }
+    const item = { kind, name, animated: mayBeAnimated, fileId: randomId() }
     const counted = [...community.all(emoji).values()].filter((other) => countTogether(item, other))
     demand(counted.length < mostOfAKind, 'A community can have at most 50 of each kind. Remove one first.')
     const file = { id: item.fileId, communityId: community.id, channelId: noChannel, accountId, belongsTo: id }

@@ -109,9 +109,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
     if (item?.kind !== 'sticker') throw new CoreError('That sticker was removed.')
     const sticker = { id: stickerId, name: item.name }
     checkFilters(session, place, { text: '', sticker })
-    // after an error, a second attempt with this name doesn't post the sticker twice
-    const attempt = `sticker ${stickerId}`
-    await post(session, place, attempt, { ...textContent(''), sticker })
+    await post(session, place, `sticker ${stickerId}`, { ...textContent(''), sticker })
   })
 
   table.serve(core.communityIcon, async ({ communityId }, session) => {

@@ -43,7 +43,7 @@ class Calendar {
     this.#announceChanges()
   }
 
-  of(community: Community): readonly CalendarEvent[] {
+  eventsOf(community: Community): readonly CalendarEvent[] {
     const { node } = this.session.community(community.id)
     const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
     const sources = [{ rows: community, ...ofCommunity }, ...channels.map(({ rows }) => ({ rows, ...ofChannel }))]
@@ -70,9 +70,9 @@ class Calendar {
   async due() {
     await this.#reminded.loaded
     // nothing is awaited until `change`: a second call at the same time would return the same events again
-    const reminded = this.#reminded.present.events
+    const reminded = this.#reminded.current.events
     const live = this.session.communities.flatMap(({ community }) =>
-      this.of(community).flatMap((one) =>
+      this.eventsOf(community).flatMap((one) =>
         one.meInterested && isLive(one.event, this.session.now(community.id)) ? { community, ...one } : [],
       ),
     )
@@ -90,7 +90,7 @@ class Calendar {
     const now = Date.now()
     let next = now + checkEveryMs
     for (const { community } of this.session.communities) {
-      const moments = this.of(community).flatMap(({ event }) => [event.start, endOf(event)])
+      const moments = this.eventsOf(community).flatMap(({ event }) => [event.start, endOf(event)])
       const byOurClock = moments.map((moment) => this.session.toPageTime(community.id, moment))
       if (byOurClock.some((moment) => moment > this.#checkedAt && moment <= now)) {
         this.session.events.emit(`events:${community.id}`)

@@ -46,7 +46,7 @@ export const serveEvents = (table: OperationTable<Session>) => {
   table.serve(core.scheduledEvents, ({ communityId }, session) => {
     const { community } = session.community(communityId)
     return calendarOf(session)
-      .of(community)
+      .eventsOf(community)
       .filter(({ event }) => !isOver(event, session.now(communityId)))
       .map((item) => eventView(session, community, item))
   })
@@ -85,7 +85,7 @@ export const serveEvents = (table: OperationTable<Session>) => {
   table.serve(core.eventCover, ({ communityId, eventId }, session) => {
     const place = session.community(communityId)
     const found = calendarOf(session)
-      .of(place.community)
+      .eventsOf(place.community)
       .find(({ id }) => id === eventId)
     if (!found?.event.cover) throw new CoreError('no cover')
     return fetchCommunityFile(session, place, found.event.cover)

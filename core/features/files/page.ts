@@ -11,32 +11,34 @@ import { attachedGif, attachedPicture, demandAttaching } from '../../page/attach
 import { fileKindOf } from '../../page/file_kinds'
 import { fingerprint } from '../../page/fingerprint'
 import type { ChannelPlace, Session } from '../../page/session'
-import { answerIn, checkFilters, checkText, findMessage } from '../messages/page'
+import { checkFilters, checkText, findMessage, threadAuthorId } from '../messages/page'
 import { findLink, previewLink } from './link_preview'
 
 /**
- * Sends a message without the outbox. If that fails and the person sends the same again, the message is there only once: `what`
- * and the text say whether it is the same.
+ * Sends a message without the outbox. If that fails and the person sends the same again, the message is there only once:
+ * `attachmentName` and the text say whether it is the same.
  */
 export const post = async (
   session: Session,
   { community, channel }: ChannelPlace,
-  what: string,
+  attachmentName: string,
   content: Content,
   threadId = '',
 ) => {
   const { id: communityId } = community
   const { channelId } = channel
   const files = filesIn(content)
+  const isReply = threadId !== ''
+  const attempt = `${communityId}/${channelId}/${threadId}/${attachmentName}/${content.text}`
   try {
     await session.keepers.retryWhileMoving(communityId, channelId, async (place) => {
       await session.files.upload(place.node, communityId, channelId, files)
-      const messageId = await place.node.writeOnce(`${communityId}/${channelId}/${threadId}/${what}/${content.text}`, {
+      const messageId = await place.node.writeOnce(attempt, {
         community: place.community,
         channelId,
         belongsTo: threadId,
-        kind: (threadId === '' ? message : reply).number,
-        content: encode(Content, threadId === '' ? content : { ...content, ...answerIn(place, threadId) }),
+        kind: (isReply ? reply : message).number,
+        content: encode(Content, isReply ? { ...content, replyAuthorId: threadAuthorId(place, threadId) } : content),
         files: files.map(({ fileId }) => fileId),
       })
       await session.files.cacheSent({ communityId, channelId, messageId }, content).catch(() => {})
@@ -93,7 +95,6 @@ export const serveFiles = (table: OperationTable<Session>) => {
     if ([...chosen].some((index) => index >= options.length) || (!multiple && chosen.size > 1)) {
       throw new CoreError('bad id')
     }
-    const nextEdition = () => (channel.voteOf(said, session.me)?.edition ?? 0) + 1
     await node.write({
       community,
       channelId,
@@ -103,7 +104,7 @@ export const serveFiles = (table: OperationTable<Session>) => {
       // the vote counts only while the poll is as it is now
       content: voteContent(chosen, said.pollMark),
       messageKey: key || undefined,
-      edition: nextEdition,
+      nextEdition: () => (channel.voteOf(said, session.me)?.edition ?? 0) + 1,
     })
   })
 

@@ -4,7 +4,7 @@
  */
 import type { FriendNewsView } from '../../../src/core_bridge/core'
 import { part } from '../../../src/platform/part'
-import { withContent } from '../../model/profile'
+import { toKnownProfile } from '../../model/profile'
 import { profile } from '../../model/rows'
 import { isTemporary } from '../../page/delivery_queue'
 import type { Session } from '../../page/session'
@@ -30,8 +30,11 @@ class Friendships {
         // People who don't know the account's new home node yet send requests and answers to a former one. It can't decide
         // anything for the account.
         const { relation, since = 0, unsentChange = '' } = session.home.copy.accountRows.get(friend, id) ?? {}
-        const isTheirs = value.relation === 'incoming' || (value.relation === 'friend' && relation === 'outgoing')
-        if (isTheirs && value.since > since) session.decide(friend, id, { ...value, unsentChange }).catch(() => {})
+        const isRequest = value.relation === 'incoming'
+        const isAnswer = value.relation === 'friend' && relation === 'outgoing'
+        if ((isRequest || isAnswer) && value.since > since) {
+          session.decide(friend, id, { ...value, unsentChange }).catch(() => {})
+        }
         return
       }
       if (this.#isNews(value)) {
@@ -71,7 +74,7 @@ class Friendships {
     return (relation === 'incoming' || isAccepted) && since > addedAt
   }
 
-  /** A friend's node could refuse for ever, and see each time that an invisible person is there. */
+  /** Does nothing while the person is invisible, because the other node would see at each attempt that they are there. */
   #tryAgain(userIds: Iterable<string>) {
     if (!this.session.isInvisible) for (const userId of userIds) this.#settleSoon(userId)
   }
@@ -107,7 +110,7 @@ class Friendships {
   async #enterConversation(userId: string, { person }: Friend) {
     const { session } = this
     // the other person's page enters by itself, so they need no invitation
-    await openDirect(session, { id: userId, known: withContent(person) }, { invites: false })
+    await openDirect(session, { id: userId, known: toKnownProfile(person) }, { invites: false })
     await session.home.change(conversationEntered, { userId })
   }
 }

@@ -7,7 +7,7 @@ import { Person, TestNode } from '../../../tests/core_people'
 import { Guest } from '../../../tests/game_guests'
 import { Stranger } from '../../../tests/stranger'
 import { channelScope } from '../../model/kind'
-import { withContent } from '../../model/profile'
+import { toKnownProfile } from '../../model/profile'
 import { mostSignalBytes } from '../../node/page_feed'
 import { Signals } from '../../page/signals'
 import { Store } from '../../page/store'
@@ -164,6 +164,15 @@ test('a table that everybody has left is gone for good', async () => {
   await ada.person.community(ada.place.communityId)
   await ada.person.ask(core.gameRoomOpen, ada.place)
   expect(await ada.tables()).toEqual([])
+})
+
+test('a table closes for its players when its starter is banned', async () => {
+  const [ada, ben, eve] = await gather()
+  const table = await ben.start('chess')
+  await eve.sit(table)
+  await ada.person.ask(core.removeMember, { ...ada.place, userId: ben.person.id, banned: true })
+  await expect.poll(() => eve.tables()).toEqual([])
+  expect(await eve.view(table)).toBeUndefined()
 })
 
 test('others can take the seat of a player who has closed the program, and a table without people closes', async () => {
@@ -387,7 +396,7 @@ test('a manipulated page can’t deceive other pages or read hidden cards', asyn
   const asker = await Stranger.create(node.address)
   const deviceOf = async ({ person }: Guest) => {
     const found = await asker.links.call(node.address, findProfile, { accountId: person.id })
-    return found && withContent(found).profile.devices[0]?.id
+    return found && toKnownProfile(found).profile.devices[0]?.id
   }
   const createLiar = async () => {
     const liar = await Stranger.create(node.address)

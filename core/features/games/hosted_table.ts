@@ -12,7 +12,6 @@ import { encodeTableView } from '../../../src/games/model/table_view'
 import type { GameTable } from '../../../src/games/rules/table'
 import { makeTable } from '../../../src/games/rules/tables'
 import { Owner } from '../../../src/platform/owner'
-import { peopleReading } from '../../model/community'
 import { field, growing } from '../../model/growing'
 import { randomId } from '../../model/ids'
 import { parseScope } from '../../model/kind'
@@ -21,6 +20,7 @@ import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
 import { hintScreens } from './hints'
 import { largestIntent, type TableBox, type TableNotice, type TableRequest } from './model'
+import { readersOf } from './readers'
 import { StoredGame, type TablePictures, tablePictures } from './table_pictures'
 import { TableVisitors, wantsView } from './table_visitors'
 import { entriesOf } from './view_entries'
@@ -200,6 +200,11 @@ export class HostedTable extends Owner {
       if (account !== this.session.me && !this.#visitors.isThere(account)) this.#table.markGone(slot)
   }
 
+  followReach(canBeReached: boolean) {
+    if (canBeReached || this.isAlone) this.#table.continueClock()
+    else this.#table.stopClock()
+  }
+
   /** Sends nothing more until somebody comes back. */
   pause() {
     this.#visitors.keepOnly(new Set())
@@ -223,11 +228,8 @@ export class HostedTable extends Owner {
     await this.session.store.write([remove(this.storeKey)])
   }
 
-  /** Undefined until the community is known. */
   get #readers() {
-    const { communityId, channelId = '' } = parseScope(this.scope)
-    const community = this.session.nodeOf(communityId)?.copy.communities.get(communityId)
-    return community?.about && peopleReading(community, channelId)
+    return readersOf(this.session, this.scope)
   }
 
   get #isEncrypted() {

@@ -9,6 +9,7 @@ import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
 import { parseScope } from '../../model/kind'
 import { inLine } from '../../model/names'
+import { channel, member } from '../../model/rows'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { largestGame, PictureBounds, pictureName } from './game_pictures'
@@ -27,6 +28,7 @@ import {
   toTable,
 } from './model'
 import { PictureFetches } from './picture_fetches'
+import { readersOf } from './readers'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
 import { ReceivedEntries, viewOf, withStoppedClock } from './view_entries'
@@ -324,6 +326,8 @@ class RemoteTables {
       )
     })
     session.every(heartbeatMs / 2, () => this.#checkSilence())
+    session.onChanged(member, ({ scope }) => this.#closeOfNonReaders(scope))
+    session.onChanged(channel, ({ scope }) => this.#closeOfNonReaders(scope))
     // somebody who seems to be gone may only be invisible, and still run their tables
     session.presence.onGone = (userId) => {
       for (const table of this.#tables.values()) if (table.account === userId) table.check()
@@ -396,10 +400,18 @@ class RemoteTables {
   }
 
   #close(table: RemoteTable) {
-    const { scope, id } = table
-    this.#tables.delete(`${scope}:${id}`)
-    if (table.isJoined) hintScreens(this.session, 'notice', scope, id, closedError().message)
+    // before the list changes, since the table's screen then closes
+    if (table.isJoined) hintScreens(this.session, 'notice', table.scope, table.id, closedError().message)
+    this.#forget(table)
     table.end()
+  }
+
+  /** People who were banned or have left never return to their tables. */
+  #closeOfNonReaders(communityId: string) {
+    for (const table of this.#tables.values()) {
+      if (parseScope(table.scope).communityId !== communityId) continue
+      if (readersOf(this.session, table.scope)?.has(table.account) === false) this.#close(table)
+    }
   }
 
   #checkSilence() {

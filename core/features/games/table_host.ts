@@ -14,6 +14,7 @@ import { HostedTable, StoredTable, tableKey, tablesKey } from './hosted_table'
 import { heartbeatMs, mostTables, newTableId, tablesHere, toTable } from './model'
 
 const listPauseMs = 300
+const reachCheckMs = 1000
 /** Notes that a channel was sent a list, but not which. */
 const unknownList = ''
 
@@ -39,6 +40,9 @@ class TableHost {
     session.onChanged(member, ({ scope }) => this.#removeNonReaders(scope))
     session.onChanged(channel, ({ scope }) => this.#removeNonReaders(scope))
     session.every(heartbeatMs, () => this.#sendHeartbeats())
+    session.every(reachCheckMs, () => {
+      for (const table of this.#tables.values()) table.followReach(this.#canBeReached(table))
+    })
     session.own(() => {
       for (const table of this.#tables.values()) table.dispose()
     })
@@ -108,6 +112,11 @@ class TableHost {
   /** The tables of somebody invisible wait until they use one, as if this device were offline. */
   #isHidden(scope: string) {
     return this.session.signals.isHiddenIn(scope) && !this.#usedScopes.has(scope)
+  }
+
+  #canBeReached({ scope }: HostedTable) {
+    const node = this.session.nodeOf(parseScope(scope).communityId)
+    return node?.sync.isCurrent === true && !this.#isHidden(scope)
   }
 
   async #open(stored: StoredTable) {

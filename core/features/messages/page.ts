@@ -60,9 +60,7 @@ const queuedGif = (message: MessagePlace, content: Content) => {
 }
 
 /** A reply in a thread counts as an answer to the author of the thread's first message. */
-export const answerIn = ({ channel }: ChannelPlace, threadId: string) => ({
-  replyAuthorId: channel.get(threadId)?.authorId ?? '',
-})
+export const threadAuthorId = ({ channel }: ChannelPlace, threadId: string) => channel.get(threadId)?.authorId ?? ''
 
 const Draft = named(core.DraftView)
 const draftKey = (key: string) => `draft/${key}`
@@ -149,7 +147,7 @@ export const serveSending = (table: OperationTable<Session>) => {
   table.serve(core.sendReply, async ({ communityId, channelId, threadId, text }, session) => {
     const place = session.channel(communityId, channelId)
     checkText(session, place, { text })
-    const content = encode(Content, { ...textContent(text), ...answerIn(place, threadId) })
+    const content = encode(Content, { ...textContent(text), replyAuthorId: threadAuthorId(place, threadId) })
     await session.keepers.retryWhileMoving(communityId, channelId, ({ node, community }) => {
       const about = { community, channelId, belongsTo: threadId, kind: reply.number, content }
       // recognises the same reply if it is sent again after an error
@@ -179,7 +177,7 @@ export const serveSending = (table: OperationTable<Session>) => {
       kind: (threadId === '' ? message : reply).number,
       content: encode(Content, content),
       edits: true,
-      edition: () => (place.channel.get(messageId)?.edition ?? 0) + 1,
+      nextEdition: () => (place.channel.get(messageId)?.edition ?? 0) + 1,
       messageKey: key || undefined,
     })
   })

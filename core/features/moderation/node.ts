@@ -35,16 +35,16 @@ export const serveModeration = (node: HomeNode) => {
       [...community.all(channel).keys()].filter((id) => !mayInChannel(community, id, who.accountId, ChannelRight.view)),
     )
     const pageLength = Math.min(pageSize, 100)
-    // earlier pages have to be read only if some of their entries may be hidden from this person, and don't count
-    const skipped = hidden.size === 0 ? offset : 0
-    let stillBefore = offset - skipped
+    // `offset` doesn't count hidden entries: if there may be any, the earlier pages have to be read too
+    const skippedUnread = hidden.size === 0 ? offset : 0
+    let leftToSkip = offset - skippedUnread
     let readCount = 0
     // the page's entries, and one more if there are further pages
     const entries: LogEntry[] = []
-    for (const entry of rows.newestFirst(officeScope(community.id), logEntry, skipped)) {
+    for (const entry of rows.newestFirst(officeScope(community.id), logEntry, skippedUnread)) {
       if (entries.length > pageLength || ++readCount > mostRead) break
       if (hidden.has(entry.channelId)) continue
-      if (stillBefore > 0) stillBefore--
+      if (leftToSkip > 0) leftToSkip--
       else entries.push(entry)
     }
     return {

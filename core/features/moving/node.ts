@@ -68,8 +68,8 @@ import { findMessage } from '../messages/writing'
 import { longestSealedName, sealedName } from './model'
 
 const bytesAtOnce = 512 * 1024
-/** Reading a scope counts as at least this many bytes, since it takes time even if nothing is found. */
-const leastRead = 1024
+/** Each scope counts as this many bytes more than its rows, since reading it takes time even if nothing is found. */
+const bytesForScope = 1024
 /** More than `takeRows` gives at once. To write tens of thousands of tiny rows in one go would hold up others. */
 const mostRows = 6000
 /** Enough for the largest message. */
@@ -180,7 +180,7 @@ export const serveMoving = (node: HomeNode) => {
       const taken = changed.rows.filter((row) => row.changed <= upTo).map(asCarried)
       const going = taken.filter(goes)
       if (going.length > 0) carried.push({ scope, rows: going })
-      room -= changed.rows.reduce((size, row) => size + sizeOf(row), leastRead)
+      room -= changed.rows.reduce((size, row) => size + sizeOf(row), bytesForScope)
       if (room <= 0) return { carried, reached: { scope: from, change: changed.upTo } }
     }
     return { carried, reached: undefined }
@@ -190,7 +190,8 @@ export const serveMoving = (node: HomeNode) => {
     // it is written into each invite link
     demand(address.length <= longestAddress, 'too large')
     if (known.keptBy === address) return true
-    demand(stay === undefined || Number(stay) >= Number(known.stay ?? 0), 'community exists')
+    const hasComeBack = stay !== undefined && Number(stay) < Number(known.stay ?? 0)
+    demand(!hasComeBack, 'community exists')
     // race: another device of the owner has moved the community to another node; it must not exist twice
     const hasMovedElsewhere = known.keptBy !== '' && !known.isComing
     demand(!hasMovedElsewhere, communityMoved)
@@ -243,7 +244,7 @@ export const serveMoving = (node: HomeNode) => {
     const size = encode(about.codec, known).length
     demand(size <= largestRow, 'too large')
     rates.demand(`${accountId} moves`, movesAnHour, hourMs, 'too many changes; wait a moment')
-    node.limitMemory(who)
+    node.limitNewCommunity(who)
     node.limitMemory(who, size)
     const id = communityIdOf(known)
     const existing = communities.find(id)
@@ -276,8 +277,9 @@ export const serveMoving = (node: HomeNode) => {
   }
 
   /**
-   * Whether a row takes memory: history and the rows of an office don't, since they are read only for a moment. But among those
-   * that are read together, some thousand large ones would take too much.
+   * Whether a row takes memory: history and the rows of an office don't, since they are read only for a moment. But a message is
+   * read together with its reactions, which have the same birth, and an office's rows of one kind are read together too: some
+   * thousand large ones would take too much.
    */
   const takesMemory = (scope: string, row: CarriedRow) => {
     const { kind, born } = row
@@ -333,8 +335,7 @@ export const serveMoving = (node: HomeNode) => {
       demand(!areTooMany(scope, brought), 'too large')
     }
     const { length: channels } = rows.channelScopes(communityId)
-    // one for each member whose keys wait
-    const { length: waiting } = rows.channelScopes(officeScope(communityId))
+    const { length: waiting } = rows.waitingScopes(communityId)
     demand(channels <= mostChannels && waiting <= mostTogether, 'too large')
   })
 
@@ -344,7 +345,10 @@ export const serveMoving = (node: HomeNode) => {
     demand(file.size <= largestFile, 'bad file reference')
     const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
     // a piece is sent again if its answer was lost
-    if (upload ? upload.received === from + piece.length : files.find(communityId, file.id)) return
+    const isSentAgain = upload
+      ? upload.received === from + piece.length
+      : files.find(communityId, file.id) !== undefined
+    if (isSentAgain) return
     if (upload?.received !== from) return refuse('bad file reference')
     const content = upload.add(piece)
     if (!content) return
@@ -365,7 +369,8 @@ export const serveMoving = (node: HomeNode) => {
       return known && editionOf(known.content)
     }
     const row = rows.find(scope, kind === vote.number ? vote : reaction, id)
-    return row?.value ? decode(Reaction, row.value).edition : row && deletedEdition
+    if (!row) return undefined
+    return row.value ? decode(Reaction, row.value).edition : deletedEdition
   }
 
   /** For pages that know messages from a former node: they write again what is missing or older here. */
@@ -399,7 +404,7 @@ export const serveMoving = (node: HomeNode) => {
       node.log(communityId, accountId, { action: 'moved' })
     }
     // only if they aren't in yet, since all members are told when somebody joins
-    if (!people.isActiveIn(community, accountId)) people.letIn(communityId, accountId)
+    if (!people.isActiveIn(community, accountId)) people.activate(communityId, accountId)
     decisions.keep(readMarks, who)
   })
 

@@ -3,7 +3,7 @@ import { ConnectionLost } from '../../../src/core_bridge/link'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { isId } from '../../model/ids'
 import { shownName } from '../../model/names'
-import { type KnownProfile, openProfile, type Profile, withContent } from '../../model/profile'
+import { type KnownProfile, openProfile, type Profile, toKnownProfile } from '../../model/profile'
 import { member, profile } from '../../model/rows'
 import { nodeAddress, openLink } from '../../page/connections'
 import type { Session } from '../../page/session'
@@ -24,7 +24,7 @@ export const lookUp = async (userId: string, server: string): Promise<Person> =>
   if (!found) throw new CoreError('There is no such account on that node.')
   const { id } = await openProfile(found)
   if (id !== userId) throw new CoreError('There is no such account on that node.')
-  return { id, known: withContent(found) }
+  return { id, known: toKnownProfile(found) }
 }
 
 /** The address by which others add a person. */
@@ -50,7 +50,7 @@ export const findBot = (session: Session, userId: string) => {
  */
 export const findAcquaintance = (session: Session, userId: string): Person | undefined => {
   const ofFriend = session.home.copy.accountRows.get(friend, userId)
-  let known = ofFriend && withContent(ofFriend.person)
+  let known = ofFriend && toKnownProfile(ofFriend.person)
   for (const { community } of session.communities) {
     const here = community.get(profile, userId)
     if (here && here.profile.number >= (known?.profile.number ?? 0)) known = here

@@ -8,7 +8,7 @@ import { NewRow } from '../../protocol/node_operations'
 
 export const mostHits = 50
 
-/** The newest messages that contain every word, or mention somebody with that name. */
+/** The newest messages in open channels that contain every word, or mention somebody with that name. */
 export const searchOpen = nodeOperation(
   1811,
   'searchOpen',

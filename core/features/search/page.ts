@@ -1,6 +1,6 @@
 /**
- * Serves the search for messages. In encrypted channels the page searches its own copy. The others are searched by their node,
- * which has all messages.
+ * Serves the search for messages. In encrypted channels the page searches its own copy. Open channels, which aren't encrypted,
+ * are searched by their node, which has all messages.
  */
 
 import * as core from '../../../src/core_bridge/core'
@@ -37,12 +37,14 @@ const searchCopy = async (channels: readonly ChannelCopy[], words: readonly stri
 
 const askNode = async ({ node, community }: CommunityPlace, query: string): Promise<readonly Found[]> => {
   const hits = await node.ask(searchOpen, { communityId: community.id, query })
-  const found = hits.map(async ({ channelId, row }) => {
-    const channel = node.copy.channels.get(channelScope(community.id, channelId))
-    const said = await channel?.open(row)
-    return channel && said ? { channel, said } : []
-  })
-  return (await Promise.all(found)).flat()
+  const found = await Promise.all(
+    hits.map(async ({ channelId, row }) => {
+      const channel = node.copy.channels.get(channelScope(community.id, channelId))
+      const said = await channel?.open(row)
+      return channel && said && { channel, said }
+    }),
+  )
+  return found.filter((one) => one !== undefined)
 }
 
 export const serveSearch = (table: OperationTable<Session>) => {
@@ -53,10 +55,14 @@ export const serveSearch = (table: OperationTable<Session>) => {
     const { node, community } = place
     const channels = [...node.copy.channels.values()].filter((channel) => channel.community === community)
     const isOpen = ({ channelId }: ChannelCopy) => community.get(channelRow, channelId)?.encrypted === false
-    const [open, sealed] = [channels.filter(isOpen), channels.filter((channel) => !isOpen(channel))]
+    const openChannels = channels.filter(isOpen)
+    const encryptedChannels = channels.filter((channel) => !isOpen(channel))
     // if the node is offline, this device's copy has to do
-    const searchOpenOnes = () => askNode(place, query).catch(() => searchCopy(open, words))
-    const found = await Promise.all([open.length > 0 ? searchOpenOnes() : [], searchCopy(sealed, words)])
+    const searchOpenChannels = () => askNode(place, query).catch(() => searchCopy(openChannels, words))
+    const found = await Promise.all([
+      openChannels.length > 0 ? searchOpenChannels() : [],
+      searchCopy(encryptedChannels, words),
+    ])
     return found
       .flat()
       .filter(({ channel, said }) => !isHiddenByFilter(session, channel, said) && !session.isBlocked(said.authorId))

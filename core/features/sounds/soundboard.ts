@@ -46,7 +46,7 @@ class Soundboard {
 
   async settings() {
     await this.#settings.loaded
-    return this.#settings.present
+    return this.#settings.current
   }
 
   change(changes: Partial<Settings>) {

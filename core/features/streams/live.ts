@@ -15,7 +15,7 @@ import type { Bytes } from '../../model/keys'
 import type { Filming } from '../../page/media/filming'
 import { SharedSound } from '../../page/media/shared_sound'
 import { SoundSender } from '../../page/media/sound_sender'
-import { VoiceGate } from '../../page/media/voice_gate'
+import { type GateSettings, VoiceGate } from '../../page/media/voice_gate'
 import type { Session } from '../../page/session'
 import { StoredSetting } from '../../page/stored_setting'
 import { Stream } from '../../protocol/media'
@@ -28,8 +28,7 @@ import type { Arranger, ShownPicture } from './shown_picture'
 
 const initialChoice: StreamChoiceView = { fps: 30, height: 1080, encoder: '', audio: 'desktop' }
 
-/** Lets everything through but silence. */
-const openGate = () => new VoiceGate({ thresholdDb: -90, pushToTalk: false, releaseMs: 0 })
+const everythingButSilence: GateSettings = { thresholdDb: -90, pushToTalk: false, releaseMs: 0 }
 
 const noSound = "The sound can't be shared. The picture goes on without it."
 
@@ -60,7 +59,7 @@ class OwnStream {
 
   async choice() {
     await this.#choice.loaded
-    return this.#choice.present
+    return this.#choice.current
   }
 
   async goLive(sourceId: string, choice: StreamChoiceView) {
@@ -88,7 +87,7 @@ class OwnStream {
         filming.dispose()
         this.#notice = problem
       }
-      this.#follow(live)
+      this.#followTrack(live)
     } catch (error) {
       shown.release()
       throw error
@@ -103,7 +102,7 @@ class OwnStream {
       return this.shareSound()
     }
     const live = this.#running
-    const shown = await this.#open(sourceId, this.#choice.present)
+    const shown = await this.#open(sourceId, this.#choice.current)
     if (!shown) return
     if (live !== this.#live) return shown.release()
     await this.show(shown)
@@ -115,7 +114,7 @@ class OwnStream {
     const before = live.shown
     live.shown = shown
     live.filming.use(shown.track)
-    this.#follow(live)
+    this.#followTrack(live)
     before.release()
     await this.shareSound()
   }
@@ -127,7 +126,7 @@ class OwnStream {
 
   setProgram(program: PlayingProgramView) {
     this.program = program
-    if (this.#live && this.#choice.present.audio === 'app') void this.shareSound()
+    if (this.#live && this.#choice.current.audio === 'app') void this.shareSound()
   }
 
   stop() {
@@ -165,7 +164,7 @@ class OwnStream {
     const pictures = picturesOf(session)
     const live = this.#live
     const { filming } = live ?? {}
-    const { height, fps } = filming?.quality ?? this.#choice.present
+    const { height, fps } = filming?.quality ?? this.#choice.current
     return {
       streamingAvailable: place !== undefined,
       canShare: this.canShare,
@@ -180,7 +179,7 @@ class OwnStream {
       encoderDetail: filming?.encoderChoice?.engine ?? '',
       streams: pictures?.streams.map((stream) => pictures.viewOf(stream)) ?? [],
       notice: live?.shown.problem || filming?.problem || this.#notice,
-      audio: this.#choice.present.audio,
+      audio: this.#choice.current.audio,
     }
   }
 
@@ -194,11 +193,14 @@ class OwnStream {
     return this.#live
   }
 
+  /** Returns undefined if the person has closed the picker. */
   async #open(sourceId: string, choice: StreamChoiceView): Promise<ShownPicture | undefined> {
-    return this.arranger?.show(sourceId) ?? Scene.open(sourceId || 'screen', choice, choice.audio !== 'off')
+    if (this.arranger) return this.arranger.show(sourceId)
+    return Scene.open(sourceId || 'screen', choice, choice.audio !== 'off')
   }
 
-  #follow({ shown, filming }: Live) {
+  /** Shows the person their own stream, and continues with the new track whenever `shown` replaces it. */
+  #followTrack({ shown, filming }: Live) {
     setOwnTrack('stream', shown.track)
     shown.onChange = () => {
       filming.use(shown.track)
@@ -213,7 +215,7 @@ class OwnStream {
     filming.own(releaseSpeakers)
     const sound = new SharedSound(speakers.context)
     const send = (packet: Bytes) => picturesOf(this.session)?.sendSound(packet)
-    const sender = new SoundSender(sound.track, openGate(), send, (error) => {
+    const sender = new SoundSender(sound.track, new VoiceGate(everythingButSilence), send, (error) => {
       console.error(error)
       this.#notice = noSound
     })
@@ -229,7 +231,7 @@ class OwnStream {
     const live = this.#live
     if (!live?.sound) return
     const call = ++this.#soundCalls
-    const { audio } = this.#choice.present
+    const { audio } = this.#choice.current
     const track = audio === 'off' ? undefined : await this.#record(live.shown, audio)
     if (call !== this.#soundCalls || live !== this.#live) return track?.stop()
     live.sound.play(track)

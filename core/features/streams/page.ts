@@ -10,7 +10,7 @@ import { voiceOf } from '../voice/voice'
 import { ownCameraOf } from './camera'
 import { picturesOf } from './in_call'
 import { ownStreamOf } from './live'
-import { loadLoudness, setLoudness } from './volumes'
+import { loadStreamVolumes, setStreamVolume } from './volumes'
 
 const serveCamera = (table: OperationTable<Session>) => {
   table.serve(core.cameraState, (_args, session) => ownCameraOf(session).state)
@@ -20,7 +20,7 @@ const serveCamera = (table: OperationTable<Session>) => {
 
 const serveOwnStream = (table: OperationTable<Session>) => {
   table.serve(core.streamStatus, async (_args, session) => {
-    await loadLoudness(session)
+    await loadStreamVolumes(session)
     return ownStreamOf(session).status
   })
   table.serve(core.streamChoice, (_args, session) => ownStreamOf(session).choice())
@@ -57,7 +57,7 @@ const serveWatching = (table: OperationTable<Session>) => {
   table.serve(core.streamShowInTexture, ({ streamId, engineHandle }, session) => watch(streamId, engineHandle, session))
   table.serve(core.streamUnwatch, ({ streamId }, session) => picturesOf(session)?.unwatch(streamId))
   table.serve(core.streamSetVolume, async ({ userId, volume, muted }, session) => {
-    await setLoudness(session, userId, volume, muted)
+    await setStreamVolume(session, userId, volume, muted)
     picturesOf(session)?.followVolumes()
   })
 }

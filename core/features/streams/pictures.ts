@@ -29,7 +29,7 @@ import {
   watchStream,
 } from './model'
 import { streamListOf } from './stream_list'
-import { loudnessOf } from './volumes'
+import { streamVolumeOf } from './volumes'
 
 /** With more unsent bytes than this, new pictures aren't encoded. On most lines that is over a quarter of a second. */
 const mostBehind = 256 * 1024
@@ -218,7 +218,7 @@ export class Pictures extends Owner {
     const heardInStreams = new Set<string>()
     const { settings } = equipmentOf(this.session)
     for (const { stream, voice } of this.#watching.values()) {
-      const { volume, muted } = loudnessOf(this.session, stream.userId)
+      const { volume, muted } = streamVolumeOf(this.session, stream.userId)
       const hasVoice = this.streams.find(({ id }) => id === stream.id)?.hasVoice === true
       if (voice) voice.volume = muted ? 0 : volume * (hasVoice ? settings.volumeOf(stream.userId) : 1)
       if (voice && hasVoice && !muted && volume > 0) heardInStreams.add(stream.device)
@@ -240,7 +240,7 @@ export class Pictures extends Owner {
       pictureCount: pictures?.count ?? 0,
       width: pictures?.width ?? 0,
       height: pictures?.height ?? 0,
-      ...loudnessOf(this.session, userId),
+      ...streamVolumeOf(this.session, userId),
       decoder: pictures?.codec ?? '',
       problem: pictures?.problem ?? '',
       camera: isCamera,

@@ -14,14 +14,14 @@ const volumesOf = part(
   (session: Session) => new StoredSetting(session.store, 'streams:volumes', Volumes, { people: [] }),
 )
 
-export const loadLoudness = (session: Session) => volumesOf(session).loaded
+export const loadStreamVolumes = (session: Session) => volumesOf(session).loaded
 
-export const loudnessOf = (session: Session, userId: string) => {
-  const { volume, muted } = volumesOf(session).present.people.find((one) => one.userId === userId) ?? unchanged
+export const streamVolumeOf = (session: Session, userId: string) => {
+  const { volume, muted } = volumesOf(session).current.people.find((one) => one.userId === userId) ?? unchanged
   return { volume, muted }
 }
 
-export const setLoudness = (session: Session, userId: string, volume: number, muted: boolean) =>
+export const setStreamVolume = (session: Session, userId: string, volume: number, muted: boolean) =>
   volumesOf(session).change(({ people }) => ({
     people: [
       ...people.filter((one) => one.userId !== userId),

@@ -21,7 +21,7 @@ export class Hotkeys {
 
   /** All hotkeys. Each setup has one too, by its position in the list. */
   get view(): readonly HotkeyView[] {
-    const { setups, hotkeys } = this.stored.present
+    const { setups, hotkeys } = this.stored.current
     const actions = [...fixedActions, ...setups.map((_, index) => `setup${index + 1}`)]
     return actions.map((action) => hotkeys.find((one) => one.action === action) ?? { ...unbound, action })
   }
@@ -32,16 +32,16 @@ export class Hotkeys {
     await Promise.all([this.stored.loaded, settings.loaded])
     if (bound.key) {
       const taken = this.view.flatMap(({ action, key }) => (action === bound.action ? [] : key))
-      demandFreeKey(settings.present, bound.key, taken)
+      demandFreeKey(settings.current, bound.key, taken)
     }
     // a setup that was deleted may still have had this key
-    const others = this.stored.present.hotkeys.filter(({ action, key }) => action !== bound.action && key !== bound.key)
+    const others = this.stored.current.hotkeys.filter(({ action, key }) => action !== bound.action && key !== bound.key)
     await this.stored.change({ hotkeys: bound.key ? [...others, bound] : others })
     this.#listen()
   }
 
   #listen() {
-    const { hotkeys } = this.stored.present
+    const { hotkeys } = this.stored.current
     voiceOf(this.session).moreHotkeys = {
       keys: hotkeys.map(({ key }) => key),
       press: (pressed) => {

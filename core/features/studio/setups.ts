@@ -18,12 +18,12 @@ export class Setups {
   constructor(private readonly stored: StoredSetting<StoredStudio>) {}
 
   get view() {
-    return this.stored.present.setups.map(viewOf)
+    return this.stored.current.setups.map(viewOf)
   }
 
   async get(id: string): Promise<Setup> {
     await this.stored.loaded
-    const setup = this.stored.present.setups.find((one) => one.id === id)
+    const setup = this.stored.current.setups.find((one) => one.id === id)
     if (!setup) throw new CoreError('That setup was deleted.')
     return setup
   }
@@ -31,7 +31,7 @@ export class Setups {
   /** Saves the present arrangement as a new setup. */
   async save(name: string, source: string) {
     await this.stored.loaded
-    const { setups, arrangement } = this.stored.present
+    const { setups, arrangement } = this.stored.current
     if (setups.length >= mostSetups) throw new CoreError('You have 20 setups. Delete one to save another.')
     if (setups.some((setup) => setup.name === name)) throw new CoreError('Another setup has that name.')
     const id = randomId()
@@ -42,14 +42,14 @@ export class Setups {
   /** Replaces a setup by the present arrangement. */
   async update(id: string, source: string) {
     const { name } = await this.get(id)
-    await this.#replace({ ...this.stored.present.arrangement, id, name, source })
+    await this.#replace({ ...this.stored.current.arrangement, id, name, source })
     await this.stored.change({ setupId: id })
   }
 
   /** Returns false if another setup has that name. */
   async rename(id: string, name: string) {
     const setup = await this.get(id)
-    if (this.stored.present.setups.some((other) => other.name === name && other !== setup)) return false
+    if (this.stored.current.setups.some((other) => other.name === name && other !== setup)) return false
     await this.#replace({ ...setup, name })
     return true
   }
@@ -64,12 +64,12 @@ export class Setups {
   }
 
   #without(setup: Setup) {
-    return this.stored.present.setups.filter((other) => other !== setup)
+    return this.stored.current.setups.filter((other) => other !== setup)
   }
 
   #replace(setup: Setup) {
     return this.stored.change({
-      setups: this.stored.present.setups.map((other) => (other.id === setup.id ? setup : other)),
+      setups: this.stored.current.setups.map((other) => (other.id === setup.id ? setup : other)),
     })
   }
 }

@@ -41,7 +41,7 @@ class Studio implements Arranger {
 
   async view(): Promise<StudioView> {
     await this.#stored.loaded
-    const { arrangement, setupId } = this.#stored.present
+    const { arrangement, setupId } = this.#stored.current
     const { cameraId, cameraWidth, cameraHeight, place } = arrangement
     const chosen = cameraWidth > 0 ? { width: cameraWidth, height: cameraHeight } : usualCameraSize
     const size = this.#stage?.cameraSize ?? chosen
@@ -68,7 +68,7 @@ class Studio implements Arranger {
       cameraProblem: stage?.cameraProblem ?? '',
       pictureCount: stage?.hasPicture ? 1 : 0,
       bitrateKbit: ownStreamOf(this.session).kbitASecond,
-      framing: this.#stored.present.arrangement.framing,
+      framing: this.#stored.current.arrangement.framing,
       cropX: crop.x,
       cropY: crop.y,
       cropWidth: crop.w,
@@ -116,13 +116,13 @@ class Studio implements Arranger {
     this.#stage?.retryCamera()
     await this.#arrange({ cameraId, cameraWidth, cameraHeight })
     // another camera may have another shape, and needs another place to stay in its corner
-    await this.setPlace(this.#stored.present.arrangement.place)
+    await this.setPlace(this.#stored.current.arrangement.place)
   }
 
   async setPlace(wish: PlaceView, snaps = false) {
     await this.#stored.loaded
     const { width, height } = this.#stage?.cameraSize ?? usualCameraSize
-    const place = correctedPlace(wish, this.#stored.present.arrangement.place, width / height, snaps)
+    const place = correctedPlace(wish, this.#stored.current.arrangement.place, width / height, snaps)
     await this.#arrange({ place })
     return place
   }
@@ -163,7 +163,7 @@ class Studio implements Arranger {
 
   async #runHotkey(action: string) {
     const stream = ownStreamOf(this.session)
-    const { setups, setupId, arrangement } = this.#stored.present
+    const { setups, setupId, arrangement } = this.#stored.current
     const { place } = arrangement
     if (action === 'live') {
       if (stream.shown) return stream.stop()
@@ -202,7 +202,7 @@ class Studio implements Arranger {
 
   async #arrange(changes: Partial<Arrangement>) {
     await this.#stored.loaded
-    const arrangement = { ...this.#stored.present.arrangement, ...changes }
+    const arrangement = { ...this.#stored.current.arrangement, ...changes }
     await Promise.all([this.#stored.change({ arrangement }), this.#stage?.arrange(arrangement)])
   }
 
@@ -212,7 +212,7 @@ class Studio implements Arranger {
     if (!this.#stage && stream.scene) await this.#arrangeCameraOf(stream.scene)
     // another call may have opened it meanwhile
     if (this.#stage) return this.#stage
-    const stage = new Stage(quality, this.#stored.present.arrangement, () => this.#closeUnused())
+    const stage = new Stage(quality, this.#stored.current.arrangement, () => this.#closeUnused())
     this.#stage = stage
     stream.arranger = this
     stage.onStopped = () => stream.stop()
@@ -229,7 +229,7 @@ class Studio implements Arranger {
    */
   async #arrangeCameraOf({ smallCamera: cameraId, isSmallHidden }: Scene) {
     await this.#arrange({ cameraId, cameraWidth: 0, cameraHeight: 0 })
-    if (cameraId) await this.setPlace({ ...this.#stored.present.arrangement.place, visible: !isSmallHidden })
+    if (cameraId) await this.setPlace({ ...this.#stored.current.arrangement.place, visible: !isSmallHidden })
   }
 
   /** Puts the source of a running stream on the stage, and has the stream show the stage. */

@@ -38,7 +38,7 @@ class Equipment {
   }
 
   #apply(speakers: Speakers) {
-    const { outputVolume, outputDeviceName } = this.settings.present
+    const { outputVolume, outputDeviceName } = this.settings.current
     speakers.volume = outputVolume
     void speakers.chooseDevice(outputDeviceName)
   }

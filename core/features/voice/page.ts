@@ -38,6 +38,7 @@ const serveOthers = (table: OperationTable<Session>) => {
   table.serve(core.setUserVolume, async ({ userId, volume }, session) => {
     await equipmentOf(session).settings.setVolume(userId, volume)
     voiceOf(session).connection?.updateParticipants()
+    // a shared screen may play its person's voice too
     picturesOf(session)?.followVolumes()
   })
   forwardToCommunity(table, core.voiceMoveMember, core.voiceDisconnectMember, core.voiceSetServerState)
@@ -47,12 +48,12 @@ const serveSettings = (table: OperationTable<Session>) => {
   table.serve(core.voiceSettings, async (_args, session) => {
     const { settings } = equipmentOf(session)
     await settings.loaded
-    return settings.present
+    return settings.current
   })
   table.serve(core.setVoiceSettings, async ({ settings }, session) => {
     const equipment = equipmentOf(session)
     await equipment.settings.loaded
-    demandOneUse(settings, equipment.settings.present, voiceOf(session).moreHotkeys?.keys ?? [])
+    demandOneUse(settings, equipment.settings.current, voiceOf(session).moreHotkeys?.keys ?? [])
     await equipment.save(settings)
     await voiceOf(session).followSettings()
     await microphoneTestOf(session).talking?.use(equipment.settings.talkingWithoutKey)

@@ -54,16 +54,16 @@ export class VoiceSettings {
     this.loaded = Promise.all([this.#settings.loaded, this.#volumes.loaded])
   }
 
-  get present() {
-    return this.#settings.present
+  get current() {
+    return this.#settings.current
   }
 
   get talking(): TalkingSettings {
-    const { inputDeviceName, inputVolume, profile, autoSensitivity, sensitivityDb } = this.present
-    const { pushToTalk, pttReleaseMs, warnNoInput } = this.present
+    const { inputDeviceName, inputVolume, profile, autoSensitivity, sensitivityDb } = this.current
+    const { pushToTalk, pttReleaseMs, warnNoInput } = this.current
     const isThresholdChosen = profile === 'custom' && !autoSensitivity
     return {
-      microphone: { device: inputDeviceName, volume: inputVolume, ...filters(this.present) },
+      microphone: { device: inputDeviceName, volume: inputVolume, ...filters(this.current) },
       gate: { thresholdDb: isThresholdChosen ? sensitivityDb : undefined, pushToTalk, releaseMs: pttReleaseMs },
       warnsOfSilence: warnNoInput,
     }
@@ -81,7 +81,7 @@ export class VoiceSettings {
 
   /** A person's volume; 1 leaves it as it is. */
   volumeOf(userId: string) {
-    return this.#volumes.present.people.find((one) => one.userId === userId)?.volume ?? 1
+    return this.#volumes.current.people.find((one) => one.userId === userId)?.volume ?? 1
   }
 
   setVolume(userId: string, volume: number) {

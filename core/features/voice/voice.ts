@@ -182,15 +182,15 @@ class VoiceState {
   get microphone() {
     const { settings } = equipmentOf(this.session)
     const levelDb = this.connection?.talking?.meter.levelDb ?? silenceDb
-    return { levelDb, volume: settings.present.inputVolume, muted: this.#muted }
+    return { levelDb, volume: settings.current.inputVolume, muted: this.#muted }
   }
 
   setMicrophone(volume: number, muted: boolean) {
     if (muted !== this.#muted) this.muted = muted
     const { settings } = equipmentOf(this.session)
-    if (volume === settings.present.inputVolume) return
+    if (volume === settings.current.inputVolume) return
     // `save` applies the volume before it waits for the disk
-    void settings.save({ ...settings.present, inputVolume: volume })
+    void settings.save({ ...settings.current, inputVolume: volume })
     void this.followSettings()
   }
 
@@ -239,7 +239,7 @@ class VoiceState {
     const { session } = this
     const { place, connection, whyEnded } = this.#joined ?? {}
     const own = { selfMuted: this.#muted, deafened: this.#deafened }
-    const { pushToTalk } = equipmentOf(session).settings.present
+    const { pushToTalk } = equipmentOf(session).settings.current
     const community = place?.community
     const byModerators = community?.get(silenced, session.me)
     const participants = connection ? roomsOf(session).participants(connection.scope) : []
@@ -269,7 +269,7 @@ class VoiceState {
   }
 
   #listenForHotkeys() {
-    void this.#hotkeys.listen(equipmentOf(this.session).settings.present, this.#moreHotkeys)
+    void this.#hotkeys.listen(equipmentOf(this.session).settings.current, this.#moreHotkeys)
   }
 
   /** Mutes and deafens the present connection, as the person and the moderators want it. */

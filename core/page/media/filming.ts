@@ -99,7 +99,7 @@ export class Filming extends Owner {
   }
 
   get quality(): Quality {
-    const { height, fps } = this.#pace.present
+    const { height, fps } = this.#pace.current
     return { height: Math.min(height, this.#size.height || height), fps }
   }
 
@@ -146,7 +146,7 @@ export class Filming extends Owner {
     if (!this.isWatched) return
     const now = performance.now()
     // a fifth less than the time between two pictures, because they come a little early or late
-    if (now - this.#sentAt < 800 / this.#pace.present.fps) return
+    if (now - this.#sentAt < 800 / this.#pace.current.fps) return
     this.#choice ??= await this.#choosing
     // a closed frame has no format: the next one has come meanwhile
     if (this.ended || frame.format === null) return
@@ -172,7 +172,7 @@ export class Filming extends Owner {
   /** The encoder, configured for the present size and rate of the pictures. */
   #configuredEncoder(choice: EncoderChoice) {
     const { width, height } = this.#size
-    const { height: wished, fps } = this.#pace.present
+    const { height: wished, fps } = this.#pace.current
     const scale = Math.min(1, wished / Math.min(width, height))
     const size = { width: even(width * scale), height: even(height * scale) }
     const lines = Math.min(size.width, size.height)

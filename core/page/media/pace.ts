@@ -29,7 +29,7 @@ export class AdaptiveQuality {
 
   constructor(public wish: Quality) {}
 
-  get present(): Quality {
+  get current(): Quality {
     const { height, fps } = steps[this.#step] ?? steps[0]
     return { height: Math.round(this.wish.height * height), fps: Math.max(1, Math.round(this.wish.fps * fps)) }
   }

@@ -1,6 +1,6 @@
 /** Adds many members to a community by writing the node's rows directly, as if they had joined. */
 import { randomBytes, Signer } from '../../../core/model/keys'
-import { accountIdOf, Profile, signProfile, withContent } from '../../../core/model/profile'
+import { accountIdOf, Profile, signProfile, toKnownProfile } from '../../../core/model/profile'
 import { Member, member, membership, profile } from '../../../core/model/rows'
 import { make } from '../../../src/core_bridge/wire'
 import type { TestNode } from '../../../tests/core_people'
@@ -12,7 +12,7 @@ const newMember = async (homeServer: string) => {
   const content = { accountKey: owner.publicKey, number: 1, name: 'Member', homeServer, devices: [listed] }
   return {
     id: await accountIdOf(owner.publicKey),
-    profileRow: withContent(await signProfile(owner, make(Profile, content))),
+    profileRow: toKnownProfile(await signProfile(owner, make(Profile, content))),
   }
 }
 type Crowd = readonly Awaited<ReturnType<typeof newMember>>[]

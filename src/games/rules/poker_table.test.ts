@@ -134,6 +134,20 @@ test('a player who has gone folds at once, gets no cards and keeps their chips',
   expect(view(4).seats.map((player) => player?.slot)).toEqual([1, 4, 3])
 })
 
+test('nobody loses their turn while the table can’t be reached', () => {
+  const { table, poker } = open(3)
+  vi.advanceTimersByTime(20_000)
+  const { turnEndsAt = 0 } = poker()
+  table.stopClock()
+  vi.advanceTimersByTime(60_000)
+  table.continueClock()
+  expect(poker()).toMatchObject({ toAct: 0, turnEndsAt: turnEndsAt + 60_000 })
+  vi.advanceTimersByTime(9_999)
+  expect(poker().toAct).toBe(0)
+  vi.advanceTimersByTime(1)
+  expect(poker().toAct).toBe(1)
+})
+
 test('a player whose time ran out isn’t dealt into the next hand, until they come back', () => {
   const { table, view, act } = openTestTable('holdem', ['Ann', 'Bo', 'Cy'], { practice: false })
   vi.advanceTimersByTime(30_000)

@@ -61,6 +61,8 @@ export abstract class GameTable<State = unknown> {
   #lastMoveSeq = 0
   #startedAt = performance.now()
   #startDate = Date.now()
+  /** Undefined while the table's clock runs. */
+  #stoppedAt: number | undefined
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(protected readonly setting: TableSetting) {
@@ -137,7 +139,7 @@ export abstract class GameTable<State = unknown> {
    * of this clock.
    */
   protected get now() {
-    return Math.round(performance.now() - this.#startedAt)
+    return Math.round((this.#stoppedAt ?? performance.now()) - this.#startedAt)
   }
 
   /** Converts a time of the table's clock for a view. */
@@ -191,6 +193,22 @@ export abstract class GameTable<State = unknown> {
   /** Stops the timer, so that nothing happens by itself any more. */
   close() {
     clearTimeout(this.#timer)
+  }
+
+  /** Stops the table's clock while others can't reach the table: nobody may lose a turn by that. */
+  stopClock() {
+    if (this.#stoppedAt !== undefined) return
+    this.#stoppedAt = performance.now()
+    clearTimeout(this.#timer)
+  }
+
+  continueClock() {
+    if (this.#stoppedAt === undefined) return
+    const stoppedMs = Math.round(performance.now() - this.#stoppedAt)
+    this.#stoppedAt = undefined
+    this.#startedAt += stoppedMs
+    this.#startDate += stoppedMs
+    this.#publish()
   }
 
   seatOf(slot: number) {
@@ -326,7 +344,7 @@ export abstract class GameTable<State = unknown> {
   #scheduleNext() {
     clearTimeout(this.#timer)
     const step = this.nextStep()
-    if (!step) return
+    if (!step || this.#stoppedAt !== undefined) return
     this.#timer = setTimeout(
       () => {
         step.run()

@@ -18,6 +18,7 @@ import { FirstScreen } from './first_screen'
 import style from './first_screen.module.css'
 
 interface RemovedScreenProps {
+  /** Called when the device has been re-added to the account. */
   readonly onReadded: () => void
   readonly onErased: () => void
 }
@@ -29,7 +30,7 @@ class RemovedScreenState extends FormState {
     super()
   }
 
-  readd() {
+  addBack() {
     return this.run(async () => {
       await core.readdDevice({ recoveryWords: this.words.trim() })
       // call this even if the screen was closed in the meantime: the device is in the account again
@@ -52,7 +53,7 @@ export const RemovedScreen = observer((props: RemovedScreenProps) => {
   const state = useViewState(() => new RemovedScreenState(props))
   const l = useL()
   return (
-    <FirstScreen title={l.deviceRemovedTitle} onSubmit={() => state.readd()}>
+    <FirstScreen title={l.deviceRemovedTitle} onSubmit={() => state.addBack()}>
       <p className={style.body}>{l.deviceRemovedExplain}</p>
       <RecoveryWordsField state={state} />
       <BusyButton type="submit" data-key="removed-add-back" variant="contained" busy={state.busy}>

@@ -41,6 +41,7 @@ class VerifyDialogState extends FormState {
 
   async scan({ safetyCode }: core.VerifyView) {
     const { scanQr } = await import('./qr_scanner')
+    // accepts any code, so that the person is told if it is a wrong one
     const scannedText = await scanQr(tr.verifyScanTheirCode, (text) => text)
     if (scannedText === undefined) return
     // the person may have scanned a website's code for signing in

@@ -59,6 +59,7 @@ const ChannelSettings = observer(({ communityId, channel, close }: ChannelSettin
         key: 'channel-save',
         label: busy ? l.actionSaving : l.actionSave,
         run: async () => {
+          // on the permissions' tab the dialog stays open
           if (await state.save()) markSaved()
         },
         disabled: !changed,

@@ -184,8 +184,7 @@ const RailItem = (props: RailItemProps) => {
   const { name, unread = 0, mentions = 0, spokenCount = String(unread), badgeKey, callers = [], children } = props
   const l = useL()
   const talking = callers.length > 0 && l.callTalking(callers.map((one) => one.name).join(', '))
-  const count = unread > 0 && spokenCount
-  const value = [count, talking].filter(Boolean).join(', ')
+  const value = [unread > 0 && spokenCount, talking].filter(Boolean).join(', ')
   return (
     <div className={style.item}>
       {children(value === '' ? name : l.labelValue({ label: name, value }))}

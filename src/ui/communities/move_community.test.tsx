@@ -44,7 +44,7 @@ test('an unknown node can be typed, and its address stays in the field if the mo
   expect(await moved).toBe(true)
 })
 
-test('if the move fails after the dialog was closed, a notice says why', async () => {
+test('the dialog can be closed during a move, but not the page; if the move then fails, a notice says why', async () => {
   const move = Promise.withResolvers<undefined>()
   const nodeLatencies = [{ address: 'https://near.example', latencyMs: 12 }]
   connectFakeCore({ nodeLatencies, moveCommunity: () => move.promise })
@@ -57,6 +57,9 @@ test('if the move fails after the dialog was closed, a notice says why', async (
   await expect.element(key('community-move')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const closes = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(closes()).toBe(false)
   move.reject(new CoreError('roster kept changing; gave up'))
   await expect.element(page.getByText('Could not move: ')).toBeVisible()
+  expect(closes()).toBe(true)
 })

@@ -8,6 +8,8 @@ import { showNotice } from '../../toolkit/launchers'
 import type { HomeScreenState } from '../home/home_screen_state'
 import { serverName } from '../parts/server_name'
 
+const askBeforeClosing = (event: BeforeUnloadEvent) => event.preventDefault()
+
 /** Returns true if the community has moved. */
 export const showMoveCommunity = async ({ communityId, name, serverAddress }: core.CommunityView) => {
   const { showMoveDialog } = await import('../parts/move_dialog')
@@ -21,7 +23,13 @@ export const showMoveCommunity = async ({ communityId, name, serverAddress }: co
     progressText: (server) => tr.communityMoving({ community: name, server }),
     presentAddress: serverAddress,
     move: async (newAddress) => {
-      await core.moveCommunity({ communityId, serverAddress: newAddress })
+      // this page copies the community: the bots come last, and would be missing if it were closed before
+      window.addEventListener('beforeunload', askBeforeClosing)
+      try {
+        await core.moveCommunity({ communityId, serverAddress: newAddress })
+      } finally {
+        window.removeEventListener('beforeunload', askBeforeClosing)
+      }
       showNotice(tr.communityMoved({ community: name, server: serverName(newAddress) }))
     },
   })

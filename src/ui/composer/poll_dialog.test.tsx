@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { draw, field, key } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { CoreError } from '../../core_bridge/native_core'
-import { closeLayers } from '../../toolkit/launchers'
+import { removeLayers } from '../../toolkit/launchers'
 import { showPollDialog } from './poll_dialog'
 
 test('a half-written poll is stored for its channel until the person discards it', async () => {
@@ -21,7 +21,7 @@ test('a half-written poll is stored for its channel until the person discards it
   await key('poll-add').click()
   await field('poll-answer-3').fill('Never')
   window.dispatchEvent(new Event('pagehide'))
-  closeLayers()
+  removeLayers()
 
   open('plans')
   await expect.element(field('poll-question')).toHaveValue('')

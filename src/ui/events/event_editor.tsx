@@ -28,6 +28,9 @@ const longestTitle = 100
 /** Of the description, and of the place. */
 const longestText = 1000
 
+/** The calendar with lists of hours and minutes beside it. In smaller windows one follows the other. */
+const fitsCalendarAndTime = '(pointer: fine) and (min-width: 560px)'
+
 /** Nodes refuse events that start later. */
 const mostDaysAhead = 365
 
@@ -50,6 +53,7 @@ const TimeField = ({ dataKey, label, value, saved, onChange }: TimeFieldProps) =
         value={value === undefined ? null : dayjs(value)}
         minDateTime={saved !== undefined && today.isAfter(saved) ? dayjs(saved) : today}
         maxDateTime={saved !== undefined && furthest.isBefore(saved) ? dayjs(saved) : furthest}
+        desktopModeMediaQuery={fitsCalendarAndTime}
         onChange={(chosen) => onChange(chosen?.isValid() ? chosen.valueOf() : undefined)}
         slotProps={{ textField: { fullWidth: true } }}
       />

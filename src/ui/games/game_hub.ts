@@ -172,12 +172,21 @@ export class GameHub extends HomePart {
     return !community?.channels.some(({ channelId, canView }) => channelId === room.channel && canView)
   }
 
+  #isShownFrom(room: RoomView | undefined) {
+    const { shownTable } = this
+    return shownTable !== undefined && room?.tables.some(({ key }) => tableText(key) === tableText(shownTable)) === true
+  }
+
   /** Subscribes to the rooms whose tables may be visible. A room where the person sits at a table stays subscribed. */
   #subscribe(controller: GameController) {
     const near = new Map(this.#nearRooms().map((room) => [roomText(room), room]))
     for (const [name, room] of near) {
       if (this.#subscriptions.has(name)) continue
-      const update = (view: RoomView) => this.rooms.set(name, view)
+      const update = (view: RoomView) => {
+        const hasClosed = this.#isShownFrom(this.rooms.get(name)) && !this.#isShownFrom(view)
+        this.rooms.set(name, view)
+        if (hasClosed) this.closeTable()
+      }
       update(controller.room(room))
       const stop = this.own(controller.roomUpdates(room, update))
       this.#subscriptions.set(name, () => {

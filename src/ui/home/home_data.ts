@@ -8,6 +8,7 @@ import { LastAnswer } from './last_answer'
 const nothing: readonly never[] = []
 
 export class HomeData extends HomePart {
+  /** With the conversations, which are of another `kind`. */
   @observableRef accessor communities: readonly core.CommunityView[] = nothing
   @observableRef accessor members: readonly core.MemberView[] = nothing
   @observableRef accessor blocked: ReadonlySet<string> = new Set()

@@ -8,7 +8,7 @@ import { createRoot } from 'react-dom/client'
 import { IdleWatch } from '../../background/idle_watch'
 import { addWindow } from '../../platform/own_windows'
 import { Owner } from '../../platform/owner'
-import { closeLayers, Layers, openDialogsIn } from '../../toolkit/launchers'
+import { Layers, openDialogsIn, removeLayers } from '../../toolkit/launchers'
 import { WindowFrame } from './window_frame'
 
 interface WindowOptions {
@@ -85,7 +85,7 @@ export class SecondWindow extends Owner {
     )
     this.own(() => {
       openDialogsIn()
-      closeLayers(this.#layers)
+      removeLayers(this.#layers)
       root.unmount()
       opened.close()
       onClosed?.()
