@@ -15,8 +15,11 @@ export const readersOf = (session: Session, scope: string) => {
 }
 
 /**
- * The same, but undefined while the community moves to another node. Its members then leave the old node one after the other,
- * and are still in the community.
+ * The same, but undefined while the community moves to another node: its members leave the old one one after the other, and are
+ * still in the community. The copy of the new one lacks the channel at first, so nobody seems to read it, not even this person.
  */
-export const settledReadersOf = (session: Session, scope: string) =>
-  communityOf(session, scope)?.about?.keptBy === '' ? readersOf(session, scope) : undefined
+export const settledReadersOf = (session: Session, scope: string) => {
+  if (communityOf(session, scope)?.about?.keptBy !== '') return undefined
+  const readers = readersOf(session, scope)
+  return readers?.has(session.me) ? readers : undefined
+}
