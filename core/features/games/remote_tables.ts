@@ -28,7 +28,7 @@ import {
   toTable,
 } from './model'
 import { PictureFetches } from './picture_fetches'
-import { readersOf } from './readers'
+import { settledReadersOf } from './readers'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
 import { ReceivedEntries, viewOf, withStoppedClock } from './view_entries'
@@ -410,7 +410,7 @@ class RemoteTables {
   #closeOfNonReaders(communityId: string) {
     for (const table of this.#tables.values()) {
       if (parseScope(table.scope).communityId !== communityId) continue
-      if (readersOf(this.session, table.scope)?.has(table.account) === false) this.#close(table)
+      if (settledReadersOf(this.session, table.scope)?.has(table.account) === false) this.#close(table)
     }
   }
 
