@@ -25,7 +25,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('somebody who was offline while a restored node reused numbers sees the same as the others, and can write', async () => {
+test('somebody who was offline while others wrote at a restored node sees the same as they do, and can write', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
