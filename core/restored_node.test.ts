@@ -589,24 +589,29 @@ test('a community that was handed over at another node and is back belongs to it
   await far.end()
 })
 
-test('a community that was handed over after it had moved stays at its new node when the old one is restored', async () => {
-  const far = await node.startAnother()
-  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
-  const room = await Room.create(anna)
-  await room.addMembers(anna, ben, cleo)
-  await node.backUp()
-  cleo.close()
-  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
-  await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
-  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
-  await expect.poll(async () => (await ben.community(room.communityId))?.isOwner).toBe(true)
-  await node.restore()
-  await cleo.open()
-  await expect.poll(async () => (await cleo.community(room.communityId))?.serverAddress).toBe(far.address)
-  await room.say(cleo, 'all of us')
-  expect(await room.texts(ben)).toEqual(['all of us'])
-  await far.end()
-})
+test.for(['has come along', 'has joined it there'])(
+  'a community that moved, and belongs to somebody who %s, stays at its new node when the old one is restored',
+  async (how) => {
+    const far = await node.startAnother()
+    const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+    const room = await Room.create(anna)
+    await room.addMembers(anna, cleo)
+    if (how === 'has come along') await room.addMembers(anna, ben)
+    await node.backUp()
+    cleo.close()
+    await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
+    if (how === 'has joined it there') await room.addMembers(anna, ben)
+    await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+    await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+    await expect.poll(async () => (await ben.community(room.communityId))?.isOwner).toBe(true)
+    await node.restore()
+    await cleo.open()
+    await expect.poll(async () => (await cleo.community(room.communityId))?.serverAddress).toBe(far.address)
+    await room.say(cleo, 'all of us')
+    expect(await room.texts(ben)).toEqual(['all of us'])
+    await far.end()
+  },
+)
 
 test('bans, deletions and other moderation since the backup are repeated, unless they were undone', async () => {
   const [anna, ben, cleo, dora, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora', 'Eve')

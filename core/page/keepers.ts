@@ -234,8 +234,10 @@ export class Keepers {
       if (node === '') continue
       needed.add(node)
       const community = nodes.get(node)?.copy.communities.get(communityId)
-      // If a former keeper comes back from a backup, it has the community again, and only the owner's page can close it there.
-      if (nodes.has(node) && (!community || community.isOwner(me))) for (const address of former) needed.add(address)
+      // If a former keeper comes back from a backup, it has the community again, and only the page of the owner whom it knows can
+      // close it there.
+      if (nodes.has(node) && (!community || community.mayCountAsOwner(me)))
+        for (const address of former) needed.add(address)
     }
     return needed
   }

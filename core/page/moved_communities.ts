@@ -149,9 +149,8 @@ export class MovedCommunities {
         const ended = await session.keepers.endedAt(address, communityId)
         if (!ended) continue
         const { community } = session.community(communityId)
-        const isOwner = community.isOwner(session.me)
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })
-        if (isOwner && (isHere || isComing)) {
+        if (community.mayCountAsOwner(session.me) && (isHere || isComing)) {
           await giveHandovers(session.account.connections, address, community)
           // closes it whatever was written there since: the authors' pages write that again at the keeper
           await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER, ...ended })
