@@ -169,6 +169,12 @@ export class Keepers {
       await this.session.decide(communityKeeper, communityId, undefined)
   }
 
+  /** Keeps the note about a community that a restored node lacks: as for one that has moved there, see `forget`. */
+  async expectBack(address: string, communityId: string) {
+    const { node, former = [] } = this.#noted(communityId) ?? {}
+    if (node === address && former.length === 0) await this.note(communityId, { node, former: [node] })
+  }
+
   /**
    * Communities that a node should keep, although its complete copy lacks them: it has refused to create them after the page
    * had ended, or the account was removed while this device had no copy. If a community has moved there, the account may still
