@@ -11,6 +11,7 @@ import { ChannelRight } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { toKnownProfile } from '../../model/profile'
 import { mostSignalBytes } from '../../node/page_feed'
+import { MovedCommunities } from '../../page/moved_communities'
 import { Signals } from '../../page/signals'
 import { Store } from '../../page/store'
 import { findProfile } from '../../protocol/node_operations'
@@ -198,6 +199,27 @@ test('people lose their seats with the right to see the channel, but not while t
   const hidden = { kind: 'member', targetId: ben.person.id, allow: 0, deny: ChannelRight.view } as const
   await ada.person.ask(core.setChannelOverwrite, { ...ada.place, ...hidden })
   await expect.poll(seated).toEqual([ada, eve].map(({ person }) => person.id))
+})
+
+test('players keep their seats while the community moves, though they don’t all arrive at the same time', async () => {
+  const [ada, ben, eve] = await gather()
+  const table = await ben.start('holdem')
+  await eve.sit(table)
+  const { followMoved } = MovedCommunities.prototype
+  const slow = vi.spyOn(MovedCommunities.prototype, 'followMoved').mockImplementation(function (
+    this: MovedCommunities,
+    from,
+  ) {
+    const isBen = Reflect.get(from.copy, 'device').accountId === ben.person.id
+    setTimeout(() => followMoved.call(this, from), isBen ? 500 : 0)
+  })
+  const other = await TestNode.start()
+  await ada.person.ask(core.moveCommunity, { ...ada.place, serverAddress: other.address })
+  await expect.poll(async () => (await ben.person.community(ada.place.communityId))?.serverAddress).toBe(other.address)
+  slow.mockRestore()
+  for (const guest of [ben, eve])
+    expect((await guest.view(table))?.seats.flatMap((player) => player?.name ?? [])).toEqual(['Ben', 'Eve'])
+  await other.end()
 })
 
 test('others can take the seat of a player who has closed the program, and a table without people closes', async () => {

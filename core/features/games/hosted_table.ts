@@ -20,7 +20,7 @@ import type { Received } from '../../page/signals'
 import { put, remove } from '../../page/store'
 import { hintScreens } from './hints'
 import { largestIntent, type TableBox, type TableNotice, type TableRequest } from './model'
-import { readersOf } from './readers'
+import { readersOf, settledReadersOf } from './readers'
 import { StoredGame, type TablePictures, tablePictures } from './table_pictures'
 import { TableVisitors, wantsView } from './table_visitors'
 import { entriesOf } from './view_entries'
@@ -186,7 +186,7 @@ export class HostedTable extends Owner {
 
   /** Removes people from the table who can no longer see the channel. */
   removeNonReaders() {
-    const readers = this.#readers
+    const readers = settledReadersOf(this.session, this.scope)
     if (!readers) return
     for (const player of [...this.#table.seats, ...this.#table.watchers])
       if (player && !readers.has(player.account)) this.#table.leave(player.slot)

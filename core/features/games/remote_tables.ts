@@ -27,7 +27,7 @@ import {
   toTable,
 } from './model'
 import { PictureFetches } from './picture_fetches'
-import { onReadersLost, readersOf } from './readers'
+import { onReadersChanged, settledReadersOf } from './readers'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
 import { ReceivedEntries, viewOf, withStoppedClock } from './view_entries'
@@ -325,7 +325,7 @@ class RemoteTables {
       )
     })
     session.every(heartbeatMs / 2, () => this.#checkSilence())
-    onReadersLost(session, (communityId) => this.#closeOfNonReaders(communityId))
+    onReadersChanged(session, (communityId) => this.#closeOfNonReaders(communityId))
     // somebody who seems to be gone may only be invisible, and still run their tables
     session.presence.onGone = (userId) => {
       for (const table of this.#tables.values()) if (table.account === userId) table.check()
@@ -408,7 +408,7 @@ class RemoteTables {
   #closeOfNonReaders(communityId: string) {
     for (const table of this.#tables.values()) {
       if (parseScope(table.scope).communityId !== communityId) continue
-      if (readersOf(this.session, table.scope)?.has(table.account) === false) this.#close(table)
+      if (settledReadersOf(this.session, table.scope)?.has(table.account) === false) this.#close(table)
     }
   }
 

@@ -12,7 +12,7 @@ import { gameShelfOf, type StoredDoc } from './game_shelf'
 import { hintScreens } from './hints'
 import { HostedTable, StoredTable, tableKey, tablesKey } from './hosted_table'
 import { heartbeatMs, mostTables, newTableId, tablesHere, toTable } from './model'
-import { onReadersLost } from './readers'
+import { onReadersChanged } from './readers'
 
 const listPauseMs = 300
 const reachCheckMs = 1000
@@ -38,7 +38,7 @@ class TableHost {
     session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#sendListSoon(scope))
     // the node also sends this when the page is online again: others may have dropped its tables meanwhile
     session.signals.on(voiceRoom, ({ scope }) => this.#sendListSoon(scope))
-    onReadersLost(session, (communityId) => this.#removeNonReaders(communityId))
+    onReadersChanged(session, (communityId) => this.#removeNonReaders(communityId))
     session.every(heartbeatMs, () => this.#sendHeartbeats())
     session.every(reachCheckMs, () => {
       for (const table of this.#tables.values()) table.followReach(this.#canBeReached(table))

@@ -30,6 +30,8 @@ export const makeGameController = async () => {
 
 /** No table can be started in a community whose node isn't known yet. It is checked again after this time. */
 const checkAgainAfterMs = 30_000
+/** When a community moves to another node, its channels are missing for a moment. */
+const channelsArriveMs = 1000
 
 interface OpenBuilder {
   /** "" for a new document. */
@@ -139,8 +141,8 @@ export class GameHub extends HomePart {
       immediately,
     )
     this.react(
-      () => this.shownTable !== undefined && this.#isOutOfReach(this.shownTable),
-      (isOut) => isOut && this.closeTable(),
+      () => this.#isShownOutOfReach,
+      (isOut) => isOut && this.after(channelsArriveMs, () => this.#isShownOutOfReach && this.closeTable()),
     )
     this.react(
       () => this.#nearRooms().map(roomText),
@@ -166,8 +168,10 @@ export class GameHub extends HomePart {
     return this.shownTable ? [...rooms, this.shownTable.room] : rooms
   }
 
-  /** Whether the person can no longer see the table's channel. Then the table is closed. */
-  #isOutOfReach({ room }: TableKey) {
+  /** Whether the person can no longer see the channel of the table that is shown. Then the table is closed. */
+  get #isShownOutOfReach() {
+    if (!this.shownTable) return false
+    const { room } = this.shownTable
     const community = this.home.data.communities.find(({ communityId }) => communityId === room.community)
     return !community?.channels.some(({ channelId, canView }) => channelId === room.channel && canView)
   }
