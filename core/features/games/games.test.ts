@@ -190,7 +190,7 @@ test('people lose their seats with the right to see the channel, but not while t
   const nickname = async () => {
     await ada.person.ask(core.sync)
     const { members = [] } = await ada.person.ask(core.membersUpdate, { ...ada.place, token: '' })
-    return members.length === 303 && members.find(({ id }) => id === ada.person.id)?.name
+    return members.length === 303 && members.find(({ userId }) => userId === ada.person.id)?.name
   }
   await expect.poll(nickname).toBe('Ada')
   const seated = async () => (await ada.view(table))?.seats.flatMap((player) => player?.account ?? [])
