@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addMembers, crowdOf } from '../scripts/bench/shared/crowd'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
+import { Guest } from '../tests/game_guests'
 
 const many = 800
 
@@ -47,6 +48,16 @@ test('a new member can read and write at once, sees who has written, and gets th
   }
   await expect.poll(() => namesFor(ben)).toHaveLength(many + 3)
   expect(await namesFor(ben)).toEqual(expect.arrayContaining(['Anna', 'Ben', 'Member', 'Zoe']))
+})
+
+test('people see each other’s game tables before anybody has written since the last one joined', async () => {
+  const [zoe] = await Person.gather(node, 'Zoe')
+  await join(zoe)
+  const lounge = { ...room, name: 'Lounge', isPrivate: false, roleIds: [] }
+  const place = { ...room, channelId: await anna.ask(core.createVoiceChannel, lounge) }
+  const table = await new Guest(anna, place).start('chess')
+  const guest = new Guest(zoe, place)
+  await expect.poll(async () => (await guest.tables()).map(({ key }) => key.id)).toEqual([table])
 })
 
 test('the list of members becomes complete although the node or the page restarts while it is loading', async () => {

@@ -2,10 +2,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
+import { decode } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { randomId } from './model/ids'
+import { activeDevices, KnownProfile } from './model/profile'
 import { communityKeeper, membership, otherNode } from './model/rows'
 import { Connections } from './page/connections'
+import { Session } from './page/session'
 import { joinInvited, startDirect } from './protocol/node_operations'
 
 let home: TestNode
@@ -61,6 +64,29 @@ test('a page signs in only where the person has something, but a removed device 
   await expect.poll(profileThere).not.toBe(before)
   await anna.ask(core.deleteAccount, { dataDirectory: '' })
   expect(profileThere()).toBe('')
+})
+
+test('a device ends at a node that its person has left, though another one was removed just before', async () => {
+  const [anna, dora] = await Promise.all([Person.create('Anna', home), Person.create('Dora', strange)])
+  const garden = await Room.create(dora)
+  await garden.addMembers(dora, anna)
+  const phone = await anna.onNewDevice()
+  await phone.onNewDevice()
+  await anna.ask(core.leaveCommunity, garden)
+  await signInsOfStart(anna)
+  const [, ...lost] = await anna.ask(core.devices)
+  const { visit } = Session.prototype
+  const visiting = vi.spyOn(Session.prototype, 'visit').mockImplementationOnce(async function (this: Session, address) {
+    await visit.call(this, address)
+    await anna.ask(core.removeDevice, { deviceId: lost[1]?.id ?? '' })
+  })
+  await anna.ask(core.removeDevice, { deviceId: lost[0]?.id ?? '' })
+  const devicesThere = () => {
+    const [stored] = strange.select('SELECT profile FROM accounts WHERE id = ?', anna.id)
+    return activeDevices(decode(KnownProfile, stored as Buffer).profile)
+  }
+  await expect.poll(devicesThere).toHaveLength(1)
+  visiting.mockRestore()
 })
 
 test('whoever was removed from the last community at a node no longer signs in there', async () => {

@@ -12,7 +12,7 @@ import { Connections } from '../core/page/connections'
 import { keyOffice } from '../core/page/key_office'
 import { Moments } from '../core/page/moments'
 import { NodeCopy } from '../core/page/node_copy'
-import { firstSignalKind, SealedSignal } from '../core/page/signals'
+import { firstSignalKind } from '../core/page/signals'
 import { Store } from '../core/page/store'
 import {
   type Copied,
@@ -25,7 +25,7 @@ import {
   type Writing,
   write,
 } from '../core/protocol/node_operations'
-import { areYouThere, hereIAm, type SignalKind } from '../core/protocol/signals'
+import { areYouThere, hereIAm, SealedSignal, type SignalKind } from '../core/protocol/signals'
 import { encode } from '../src/core_bridge/wire'
 
 export const newDevice = async () => {

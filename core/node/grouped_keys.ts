@@ -1,7 +1,10 @@
 /** Caches the keys of large channels, because thousands of pages need one at the same moment. */
-import { officeScope } from '../model/kind'
+import { decode } from '../../src/core_bridge/wire'
+import { officeScope, parseScope } from '../model/kind'
 import { groupedKey, type KeyBox, type SealedKey } from '../model/rows'
 import type { NamedKey } from '../model/sealing'
+import type { Signal } from '../protocol/node_operations'
+import { SealedSignal, signalOf } from '../protocol/signals'
 import type { Rows } from './rows'
 
 const mostCached = 100
@@ -10,6 +13,7 @@ type StoredKey = Omit<SealedKey, 'publicKey' | 'passedOn'>
 
 export class GroupedKeys {
   readonly #cached = new Map<string, StoredKey>()
+  readonly #bySignal = new WeakMap<Signal, string | null>()
 
   constructor(private readonly rows: Rows) {}
 
@@ -20,6 +24,26 @@ export class GroupedKeys {
     return key && boxes.length > 0
       ? { id: keyId, key: { ...key, boxes, publicKey: new Uint8Array(), passedOn: [] } }
       : undefined
+  }
+
+  /** The id of the key with which a signal is sealed; null if that isn't one of a large channel. */
+  keyOf(signal: Signal) {
+    const known = this.#bySignal.get(signal)
+    if (known !== undefined) return known
+    const found = this.#findKeyOf(signal)
+    this.#bySignal.set(signal, found)
+    return found
+  }
+
+  #findKeyOf({ number, scope, content }: Signal) {
+    if (!signalOf(number)?.sealed) return null
+    try {
+      const [keyId = ''] = decode(SealedSignal, content).keys
+      return this.#read(parseScope(scope).communityId, keyId) ? keyId : null
+    } catch {
+      // in open channels the content isn't sealed, and a changed page may send anything
+      return null
+    }
   }
 
   #read(communityId: string, keyId: string) {

@@ -341,6 +341,7 @@ export class PageFeed {
     if (crowd && bytesLeft > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
     const closed = this.#closed
     const signals = this.#signals
+    for (const signal of signals) this.#addKeys(signal.scope, this.groupedKeys.keyOf(signal), keys)
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
     this.#closed = []
     this.#signals = []
@@ -456,7 +457,7 @@ export class PageFeed {
     return found
   }
 
-  /** Adds the keys of large channels that the page needs for a row and doesn't have yet. */
+  /** Adds the keys of large channels that the page needs for a row or signal and doesn't have yet. */
   #addKeys(scope: string, sealedWith: string | null, keys: NamedKey[]) {
     for (const keyId of sealedWith?.split(' ') ?? []) {
       const name = `${parseScope(scope).communityId} ${keyId}`

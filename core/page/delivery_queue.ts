@@ -25,6 +25,8 @@ interface ForNode {
 
 export class DeliveryQueue<T extends ForNode> {
   readonly #delivering = new Set<string>()
+  /** The keys of entries that were added since their delivery began: these are delivered once more. */
+  readonly #renewed = new Set<string>()
 
   constructor(
     private readonly session: Session,
@@ -49,6 +51,7 @@ export class DeliveryQueue<T extends ForNode> {
   }
 
   async add(...all: readonly T[]) {
+    for (const entry of all) this.#renewed.add(this.#keyOf(entry))
     await this.session.store.write(all.map((entry) => put(this.#keyOf(entry), this.codec, entry)))
     const isKnownOffline = (address: string) => this.session.nodes.get(address)?.sync.isCurrent === false
     for (const { address } of all) if (!isKnownOffline(address)) this.#deliverTo(address)
@@ -61,8 +64,10 @@ export class DeliveryQueue<T extends ForNode> {
       // read again after each delivery, since more may have been added
       const next = async () => (await this.#all()).find((entry) => entry.address === address)
       for (let entry = await next(); entry; entry = await next()) {
+        const key = this.#keyOf(entry)
+        this.#renewed.delete(key)
         await this.deliver(entry)
-        await this.session.store.write([remove(this.#keyOf(entry))])
+        if (!this.#renewed.has(key)) await this.session.store.write([remove(key)])
       }
     } catch {
       if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(retryMs, () => this.#deliverTo(address))

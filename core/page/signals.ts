@@ -1,14 +1,13 @@
 /** Signals: what pages send each other without storing it. Features send them and listen to them here. */
 import { CoreError } from '../../src/core_bridge/native_core'
-import { bytes, decode, encode, list, text, u64 } from '../../src/core_bridge/wire'
+import { decode, encode } from '../../src/core_bridge/wire'
 import { Owner } from '../../src/platform/owner'
 import { mayInChannel } from '../model/community'
-import { field, growing } from '../model/growing'
 import { parseScope } from '../model/kind'
 import { channel } from '../model/rows'
 import { locked } from '../model/sealing'
 import { passSignals, type Signal } from '../protocol/node_operations'
-import { areYouThere, hereIAm, type SignalKind, signalOf } from '../protocol/signals'
+import { areYouThere, hereIAm, SealedSignal, type SignalKind, signalOf } from '../protocol/signals'
 import { type Moment, Moments } from './moments'
 import type { NodeClient } from './node_client'
 import { Throttle } from './throttle'
@@ -18,15 +17,6 @@ import { Throttle } from './throttle'
  * node can pass a sealed row off as a signal, or the reverse.
  */
 export const firstSignalKind = 1000
-
-/** `page` and `at` are the `Moment` at which it was sent. They are signed as its id and edition. */
-export const SealedSignal = growing({
-  keys: field(1, list(text)),
-  box: field(2, bytes),
-  signature: field(3, bytes),
-  page: field(4, text),
-  at: field(5, u64),
-})
 
 /** How often a device is asked whether it is there, and how often such a question is answered. */
 const pauseMs = 1000

@@ -2,7 +2,7 @@
  * Signals are passed on and never stored: who is typing, speaking or calling, and the moves in a game. A signal goes to those
  * who have a scope open, or to one account or device among them.
  */
-import { encode, type Lasting, nothing, text } from '../../src/core_bridge/wire'
+import { bytes, encode, type Lasting, list, nothing, text, u64 } from '../../src/core_bridge/wire'
 import { ChannelRight } from '../model/community'
 import { field, growing } from '../model/growing'
 
@@ -43,6 +43,15 @@ export const saidByNode = <T>({ number, codec }: SignalKind<T>, scope: string, v
   from: '',
   device: '',
   content: encode(codec, value),
+})
+
+/** A sealed signal's content. `page` and `at` are the `Moment` at which it was sent (`page/moments.ts`). They are signed as its id and edition. */
+export const SealedSignal = growing({
+  keys: field(1, list(text)),
+  box: field(2, bytes),
+  signature: field(3, bytes),
+  page: field(4, text),
+  at: field(5, u64),
 })
 
 /** In bytes: enough for a piece of a picture. Larger content has to be sent in several signals. */

@@ -156,7 +156,12 @@ export class BlocksBot extends Owner {
     const later = node.rows.read(this.#scope, pending, id)
     if (!later) return
     const event: BotEvent = JSON.parse(later.event)
-    const removeStored = () => node.changes.make(() => node.rows.drop(this.#scope, pending, id))
+    const removeStored = () =>
+      node.changes.make(() => {
+        const stored = node.rows.read(this.#scope, pending, id)
+        // `sendDirect` has stored it again if its receiver has to join the conversation first
+        if (stored && !waitsForReceiver(stored)) node.rows.drop(this.#scope, pending, id)
+      })
     if (isWaitingRun(later)) {
       this.#waitingRuns--
       await removeStored()

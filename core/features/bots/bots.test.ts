@@ -120,6 +120,23 @@ test('a reminder is sent, even if it became due while the node was off', async (
   await expect.poll(conversation).toMatchObject({ declined: [{ id: botId, reason: 'deleted' }] })
 })
 
+test('a reminder for somebody who has never written to the bot waits until they accept its invitation', async () => {
+  const { anna, ben, room } = await meet()
+  const rules = 'when a message is posted\n  remind "Water the plants" after 30 minutes\n  react'
+  const scope = memoryScope(await addRunningBot(anna, room, rules))
+  await room.say(ben, 'I am away next week')
+  await expect.poll(async () => (await room.lines(ben)).at(-1)?.reactions).toHaveLength(1)
+  await node.alter((rows) => {
+    for (const [id, later] of rows.list(scope, pending)) rows.put(scope, pending, id, { ...later, at: 1 })
+  })
+  const invitations = () => ben.ask(core.checkInvites)
+  await expect.poll(invitations).toMatchObject([{ inviterName: 'Robo' }])
+  const [{ id: inviteId } = { id: 0 }] = await invitations()
+  const communityId = await ben.ask(core.joinInvite, { inviteId })
+  const { channels = [] } = (await ben.community(communityId)) ?? {}
+  await expect.poll(() => new Room(communityId, channels[0]?.channelId ?? '').texts(ben)).toEqual(['Water the plants'])
+})
+
 test('in an encrypted channel a bot on the server reads only messages sent while the owner allows it, and members see this', async () => {
   const { anna, ben, room } = await meet({ encrypted: true })
   const { communityId, channelId } = room

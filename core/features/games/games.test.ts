@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { addMembers, crowdOf } from '../../../scripts/bench/shared/crowd'
 import * as core from '../../../src/core_bridge/core'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode, encode } from '../../../src/core_bridge/wire'
@@ -6,6 +7,7 @@ import { emptyDoc, encodeDoc } from '../../../src/games/model/documents'
 import { Person, TestNode } from '../../../tests/core_people'
 import { Guest } from '../../../tests/game_guests'
 import { Stranger } from '../../../tests/stranger'
+import { ChannelRight } from '../../model/community'
 import { channelScope } from '../../model/kind'
 import { toKnownProfile } from '../../model/profile'
 import { mostSignalBytes } from '../../node/page_feed'
@@ -174,6 +176,29 @@ test('a table closes for its players when its starter is banned', async () => {
   await ada.person.ask(core.removeMember, { ...ada.place, userId: ben.person.id, banned: true })
   await expect.poll(() => eve.tables()).toEqual([])
   expect(await eve.view(table)).toBeUndefined()
+})
+
+test('people lose their seats with the right to see the channel, but not while the starter’s page loads a large community again', async () => {
+  const [ada, ben, eve] = await gather()
+  await addMembers(await crowdOf(300, node), ada.place.communityId, node)
+  const table = await ada.start('holdem')
+  await ben.sit(table)
+  await eve.sit(table)
+  await node.backUp()
+  await ada.person.ask(core.setNickname, { ...ada.place, userId: ada.person.id, nickname: 'Queen' })
+  await node.restore()
+  const nickname = async () => {
+    await ada.person.ask(core.sync)
+    const { members = [] } = await ada.person.ask(core.membersUpdate, { ...ada.place, token: '' })
+    return members.length === 303 && members.find(({ userId }) => userId === ada.person.id)?.name
+  }
+  await expect.poll(nickname).toBe('Ada')
+  const seated = async () => (await ada.view(table))?.seats.flatMap((player) => player?.account ?? [])
+  expect(await seated()).toEqual([ada, ben, eve].map(({ person }) => person.id))
+
+  const hidden = { kind: 'member', targetId: ben.person.id, allow: 0, deny: ChannelRight.view } as const
+  await ada.person.ask(core.setChannelOverwrite, { ...ada.place, ...hidden })
+  await expect.poll(seated).toEqual([ada, eve].map(({ person }) => person.id))
 })
 
 test('players keep their seats while the community moves, though they don’t all arrive at the same time', async () => {

@@ -9,7 +9,6 @@ import { part } from '../../../src/platform/part'
 import { randomId } from '../../model/ids'
 import { parseScope } from '../../model/kind'
 import { inLine } from '../../model/names'
-import { channel, member } from '../../model/rows'
 import type { Session } from '../../page/session'
 import type { Received } from '../../page/signals'
 import { largestGame, PictureBounds, pictureName } from './game_pictures'
@@ -28,7 +27,7 @@ import {
   toTable,
 } from './model'
 import { PictureFetches } from './picture_fetches'
-import { settledReadersOf } from './readers'
+import { onReadersChanged, settledReadersOf } from './readers'
 import { tableHostOf } from './table_host'
 import { TableLine } from './table_line'
 import { ReceivedEntries, viewOf, withStoppedClock } from './view_entries'
@@ -326,8 +325,7 @@ class RemoteTables {
       )
     })
     session.every(heartbeatMs / 2, () => this.#checkSilence())
-    session.onChanged(member, ({ scope }) => this.#closeOfNonReaders(scope))
-    session.onChanged(channel, ({ scope }) => this.#closeOfNonReaders(scope))
+    onReadersChanged(session, (communityId) => this.#closeOfNonReaders(communityId))
     // somebody who seems to be gone may only be invisible, and still run their tables
     session.presence.onGone = (userId) => {
       for (const table of this.#tables.values()) if (table.account === userId) table.check()

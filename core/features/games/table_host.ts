@@ -3,7 +3,7 @@ import { CoreError } from '../../../src/core_bridge/native_core'
 import { type GameInfo, kindToWire } from '../../../src/games/model/games'
 import { part } from '../../../src/platform/part'
 import { parseScope } from '../../model/kind'
-import { channel, member } from '../../model/rows'
+import { channel } from '../../model/rows'
 import type { Session } from '../../page/session'
 import { under } from '../../page/store'
 import { Throttle } from '../../page/throttle'
@@ -12,6 +12,7 @@ import { gameShelfOf, type StoredDoc } from './game_shelf'
 import { hintScreens } from './hints'
 import { HostedTable, StoredTable, tableKey, tablesKey } from './hosted_table'
 import { heartbeatMs, mostTables, newTableId, tablesHere, toTable } from './model'
+import { onReadersChanged } from './readers'
 
 const listPauseMs = 300
 const reachCheckMs = 1000
@@ -37,8 +38,7 @@ class TableHost {
     session.signals.on(tablesHere, ({ scope, value }) => value.asks && this.#sendListSoon(scope))
     // the node also sends this when the page is online again: others may have dropped its tables meanwhile
     session.signals.on(voiceRoom, ({ scope }) => this.#sendListSoon(scope))
-    session.onChanged(member, ({ scope }) => this.#removeNonReaders(scope))
-    session.onChanged(channel, ({ scope }) => this.#removeNonReaders(scope))
+    onReadersChanged(session, (communityId) => this.#removeNonReaders(communityId))
     session.every(heartbeatMs, () => this.#sendHeartbeats())
     session.every(reachCheckMs, () => {
       for (const table of this.#tables.values()) table.followReach(this.#canBeReached(table))

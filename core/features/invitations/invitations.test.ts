@@ -119,6 +119,24 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   expect(await ben.communities()).toEqual([])
 })
 
+test('an invitation still works when the community has moved, or didn’t take new members for a while', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const { communityId } = await Room.create(anna)
+  for (const { id: userId } of [ben, cleo])
+    await anna.ask(core.invitePerson, { communityId, userId, serverAddress: node.address })
+  const join = async (person: Person) => {
+    await person.ask(core.sync)
+    const [invite] = await person.ask(core.checkInvites)
+    return person.ask(core.joinInvite, { inviteId: invite?.id ?? -1 })
+  }
+  await anna.ask(core.setRaidMode, { communityId, raid: true })
+  await expect(join(ben)).rejects.toThrow('try again later')
+  await anna.ask(core.setRaidMode, { communityId, raid: false })
+  expect(await join(ben)).toBe(communityId)
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  expect(await join(cleo)).toBe(communityId)
+})
+
 test.each([
   ['new accounts can’t push out the invitations of others', false],
   ['old accounts can’t push out those of people in a common community', true],

@@ -10,6 +10,7 @@ import { anybody, evenStrangers, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { limitInvitations } from '../../node/rates'
 import { demand, refuse } from '../../node/rules'
+import { communityMoved } from '../../protocol/moving_operations'
 import { dropInvitation, invite, joinByCode, joinInvited, leaveInvitation } from '../../protocol/node_operations'
 import { letIn, openedBy } from './joining'
 import { communityDeleted, longestAddress } from './model'
@@ -59,9 +60,9 @@ export const serveInvitations = (node: HomeNode) => {
     people.invite(community.id, id, newest, who.accountId)
   })
 
-  node.change(joinInvited, evenStrangers, (_args, { community }, who) => {
+  node.change(joinInvited, evenStrangers, (_args, { communityId, community }, who) => {
     const { accountId } = who
-    if (!community) return refuse(communityDeleted)
+    if (!community) return refuse(node.communities.goneTo(communityId) ? communityMoved : communityDeleted)
     if (people.isActiveIn(community, accountId)) return
     // members who haven't joined at this node since the community moved here may do so too
     demand((community.get(member, accountId) ?? community.get(invited, accountId)) !== undefined)

@@ -1,8 +1,7 @@
 /** Joins communities and conversations on any node, by links and invitations, and invites people. */
 
 import * as core from '../../../src/core_bridge/core'
-import { ConnectionLost } from '../../../src/core_bridge/link'
-import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
+import { CoreError, isRefusal, type Refusal } from '../../../src/core_bridge/native_core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { part } from '../../../src/platform/part'
 import { isOnThisMachine } from '../../../src/platform/this_machine'
@@ -11,10 +10,11 @@ import { isId, randomId } from '../../model/ids'
 import { shownName } from '../../model/names'
 import type { Invitation } from '../../model/rows'
 import { nodeAddress } from '../../page/connections'
+import { isTemporary } from '../../page/delivery_queue'
 import { forwardToCommunity } from '../../page/forward'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { followLink } from '../../protocol/moving_operations'
+import { communityMoved, followLink } from '../../protocol/moving_operations'
 import {
   dropInvitation,
   invite,
@@ -53,6 +53,13 @@ const numberOf = (session: Session, communityId: string) => {
 }
 
 const mostMoves = 10
+
+/** Refusals after which people may try again with the same invitation. */
+const closedForNow: readonly Refusal[] = [
+  "this community isn't taking new members right now; try again later",
+  'too many changes; wait a moment',
+  communityMoved,
+]
 
 export const listenForInvitations = (session: Session) => {
   queuedInvitations(session) // begins to send what is still queued
@@ -172,15 +179,22 @@ export const serveInvitations = (table: OperationTable<Session>) => {
       await drop()
       return communityId
     }
-    const node = await session.addNode(invitation.node)
-    try {
-      await session.keepers.join(node, communityId, async () => {
+    const joinAt = (node: NodeClient) =>
+      session.keepers.join(node, communityId, async () => {
         await node.change(joinInvited, { communityId })
         await checkIsInvited(node, communityId, invitation)
       })
+    const named = await session.addNode(invitation.node)
+    try {
+      await joinAt(named).catch(async (error) => {
+        if (!isRefusal(error, communityMoved)) throw error
+        const keeper = await session.movedCommunities.keeperOf(named.copy.address, communityId)
+        await joinAt(await session.addNode(keeper))
+      })
     } catch (error) {
-      // the node has refused: the invitation is of no more use
-      if (!(error instanceof ConnectionLost)) await drop()
+      const isForNow = isTemporary(error) || closedForNow.some((refusal) => isRefusal(error, refusal))
+      // the node has refused for good: the invitation is of no more use
+      if (!isForNow) await drop()
       // a conversation ends when all have left it, so the text about its owner doesn't fit
       if (invitation.kind !== 'community' && isRefusal(error, communityDeleted))
         throw new CoreError('the invite has expired')

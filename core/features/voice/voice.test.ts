@@ -4,6 +4,7 @@ import * as core from '../../../src/core_bridge/core'
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
+import { Connections } from '../../page/connections'
 import { typing } from '../../protocol/signals'
 import { enterVoice, voiceKey, voiceRoom } from './model'
 
@@ -59,6 +60,22 @@ test('everybody sees who is in which voice channel, and who is muted', async () 
   const late = await eve.onNewDevice()
   await late.community(communityId)
   await expect.poll(() => namesIn(late, communityId, lounge)).toEqual(['Ada'])
+})
+
+test('somebody who unmutes while the channel is still opening is heard there', async () => {
+  const { people, communityId, lounge } = await gather()
+  const [ada, ben] = people
+  await ada.ask(core.voiceSetMuted, { muted: true })
+  const { ask } = Connections.prototype
+  const slow = vi.spyOn(Connections.prototype, 'ask').mockImplementation(async function (this: Connections, ...asked) {
+    const answer = await ask.apply(this, asked)
+    if (asked[1].number === enterVoice.number) await ada.ask(core.voiceSetMuted, { muted: false })
+    return answer
+  })
+  await ada.ask(core.voiceJoin, { communityId, channelId: lounge })
+  slow.mockRestore()
+  const muted = async () => (await ben.ask(core.voiceRooms, { communityId }))[0]?.people.map((person) => person.muted)
+  await expect.poll(muted).toEqual([false])
 })
 
 test('somebody who asks for keys all the time gets few answers', async () => {

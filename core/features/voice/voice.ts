@@ -285,11 +285,10 @@ class VoiceState {
 
   #tellState() {
     this.#applyMuting()
-    const place = this.#joined?.place
-    if (!place) return
-    equipmentOf(this.session).cues.play('mute')
-    // if this is lost with the connection, the node learns the state when this page asks for the next ticket
-    place.node.ask(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
+    if (this.#joined) equipmentOf(this.session).cues.play('mute')
+    // Also while the channel is still opening. If this is lost with the connection, the node learns the state when this page asks
+    // for the next ticket.
+    this.#node?.ask(showVoiceState, { muted: this.#muted, deafened: this.#deafened }).catch(() => {})
   }
 
   #roomChanged(scope: string, before: readonly Participant[]) {
