@@ -47,7 +47,14 @@ test('a community is created, searched, moderated, handed over and left', async 
     await ada.page.getByRole('checkbox', { name: role }).click()
     await ada.page.getByRole('button', { name: 'Close' }).click()
   }
-  await bob.openMenuOf('Cleo')
+  const mayKickCleo = async () => {
+    await bob.openMenuOf('Cleo')
+    await bob.page.getByRole('menu').waitFor()
+    const mayKick = await bob.key('kick').isVisible()
+    if (!mayKick) await bob.page.keyboard.press('Escape')
+    return mayKick
+  }
+  await expect.poll(mayKickCleo).toBe(true)
   await bob.key('kick').click()
   await bob.key('confirm-yes').click()
   await cleo.page.getByText("You can't see this community anymore.").waitFor()

@@ -32,8 +32,11 @@ export interface WindowOptions {
   readonly language?: string
 }
 
-/** Chromium sometimes logs this when a stream ends, because of frames that it held itself. It is no fault of the page. */
-const harmlessError = 'A VideoFrame was garbage collected'
+/**
+ * What Chromium logs although the page has no fault: that it can't reach a node that is stopped, and sometimes, when a stream
+ * ends, frames that it held itself.
+ */
+const harmlessError = /^WebSocket connection to .* failed: .*REFUSED|^A VideoFrame was garbage collected/
 
 /** Keeps the program from opening windows on the developer's desktop and from using their keychain. */
 const withoutDesktop = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
@@ -87,7 +90,7 @@ export class WindowPerson {
     this.page = await this.#context.newPage()
     this.page.on('pageerror', (error) => this.faults.push(String(error)))
     this.page.on('console', (message) => {
-      if (message.type() === 'error' && !message.text().startsWith(harmlessError)) this.faults.push(message.text())
+      if (message.type() === 'error' && !harmlessError.test(message.text())) this.faults.push(message.text())
     })
     await this.page.addInitScript(runFirst)
     await this.page.goto(address)
