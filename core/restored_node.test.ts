@@ -1,3 +1,4 @@
+import { cpSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 /**
  * A home node is restored from a backup: afterwards everybody sees the same, and what devices know better than the node stays.
@@ -25,7 +26,7 @@ beforeAll(async () => {
 })
 afterAll(() => node.end())
 
-test('somebody who was offline while a restored node reused numbers sees the same as the others, and can write', async () => {
+test('somebody who was offline while others wrote at a restored node sees the same as they do, and can write', async () => {
   const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
@@ -544,11 +545,12 @@ test('who was offline when a community came back to a node is still in it when t
   await far.end()
 })
 
-test('who has followed a community to its new node is still in it when that is restored from before', async () => {
+test('who has followed a community to its new node is still in it when that is restored from before, and repeats deletions', async () => {
   const far = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
+  const messageId = await room.say(ben, 'my password')
   await room.say(anna, 'here')
   await room.lines(ben)
   ben.close()
@@ -557,9 +559,102 @@ test('who has followed a community to its new node is still in it when that is r
   await ben.open()
   await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
   await room.say(ben, 'there')
+  await ben.ask(core.deleteMessage, { ...room, messageId })
   await far.restore()
   await room.say(anna, 'all of us')
-  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['here', 'all of us'])
+  await expect
+    .poll(() => room.lines(ben).catch(() => []))
+    .toMatchObject([{ withdrawn: true }, { text: 'here' }, { text: 'all of us' }])
+  await far.end()
+})
+
+test('what was written before and after a restore is all there when the community comes back to that node', async () => {
+  const far = await node.startAnother()
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna, { encrypted: false })
+  await room.addMembers(anna, ben, cleo)
+  const isAt = (person: Person, { address }: TestNode) =>
+    expect.poll(async () => (await person.community(room.communityId))?.serverAddress).toBe(address)
+  const move = ({ address }: TestNode) => anna.ask(core.moveCommunity, { ...room, serverAddress: address })
+  const written = (['Anna', 'Ben'] as const).map((name) => Array.from({ length: 10 }, (_, i) => `${name} ${i}`))
+  const [hers = [], his = []] = written
+  await node.backUp()
+  // Cleo stays away, so the node keeps what it has of the community
+  for (const person of [ben, cleo]) person.close()
+  for (const text of hers) await room.say(anna, text)
+  await move(far)
+  anna.close()
+  await node.restore()
+  await ben.open()
+  for (const text of his) await room.say(ben, text)
+  await anna.open()
+  await isAt(ben, far)
+  await move(node)
+  await cleo.open()
+  for (const person of [anna, ben, cleo]) {
+    await isAt(person, node)
+    await expect.poll(async () => (await room.texts(person)).toSorted()).toEqual([...hers, ...his])
+  }
+  await far.end()
+})
+
+test.for(['at once', 'while its node was away'])(
+  'a community that was handed over since the backup isn’t lost if its founder, who left it %s, comes first',
+  async (when) => {
+    const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+    const room = await Room.create(anna, { encrypted: false })
+    await room.say(anna, 'Welcome')
+    await node.backUp()
+    await room.addMembers(anna, ben)
+    await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+    await anna.ask(core.sync)
+    ben.close()
+    if (when === 'while its node was away') await node.kill()
+    await anna.ask(core.leaveCommunity, room)
+    await node.restore()
+    await anna.ask(core.sync)
+    await wait(1000)
+    await ben.open()
+    await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['Welcome'])
+    await expect.poll(() => ben.community(room.communityId)).toMatchObject({ isOwner: true, memberCount: 1 })
+  },
+)
+
+test('who has joined a community is still in it after its node has run with too old a backup, and what they wrote is sent', async () => {
+  const far = await node.startAnother()
+  const [anna, ben] = [await Person.create('Anna', far), await Person.create('Ben', node)]
+  await far.backUp()
+  const older = `${far.peopleFolder}/older`
+  cpSync(`${far.folder}-backup`, older, { recursive: true })
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(ben, 'here')
+  await far.backUp()
+  await far.kill()
+  await room.queue(ben, 'still here')
+  await far.continueFrom(older)
+  await expect.poll(() => ben.communities()).toEqual([])
+  await wait(1000)
+  ben.close()
+  await ben.open()
+  await ben.ask(core.sync)
+  await far.restore()
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['here', 'still here'])
+  await far.end()
+})
+
+test('a community that was deleted after it had moved is deleted at its old node too when that is restored', async () => {
+  const far = await node.startAnother()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await node.backUp()
+  ben.close()
+  await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
+  await anna.ask(core.deleteCommunity, room)
+  await node.restore()
+  await ben.open()
+  await expect.poll(() => ben.communities()).toEqual([])
   await far.end()
 })
 
@@ -589,24 +684,29 @@ test('a community that was handed over at another node and is back belongs to it
   await far.end()
 })
 
-test('a community that was handed over after it had moved stays at its new node when the old one is restored', async () => {
-  const far = await node.startAnother()
-  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
-  const room = await Room.create(anna)
-  await room.addMembers(anna, ben, cleo)
-  await node.backUp()
-  cleo.close()
-  await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
-  await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
-  await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
-  await expect.poll(async () => (await ben.community(room.communityId))?.isOwner).toBe(true)
-  await node.restore()
-  await cleo.open()
-  await expect.poll(async () => (await cleo.community(room.communityId))?.serverAddress).toBe(far.address)
-  await room.say(cleo, 'all of us')
-  expect(await room.texts(ben)).toEqual(['all of us'])
-  await far.end()
-})
+test.for(['has come along', 'has joined it there'])(
+  'a community that moved, and belongs to somebody who %s, stays at its new node when the old one is restored',
+  async (how) => {
+    const far = await node.startAnother()
+    const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+    const room = await Room.create(anna)
+    await room.addMembers(anna, cleo)
+    if (how === 'has come along') await room.addMembers(anna, ben)
+    await node.backUp()
+    cleo.close()
+    await anna.ask(core.moveCommunity, { communityId: room.communityId, serverAddress: far.address })
+    if (how === 'has joined it there') await room.addMembers(anna, ben)
+    await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+    await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
+    await expect.poll(async () => (await ben.community(room.communityId))?.isOwner).toBe(true)
+    await node.restore()
+    await cleo.open()
+    await expect.poll(async () => (await cleo.community(room.communityId))?.serverAddress).toBe(far.address)
+    await room.say(cleo, 'all of us')
+    expect(await room.texts(ben)).toEqual(['all of us'])
+    await far.end()
+  },
+)
 
 test('bans, deletions and other moderation since the backup are repeated, unless they were undone', async () => {
   const [anna, ben, cleo, dora, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora', 'Eve')

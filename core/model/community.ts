@@ -22,6 +22,7 @@ import {
   type Message,
   member,
   type Overwrite,
+  ownersOf,
   profile,
   type Role,
   role,
@@ -174,6 +175,12 @@ export class Community extends RowSet {
 
   isOwner(userId: string) {
     return this.about?.ownerId === userId && this.get(member, userId) !== undefined
+  }
+
+  /** Whether a node that was restored from a backup may take this member for the owner. */
+  mayCountAsOwner(userId: string) {
+    const hasOwned = this.about?.kind === 'community' && ownersOf(this.about).has(userId)
+    return this.isOwner(userId) || (hasOwned && this.get(member, userId) !== undefined)
   }
 
   /** The devices that may read a channel now, sorted by name. Returns the same array until a row changes. */

@@ -1,7 +1,7 @@
 /**
- * Finds out up to which number a page's copy and a node mean the same changes. A node that was restored from a backup uses some
- * numbers a second time. So each of its starts has an id and the number from which it counts, and pages remember the starts
- * with their copy.
+ * Finds out up to which number a page's copy and a node mean the same changes. A node that was restored from a backup has
+ * lost the latest ones. So each of its starts has an id and the number from which it counts, and pages remember the starts with
+ * their copy.
  */
 import { list, text, u64, type Value } from '../../src/core_bridge/wire'
 import { field, growing } from './growing'

@@ -215,6 +215,10 @@ export const idSource = ({ kind, seed }: Pick<About, 'kind' | 'seed'>) => `velwy
 /** The person who created a community: its seed begins with their id. */
 export const founderOf = ({ seed }: Pick<About, 'seed'>) => seed.split(' ')[0] ?? ''
 
+/** Everybody to whom a community has belonged, the present owner included. */
+export const ownersOf = (known: Pick<About, 'seed' | 'handovers'>): ReadonlySet<string> =>
+  new Set([founderOf(known), ...known.handovers.map(({ to }) => to)])
+
 /** The seed of a conversation between two people. It is the same whichever of them starts it. */
 export const directSeed = (...people: readonly [string, string]) => [...people].sort().join(' ')
 

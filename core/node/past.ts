@@ -1,6 +1,6 @@
 /**
  * The node's starts, each with the number from which it counts. A start is stored before the node serves anything: if a copy of
- * its folder is started too, both use the same numbers, and only their starts tell these apart.
+ * its folder is started too, only their starts tell the numbers of both apart.
  */
 import { statSync } from 'node:fs'
 import { decode } from '../../src/core_bridge/wire'
@@ -35,6 +35,9 @@ export class NodePast {
     database.transaction(() => {
       rows.put(scope, nodeStart, randomId(), { at: Date.now(), file: nameOfFile(database.name) })
       for (const { id } of rows.stored(scope, nodeStart).slice(0, -mostStarts)) rows.drop(scope, nodeStart, id)
+      // After a restore, numbers that were lost mustn't come again: when a community comes back, its messages from both times
+      // meet in one channel, where each needs a birth of its own. No node makes a thousand changes a second for long.
+      rows.latest = Math.max(rows.latest, Date.now())
       rows.keepLatest()
     })()
     const starts = rows.stored(scope, nodeStart).flatMap(({ id, born, value }) => {

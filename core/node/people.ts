@@ -148,8 +148,10 @@ export class People {
     this.rows.remove(accountId, membership, community.id)
     // a community stays as long as it has members, also those who haven't followed it here yet; one that has moved on only as
     // long as somebody still uses it here
-    const isKeptHere = community.about?.keptBy === ''
-    const isNeeded = isKeptHere ? peopleIn(community) > 0 : this.hasActivePeople(community)
+    const { keptBy, kind, ownerId } = community.about ?? noAbout
+    // a node that was restored from a backup may have forgotten that the owner is a member
+    const hasOtherOwner = kind === 'community' && ownerId !== accountId
+    const isNeeded = keptBy === '' ? peopleIn(community) > 0 || hasOtherOwner : this.hasActivePeople(community)
     if (!isNeeded) this.dissolve(community)
   }
 

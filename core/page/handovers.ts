@@ -1,5 +1,5 @@
 import type { Community } from '../model/community'
-import { founderOf, profile } from '../model/rows'
+import { ownersOf, profile } from '../model/rows'
 import { bringHandovers } from '../protocol/moving_operations'
 import type { Connections } from './connections'
 
@@ -10,7 +10,6 @@ import type { Connections } from './connections'
 export const giveHandovers = async (connections: Connections, address: string, community: Community) => {
   const { id: communityId, about } = community
   if (!about?.handovers.length) return
-  const owners = new Set([founderOf(about), ...about.handovers.map(({ to }) => to)])
-  const profiles = [...owners].flatMap((owner) => community.get(profile, owner) ?? [])
+  const profiles = [...ownersOf(about)].flatMap((owner) => community.get(profile, owner) ?? [])
   await connections.ask(address, bringHandovers, { communityId, handovers: about.handovers, profiles })
 }

@@ -169,6 +169,12 @@ export class Keepers {
       await this.session.decide(communityKeeper, communityId, undefined)
   }
 
+  /** Keeps the note about a community that a restored node lacks: as for one that has moved there, see `forget`. */
+  async expectBack(address: string, communityId: string) {
+    const { node, former = [] } = this.#noted(communityId) ?? {}
+    if (node === address && former.length === 0) await this.note(communityId, { node, former: [node] })
+  }
+
   /**
    * Communities that a node should keep, although its complete copy lacks them: it has refused to create them after the page
    * had ended, or the account was removed while this device had no copy. If a community has moved there, the account may still
@@ -234,8 +240,10 @@ export class Keepers {
       if (node === '') continue
       needed.add(node)
       const community = nodes.get(node)?.copy.communities.get(communityId)
-      // If a former keeper comes back from a backup, it has the community again, and only the owner's page can close it there.
-      if (nodes.has(node) && (!community || community.isOwner(me))) for (const address of former) needed.add(address)
+      // If a former keeper comes back from a backup, it has the community again, and only the page of the owner whom it knows can
+      // close it there.
+      if (nodes.has(node) && (!community || community.mayCountAsOwner(me)))
+        for (const address of former) needed.add(address)
     }
     return needed
   }

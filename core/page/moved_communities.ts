@@ -1,6 +1,6 @@
 import { deleteCommunity, leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { membership } from '../model/rows'
+import { about, membership } from '../model/rows'
 import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
 import { giveHandovers } from './handovers'
@@ -26,11 +26,16 @@ const checkEveryMs = 50
 export class MovedCommunities {
   /** By community: two attempts at once would join twice. */
   readonly #running = new Map<string, Promise<void>>()
+  /** Communities that the account has left, and still owns at a restored node, until that hears of the new owner. */
+  readonly #toLeave = new Set<string>()
 
   constructor(private readonly session: Session) {
     // all nodes, not only the one that is back: to leave a restored node the page also has to reach the keeper
     session.onReturned(() => {
       for (const node of session.nodes.values()) this.#leaveRestored(node)
+    })
+    session.onChanged(about, ({ node, id }) => {
+      if (this.#toLeave.delete(id)) this.leaveAgain(node, id).catch(() => {})
     })
   }
 
@@ -119,20 +124,32 @@ export class MovedCommunities {
    * more, if the person has done so.
    */
   async leaveAgain(node: NodeClient, communityId: string) {
-    const { home, keepers, verdicts } = this.session
+    const { home, keepers, me } = this.session
     // another device may have joined again, which only the home node knows
     await home.sync.caughtUp().catch(() => {})
     const keeper = keepers.addressOf(communityId)
     if (keeper !== undefined && keeper !== node.copy.address) return
-    const isDeleted = (await verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
-    if (isDeleted) await node.change(deleteCommunity, { communityId })
+    if (await this.#hasDeleted(node, communityId)) {
+      await node.change(deleteCommunity, { communityId })
+      return
+    }
+    await node.sync.caughtUp()
+    const community = node.copy.communities.get(communityId)
+    // An owner who has left has handed it over before. If they were alone in it, the node would delete it before the page of the
+    // new owner has come.
+    if (community?.about?.kind === 'community' && community.isOwner(me)) this.#toLeave.add(communityId)
     // with a keeper, the account is in it again or about to follow it here, which this device had missed
     else if (keeper === undefined) await node.change(leaveCommunity, { communityId })
   }
 
+  /** Whether the person has deleted the community at this node, with this device. */
+  async #hasDeleted(node: NodeClient, communityId: string) {
+    return (await this.session.verdicts.decidedAbout(node, communityId, deleteCommunity)).size > 0
+  }
+
   /**
    * A node that was restored from before a move has the community a second time. The owner's page closes it there, the others
-   * leave it. Runs whenever a node can be reached again.
+   * leave it. If the owner has deleted it since, it is deleted there too. Runs whenever a node can be reached again.
    */
   async #leaveRestored(node: NodeClient) {
     const { session } = this
@@ -141,6 +158,11 @@ export class MovedCommunities {
       const notedKeeper = session.keepers.addressOf(communityId)
       if (!notedKeeper || notedKeeper === address || this.#running.has(communityId)) continue
       try {
+        const lastNode = session.nodes.get(notedKeeper)
+        if (lastNode && (await this.#hasDeleted(lastNode, communityId))) {
+          await node.change(deleteCommunity, { communityId })
+          continue
+        }
         const keeper = await this.keeperOf(notedKeeper, communityId)
         if (keeper === address) {
           await session.keepers.moveTo(node, communityId, [notedKeeper])
@@ -149,9 +171,8 @@ export class MovedCommunities {
         const ended = await session.keepers.endedAt(address, communityId)
         if (!ended) continue
         const { community } = session.community(communityId)
-        const isOwner = community.isOwner(session.me)
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })
-        if (isOwner && (isHere || isComing)) {
+        if (community.mayCountAsOwner(session.me) && (isHere || isComing)) {
           await giveHandovers(session.account.connections, address, community)
           // closes it whatever was written there since: the authors' pages write that again at the keeper
           await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER, ...ended })

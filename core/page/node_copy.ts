@@ -4,8 +4,8 @@
  * without the node.
  *
  * A node numbers its changes. The copy asks for all changes after `latest`. That number is worthless if the node was restored
- * from a backup and has given some numbers a second time (`model/past.ts`): then the copy resyncs, which means that the node
- * sends every scope in full once more.
+ * from a backup and has lost some of them (`model/past.ts`): then the copy resyncs, which means that the node sends every scope
+ * in full once more.
  *
  * A decision is a row that the account's devices write themselves, such as a setting or a read mark. It counts here at once,
  * and is queued until the node has it.

@@ -76,6 +76,7 @@ const anythingChanged = ''
 export class Session extends Owner {
   readonly nodes = new Map<string, NodeClient>()
   readonly #onReturned: ((node: NodeClient) => void)[] = []
+  readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
   readonly outbox: Outbox
   readonly presence: PeopleOnline
   readonly signals = new Signals(() => this.isInvisible)
@@ -103,7 +104,8 @@ export class Session extends Owner {
   })
   /** By address. The promise is there from the first attempt on, so that no node is opened twice. */
   readonly #openNodes = new Map<string, Promise<NodeClient>>()
-  readonly #listeners = new Map<number, ((node: NodeClient, row: ChangedRow) => void)[]>()
+  /** The addresses of nodes that were restored from a backup while this page was open. */
+  readonly #restored = new Set<string>()
 
   private constructor(
     readonly account: Account,
@@ -400,6 +402,7 @@ export class Session extends Owner {
       },
       apply: (news) => this.#applyNews(node, news),
       restored: async () => {
+        this.#restored.add(address)
         await keepInvisible()
         await node.sendDecisions().catch(() => {})
         for (const community of copy.communities.values())
@@ -488,7 +491,10 @@ export class Session extends Owner {
     if (keeper.isHere) await node.change(comeAfter, { communityId, marks: node.copy.decidedIn(communityId), code: '' })
     // the person may be joining again
     await this.keepers.settled(communityId)
-    if (this.nodeOf(communityId)) return
+    if (this.nodeOf(communityId)) return this.verdicts.repeat(node)
+    // it may run with too old a backup, or an empty folder, until somebody notices
+    if (entered && !keeper.isHere && this.#restored.has(node.copy.address))
+      return this.keepers.expectBack(node.copy.address, communityId)
     await this.outbox.discardAll(communityId)
     await this.keepers.forget(node.copy.address, communityId, keeper.isHere)
   }

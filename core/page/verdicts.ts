@@ -94,7 +94,7 @@ const folderOf = ({ copy }: NodeClient, communityId = '') =>
 
 export class Verdicts {
   constructor(private readonly session: Session) {
-    session.onReturned((node) => this.#repeat(node))
+    session.onReturned((node) => this.repeat(node))
   }
 
   async keep(node: NodeClient, passed: Pick<Verdict, 'communityId' | 'about' | 'operation' | 'question'>) {
@@ -123,12 +123,16 @@ export class Verdicts {
     if (changes.length > 0) await this.session.store.write(changes)
   }
 
-  async #repeat(node: NodeClient) {
+  /** Repeats the verdicts that a node has lost. */
+  async repeat(node: NodeClient) {
     const { session } = this
     try {
       for (const stored of await this.#all(node)) {
         const { communityId, operation, question, passedAt, isDue } = stored
-        if (isDue && session.nodeOf(communityId) === node) {
+        const isThere = session.nodeOf(communityId) === node
+        // the node may have forgotten that the account has followed the community to it: it is about to do so again
+        const mayComeBack = !isThere && session.keepers.addressOf(communityId) === node.copy.address
+        if (isDue && isThere) {
           try {
             await repeated.get(operation)?.repeat(node, question)
             await this.keep(node, stored)
@@ -136,13 +140,13 @@ export class Verdicts {
           } catch (error) {
             if (isTemporary(error) || isRefusal(error, tooOften)) throw error
           }
-        } else if (!isDue && Date.now() < passedAt + keptMs) continue
+        } else if ((mayComeBack || !isDue) && Date.now() < passedAt + keptMs) continue
         // too old, refused by the node, or about a community that isn't there any more
         await session.store.write([this.#remove(node, stored)])
       }
       await this.#forgetUndone(node)
     } catch {
-      if (node.sync.isCurrent) session.after(minuteMs, () => this.#repeat(node))
+      if (node.sync.isCurrent) session.after(minuteMs, () => this.repeat(node))
     }
   }
 

@@ -77,10 +77,13 @@ const evening = await measureFlood(async (node) => {
   }
 })
 
+/** During the busy evening a node pauses for some eight milliseconds; people notice a fifth of a second. */
+const mostPause = atMost(20)
+
 /** Prints the highest figures of a flood as multiples of those of the busy evening. */
 const compare = async (what: string, prepare: Parameters<typeof measureFlood>[0]) => {
   let highest = evening
-  await measure(`the node's longest pause while ${what}`, atMost(10), async () => {
+  await measure(`the node's longest pause while ${what}`, mostPause, async () => {
     highest = await measureFlood(prepare)
     return [highest.pause / evening.pause, `${highest.pause.toFixed(0)} ms`]
   })

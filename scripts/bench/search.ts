@@ -39,8 +39,9 @@ const searchTimes = async (count: number, encrypted: boolean) => {
 const among = `among ${many.toLocaleString('en')} messages, against ${few.toLocaleString('en')}`
 for (const [who, encrypted, most] of [
   ['the node', false, 5],
-  // the device has to decrypt every message, so its time may grow with their number
-  ['the device', true, many / few],
+  // The device has to read every message, so its time may grow with their number. Only the newest are in memory: the others take
+  // twice as long.
+  ['the device', true, 2 * (many / few)],
 ] as const) {
   const [short, long] = [await searchTimes(few, encrypted), await searchTimes(many, encrypted)]
   const ratio = (what: keyof typeof long) => [long[what] / short[what], `${long[what].toFixed(0)} ms`] as const

@@ -89,6 +89,9 @@ printStep('listening while nothing else happens')
 /** The figures to which all others are compared. */
 const atRest = await longestIn(() => wait(3000))
 
+/** At rest a node pauses for one or two milliseconds; people notice a tenth of a second. */
+const mostPause = atMost(40)
+
 /** Prints the longest gap and pause during some work as multiples of those at rest. */
 const compare = async (what: string, work: () => Promise<unknown>) => {
   let longest = atRest
@@ -96,7 +99,7 @@ const compare = async (what: string, work: () => Promise<unknown>) => {
     longest = await longestIn(work)
     return [longest.gap / atRest.gap, `${longest.gap.toFixed(0)} ms`]
   })
-  await measure(`the node's longest pause while ${what}`, atMost(10), () => [
+  await measure(`the node's longest pause while ${what}`, mostPause, () => [
     longest.pause / atRest.pause,
     `${longest.pause.toFixed(0)} ms`,
   ])

@@ -6,7 +6,7 @@
 import { communityStorage } from '../../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import type { Community } from '../../model/community'
-import { founderOf, profile } from '../../model/rows'
+import { ownersOf, profile } from '../../model/rows'
 import type { NodeClient } from '../../page/node_client'
 import { PieceSize } from '../../page/transfers'
 import { noFile, readPiece } from '../../protocol/file_operations'
@@ -80,8 +80,7 @@ export const move = async (from: NodeClient, to: NodeClient, community: Communit
 const carryAll = async (from: NodeClient, to: NodeClient, community: Community) => {
   const { id: communityId, about } = community
   if (!about) throw new CoreError('unknown community')
-  const owners = [founderOf(about), ...about.handovers.map(({ to }) => to)]
-  const profiles = [...new Set(owners)].flatMap((id) => community.get(profile, id) ?? [])
+  const profiles = [...ownersOf(about)].flatMap((id) => community.get(profile, id) ?? [])
   const storage = await from.ask(communityStorage, { communityId })
   await to.change(expectCommunity, { about: { ...about, keptBy: from.copy.address }, profiles, storage })
   const carriedFiles = new Set<string>()

@@ -448,6 +448,31 @@ test('whoever gets a community keeps it, though a former owner has tried to make
   for (const { links } of [eve, friend]) await links.disconnect(node.address)
 })
 
+test('a former owner can’t bring anybody into a community by a copy at the node to which it comes back', async () => {
+  const [eve, friend, ben, cleo] = await Person.gather(node, 'Eve', 'Friend', 'Ben', 'Cleo')
+  const room = await Room.create(eve)
+  await room.addMembers(eve, ben, cleo)
+  const { communityId } = room
+  await room.say(eve, 'here')
+  await room.lines(cleo)
+  cleo.close()
+  await move(eve, room, far)
+  await expect.poll(async () => (await ben.community(communityId))?.serverAddress).toBe(far.address)
+  await eve.ask(core.transferOwnership, { communityId, userId: ben.id })
+  await expect.poll(async () => (await ben.community(communityId))?.isOwner).toBe(true)
+  // an altered page of Eve's can bring this to the old node, which takes her for the owner
+  await node.alter((rows) => {
+    const known = rows.read(communityId, about, communityId) ?? noAbout
+    rows.put(communityId, about, communityId, { ...known, isComing: true })
+    rows.put(communityId, member, friend.id, emptyOf(member.codec))
+  })
+  await move(ben, room, node)
+  await cleo.open()
+  await room.say(cleo, 'still in it')
+  expect(await room.texts(ben)).toEqual(['here', 'still in it'])
+  expect((await ben.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Ben', 'Cleo', 'Eve'])
+})
+
 test('a node that a community has left can’t make pages delete messages at the new one', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)

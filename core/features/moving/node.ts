@@ -261,8 +261,9 @@ export const serveMoving = (node: HomeNode) => {
       const isHandedOver = hasNewHandovers(node, existing.about, known.handovers)
       // the owner may replace a community here that has moved away, or that nobody uses
       demand((isPresentOwner && (isElsewhere || !people.hasActivePeople(existing))) || isHandedOver, 'community exists')
-      // a former owner has the community open here: it makes way for that of the new owner
-      if (isHandedOver && !isElsewhere) people.dissolve(existing)
+      // Whatever is here makes way for the community of the new owner. If it stayed, a former owner could have added members
+      // and roles to it that are in the community when it is back.
+      if (isHandedOver) people.dissolve(existing)
     }
     rows.put(id, about, id, { ...known, handovers, isComing: true, stay: String(Date.now()) })
     if (storage) files.setRules(id, storage)
