@@ -608,6 +608,7 @@ test.for(['at once', 'while its node was away'])(
     await room.addMembers(anna, ben)
     await anna.ask(core.transferOwnership, { ...room, userId: ben.id })
     await anna.ask(core.sync)
+    await expect.poll(() => ben.community(room.communityId)).toMatchObject({ isOwner: true })
     ben.close()
     if (when === 'while its node was away') await node.kill()
     await anna.ask(core.leaveCommunity, room)
