@@ -62,6 +62,7 @@ test('a community is created, searched, moderated, handed over and left', async 
   await ada.openMenuOf('Bob')
   await ada.key('owner').click()
   await ada.key('confirm-yes').click()
+  await ada.page.getByText('Bob owns Gardeners now.').waitFor()
   await ada.key('community-menu').click()
   await ada.key('menu-leave-community').click()
   await ada.key('confirm-yes').click()
