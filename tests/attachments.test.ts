@@ -87,7 +87,12 @@ test('pictures, files, GIFs, emoji, stickers and polls arrive; a draft with atta
   await bob.key('poll-option-1').click()
   await expect.poll(() => ada.key('poll-option-1').textContent()).toBe('Saturday100%')
 
-  await ada.page.getByText('Look').click({ button: 'right' })
+  const opensMenu = async () => {
+    await ada.page.getByText('Look').click({ button: 'right' })
+    return ada.key('reply').isVisible()
+  }
+  // the list may just have moved for the vote, away from the pointer
+  await expect.poll(opensMenu).toBe(true)
   await ada.key('reply').click()
   await ada.chooseFile(() => attach('image'), 'bed.png', picture)
   await ada.chooseFile(() => attach('file'), 'plan.txt', Buffer.from('beds'))
