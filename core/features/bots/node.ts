@@ -133,13 +133,13 @@ export const serveBots = (node: HomeNode) => {
   }
 
   /** Running bots have their rules in memory. There they may take thirty times their length, also after a restart. */
-  const countRules = (rules: string, who: SignedIn) => {
+  const limitRules = (rules: string, who: SignedIn) => {
     demand(rules.length <= longestRules, 'too large')
     node.limitMemory(who, 30 * rules.length)
   }
 
   node.change(core.createNodeBot, whoAddsBots, ({ rules }, { community }, who) => {
-    countRules(rules, who)
+    limitRules(rules, who)
     return addBot(node, community, 'node', botName(readRules(rules).flow?.name || 'Bot'), {
       rules,
       holderId: who.accountId,
@@ -201,7 +201,7 @@ export const serveBots = (node: HomeNode) => {
 
   node.change(core.saveBot, whoChangesBot, ({ rules, running }, { community, botId }, who) => {
     const isChanged = findBot(node, community, botId).rules !== rules
-    if (isChanged) countRules(rules, who)
+    if (isChanged) limitRules(rules, who)
     saveRules(node, community, botId, rules, running)
     if (isChanged) endReadAccess(community, botId, who)
   })
