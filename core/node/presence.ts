@@ -48,10 +48,6 @@ export class PresenceBroadcast {
       else this.#idle.delete(deviceId)
       this.#updateStatus(accountId)
     })
-
-    node.onCommitted(membership, ({ scope, id, value }) => {
-      if (!value) this.#leftCommunity(scope, id)
-    })
   }
 
   connected({ who }: PageFeed) {
@@ -68,26 +64,6 @@ export class PresenceBroadcast {
       if (own && other.who.accountId !== accountId) this.#tell(other, accountId, own)
     }
     this.#feedsWithNews.add(feed)
-    this.#schedule()
-  }
-
-  /**
-   * Somebody has left a community. They and people who share no other one with them won't hear any more when the other goes
-   * offline, so both are told now: they may still be together at another node, to which the community has moved.
-   */
-  #leftCommunity(accountId: string, communityId: string) {
-    const { news, rows } = this.node
-    // `#changed` may contain people who have just gone offline, of which the others haven't been told yet
-    const wasShown = (id: string) => this.#shown.has(id) || this.#changed.has(id)
-    const own = news.feedsOf(accountId)
-    if (own.size === 0 && !wasShown(accountId)) return
-    const together = new Set(rows.stored(accountId, membership).flatMap(({ id }) => [...news.feedsOf(id)]))
-    for (const other of news.feedsOf(communityId)) {
-      const { accountId: otherId } = other.who
-      if (otherId === accountId || together.has(other)) continue
-      if (wasShown(accountId)) this.#tell(other, accountId, offline)
-      if (wasShown(otherId)) for (const feed of own) this.#tell(feed, otherId, offline)
-    }
     this.#schedule()
   }
 

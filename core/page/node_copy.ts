@@ -149,6 +149,11 @@ export class NodeCopy {
     return !this.isKeeper(id) || !(this.#membersPending.has(id) || this.#skipped.has(id))
   }
 
+  /** Whether the account shares no community or conversation at this node with somebody. */
+  isStranger(userId: string) {
+    return [...this.communities.values()].every((one) => !one.get(member, userId) && this.hasAllMembers(one))
+  }
+
   memberCount(community: Community) {
     return this.#membersPending.get(community.id) ?? community.all(member).size
   }

@@ -1,6 +1,7 @@
 /** Who is online and who is typing, as the nodes report it. */
 import type { Status } from '../../src/core_bridge/core'
 import type { News } from '../protocol/node_operations'
+import type { NodeCopy } from './node_copy'
 
 /** While somebody types, their page repeats the signal. Without a new one, typing ends after this time. */
 const typingMs = 6000
@@ -49,6 +50,17 @@ export class PeopleOnline {
     this.#reached.delete(address)
     const own = this.#statuses.get(address)?.get(this.me)
     this.#statuses.set(address, new Map(own === undefined ? [] : [[this.me, own]]))
+  }
+
+  /**
+   * Forgets people with whom this person no longer shares a community at a node: it doesn't tell any more when they go offline.
+   * They may still be together at another node, to which the community has moved. True if there were any.
+   */
+  forgetStrangers(copy: Pick<NodeCopy, 'address' | 'isStranger'>) {
+    const known = this.#statuses.get(copy.address)
+    const strangers = [...(known?.keys() ?? [])].filter((userId) => userId !== this.me && copy.isStranger(userId))
+    for (const userId of strangers) known?.delete(userId)
+    return strangers.length > 0
   }
 
   isReached(address: string) {

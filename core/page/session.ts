@@ -458,6 +458,8 @@ export class Session extends Owner {
     this.unread.count(node, toCount)
     this.arrivals.add(arrived.filter((one) => !this.#wasCopiedElsewhere(one, copy)))
     if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')
+    const hasParted = news.closed.length > 0 || changed.some(({ kind, value }) => kind === member.number && !value)
+    if (hasParted && this.presence.forgetStrangers(copy)) this.events.emit('status')
     await this.signals.deliver(node, news.signals)
     for (const { id, key } of news.keys) this.#replaceBrokenKey(node, id, key)
     for (const { channel, said } of arrived) {
