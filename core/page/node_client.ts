@@ -59,6 +59,8 @@ export class NodeClient {
    * id, and the node makes it only once.
    */
   readonly #unanswered = new Map<string, string>()
+  /** The time before calls are retried. New ones wait too: whoever mutes and unmutes themselves must end up unmuted. */
+  #pause: Promise<void> | undefined
 
   constructor(
     readonly copy: NodeCopy,
@@ -353,14 +355,17 @@ export class NodeClient {
   async #retryWhileLost<T>(ask: () => Promise<T>): Promise<T> {
     let until: number | undefined
     for (;;) {
+      if (this.#pause) await this.#pause
       try {
         return await ask()
       } catch (error) {
         until ??= performance.now() + retryForMs
         const mayRetry = !this.connections.ended && performance.now() < until
         if (!(error instanceof ConnectionLost && mayRetry)) throw error
+        this.#pause ??= new Promise<void>((resolve) => setTimeout(resolve, retryMs)).then(() => {
+          this.#pause = undefined
+        })
       }
-      await new Promise((resolve) => setTimeout(resolve, retryMs))
     }
   }
 }
