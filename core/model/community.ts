@@ -463,6 +463,18 @@ export const peopleReading = (community: Community, channelId: string): Readonly
   return new Set([...community.readers(channelId).map(({ userId }) => userId), ...invitedIds, ...directPair(community)])
 }
 
+/**
+ * For whom messages in a conversation have to wait, because nobody but their author can read there. What is written before that
+ * person joins is lost to them, since it is sealed for those who are there.
+ */
+export const awaitedReader = (community: Community, channelId: string) => {
+  if (community.about?.kind === 'community') return undefined
+  const present = new Set(community.readers(channelId).map(({ userId }) => userId))
+  if (present.size > 1) return undefined
+  const [invitedId] = community.all(invited).keys()
+  return invitedId ?? directPair(community).find((userId) => !present.has(userId))
+}
+
 /** Whether a channel is a conversation or private. If people join there before a message is sent, its author is asked first. */
 export const isConfidential = (community: Community, channelId: string) => {
   const row = community.get(channel, channelId)

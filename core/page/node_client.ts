@@ -2,10 +2,10 @@
 
 import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link'
 import { CoreError } from '../../src/core_bridge/native_core'
-import { type Community, isConfidential, peopleReading } from '../model/community'
+import { awaitedReader, type Community, isConfidential, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
 import { channelScope, type Kind } from '../model/kind'
-import { channel, readMark } from '../model/rows'
+import { channel, message, readMark, reply } from '../model/rows'
 import { editionAt, isWrittenNow } from '../model/said'
 import type { RowIdentity } from '../model/sealing'
 import { flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
@@ -125,6 +125,9 @@ export class NodeClient {
       // in private channels and conversations, the outbox asks the author before newcomers can read the message
       isForFew ||= isConfidential(community, channelId)
       if (newcomers.length > 0 && isForFew) throw new CoreError(readersKeptChanging)
+      // messages of the outbox wait for that person; polls and replies in threads don't go by it
+      const isNewMessage = !edits && (kind === message.number || kind === reply.number)
+      if (isNewMessage && awaitedReader(community, channelId) !== undefined) throw new CoreError('Nobody else is here')
       const edition = nextEdition()
       const plain = typeof content === 'function' ? content(newcomers) : content
       const sealed = await this.copy.sealing.seal({ ...identity, edition }, plain, messageKey, refused)

@@ -8,7 +8,7 @@ import { CoreError, isRefusal, messageOf, type Refusal } from '../../src/core_br
 import { bool, encode, list, optional, text, u64, type Value } from '../../src/core_bridge/wire'
 import type { StoredChange } from '../../src/platform/host_operations'
 import { filesIn } from '../model/attached'
-import { type Community, directPair, isConfidential, peopleReading } from '../model/community'
+import { awaitedReader, type Community, isConfidential, peopleReading } from '../model/community'
 import { field, growing } from '../model/growing'
 import { channelScope } from '../model/kind'
 import { nameIn } from '../model/names'
@@ -335,15 +335,10 @@ export class Outbox {
    * who accept the invitation later couldn't open it.
    */
   async #demandReader(community: Community, channelId: string) {
-    const { me } = this.session
-    if (community.about?.kind === 'community') return
-    if (community.readers(channelId).some(({ userId }) => userId !== me)) return
-    const invitedIds = [...community.all(invited).keys()]
-    const partner = directPair(community).find((userId) => userId !== me)
-    const awaitedId = invitedIds[0] ?? partner
+    const awaitedId = awaitedReader(community, channelId)
     if (awaitedId === undefined) return
     // the other person has left the conversation
-    if (invitedIds.length === 0 && !this.#invitedBack.has(community.id)) {
+    if (!community.get(invited, awaitedId) && !this.#invitedBack.has(community.id)) {
       await this.inviteBack(community.id, awaitedId)
       this.#invitedBack.add(community.id)
     }

@@ -75,6 +75,22 @@ test('one person leaves a direct conversation; the other sees it, and both can s
   expect(await (await openWith(anna, ben)).texts(anna)).toEqual([])
 })
 
+test('polls and replies in threads are refused while the other person of a conversation couldn’t read them', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await openWith(anna, ben)
+  const poll = { ...room, question: 'When?', options: ['Today', 'Tomorrow'], multiple: false }
+  await expect(anna.ask(core.sendPoll, poll)).rejects.toThrow('Nobody else is here')
+  await openWith(ben, anna)
+  await anna.ask(core.sync)
+  await anna.ask(core.sendPoll, poll)
+  const [asked] = await room.lines(ben)
+  expect(asked?.poll).toMatchObject({ question: 'When?' })
+
+  await ben.ask(core.leaveCommunity, room)
+  const answer = { ...room, threadId: asked?.id ?? '', text: 'Today, then' }
+  await expect(anna.ask(core.sendReply, answer)).rejects.toThrow('Nobody else is here')
+})
+
 test('after a person was unblocked, their next message invites again', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await openWith(ben, anna)
