@@ -119,6 +119,24 @@ const talkOf = async (person: Person, conversationId: string) => {
   return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
 }
 
+test('what waited for a conversation’s node isn’t sent after its author has left the conversation', async () => {
+  const [anna, ben] = await Person.gather(home, 'Anna', 'Ben')
+  const begin = (person: Person, other: Person) =>
+    person.ask(core.startConversation, { addresses: [`${other.id}::${home.address}`], name: '' })
+  const { conversationId } = await begin(anna, ben)
+  await begin(ben, anna)
+  const talk = await talkOf(anna, conversationId)
+  await talk.say(anna, 'Hello')
+  await home.kill()
+  await talk.queue(anna, 'You are impossible')
+  await anna.ask(core.leaveCommunity, talk)
+  await home.start()
+  await expect.poll(async () => (await ben.community(conversationId))?.memberCount).toBe(1)
+  await begin(anna, ben)
+  await talk.say(anna, 'Sorry')
+  expect(await talk.texts(ben)).toEqual(['Hello', 'Sorry'])
+})
+
 test('two people who write to each other first, one of them while the other’s home node is offline, end up in one conversation', async () => {
   const { first, later, keeper, room } = await pairOfNodes()
   await keeper.kill()

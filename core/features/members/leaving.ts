@@ -27,7 +27,10 @@ class Leaving {
       this.#leaveLate(queued),
     )
     // all devices take part, since the one on which the person has left may never be opened again
-    session.onChanged(communityKeeper, ({ id }) => this.#queueIfLeft(id))
+    session.onChanged(communityKeeper, ({ id, value }) => {
+      if (value) this.#queueIfLeft(id)
+      else this.#discardUnsent(id).catch(() => {})
+    })
     session.onHomeReturned(() => {
       for (const id of session.home.copy.accountRows.all(communityKeeper).keys()) this.#queueIfLeft(id)
     })
@@ -38,6 +41,12 @@ class Leaving {
     const { node, former: [address] = [] } = this.session.home.copy.accountRows.get(communityKeeper, communityId) ?? {}
     // if this fails, the next connection to the home node tries again
     if (node === '' && address) this.#queue.add({ address, communityId }).catch(() => {})
+  }
+
+  /** The account is out of a community: what still waited to be written there mustn't be sent if the person joins again. */
+  async #discardUnsent(communityId: string) {
+    await this.session.keepers.settled(communityId)
+    if (!this.session.nodeOf(communityId)) await this.session.outbox.discardAll(communityId)
   }
 
   async leave(communityId: string) {
