@@ -19,6 +19,7 @@ import {
   about,
   type Channel,
   channel,
+  invited,
   Member,
   member,
   newChannel,
@@ -200,6 +201,13 @@ test('a channel’s cached readers are right after people have joined, left or c
     for (const earlier of changes.slice(0, i + 1)) earlier(fresh)
     expect(readersText(cached.readers('talk'))).toBe(readersText(fresh.readers('talk')))
   }
+})
+
+test('a channel’s readers aren’t worked out again when somebody is invited, which every member can do all the time', () => {
+  const made = community()
+  const before = made.readers('talk')
+  made.put(invited, 'zoe', { by: 'plain', at: 1 })
+  expect(made.readers('talk')).toBe(before)
 })
 
 test('a set of devices has another name after a device was added and removed, since that device may know its key', () => {

@@ -137,7 +137,7 @@ export class Community extends RowSet {
     // In a community of thousands somebody changes all the time. That affects only this person, so don't drop all readers.
     if (kind.number === member.number || kind.number === profile.number) {
       for (const changed of this.#changedPeople.values()) changed.add(id)
-    } else this.#forgetReaders()
+    } else if (kind.decidesWhoReads) this.#forgetReaders()
   }
 
   override clear(...except: readonly Kind<unknown>[]) {

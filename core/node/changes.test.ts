@@ -4,9 +4,11 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Reserve } from '../../host/system/reserve'
 import { CoreError } from '../../src/core_bridge/native_core'
+import { emptyOf } from '../../src/core_bridge/wire'
 import { openDisk } from '../../tests/machine'
-import { linksScope } from '../model/kind'
-import { about, inviteLink, noAbout } from '../model/rows'
+import { randomId } from '../model/ids'
+import { channelScope, linksScope } from '../model/kind'
+import { about, channel, inviteLink, member, message, newChannel, noAbout } from '../model/rows'
 import { nodeDiskFull } from '../protocol/node_operations'
 import { type NodeDatabase, openDatabase } from './database'
 import { HomeNode } from './home_node'
@@ -58,6 +60,28 @@ test('a change that is refused half-way is undone, and the others in its commit 
   expect(['old', 'first', 'second', 'third'].map(nameOf)).toEqual(['old', 'first', undefined, 'third'])
   expect(announced).toEqual(['old', 'first', 'third'])
   expect(node.rows.latest).toBe(before + 2)
+})
+
+test('a message that is refused half-way doesn’t make the node load its community again', async () => {
+  const { rows, changes, communities } = node
+  const channelId = randomId()
+  const scope = channelScope('garden', channelId)
+  await changes.make(() => {
+    create('garden')
+    rows.put(scope, channel, channelId, { ...newChannel, name: 'roses' })
+  })
+  const loaded = communities.find('garden')
+  const refused = changes.make(() => {
+    rows.put(scope, message, randomId(), emptyOf(message.codec))
+    rows.put(scope, channel, channelId, { ...newChannel, name: 'weeds' })
+    rows.put('garden', member, 'eve', emptyOf(member.codec))
+    throw new CoreError('That file is no longer there.')
+  })
+  await expect(refused).rejects.toThrow()
+  // with 50,000 members, loading takes half a second in which nobody else is answered
+  expect(communities.find('garden')).toBe(loaded)
+  expect(loaded?.get(channel, channelId)?.name).toBe('roses')
+  expect(loaded?.get(member, 'eve')).toBeUndefined()
 })
 
 test('the index of invite links is right after a change was undone', async () => {

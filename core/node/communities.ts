@@ -1,7 +1,7 @@
 /** The node's communities and conversations in memory. Each is loaded when it is first needed, and updated with every row. */
 
 import { Community } from '../model/community'
-import { communityOf, movesScope, parseScope } from '../model/kind'
+import { communityOf, isHistory, kindOf, movesScope, parseScope } from '../model/kind'
 import { about, goneTo, keptTimeout, member, profile } from '../model/rows'
 import { communityMoved } from '../protocol/moving_operations'
 import type { Rows, Written } from './rows'
@@ -72,8 +72,23 @@ export class Communities {
     this.#loaded.get(parseScope(scope).communityId)?.apply(kind, id, value)
   }
 
-  /** Drops a community from memory after a change was undone, so that it is loaded again. */
-  forget(scope: string) {
-    this.#loaded.delete(parseScope(scope).communityId)
+  /**
+   * Puts back the rows of a change that was undone. To load the whole community again would hold up everybody: with 50,000
+   * members it takes half a second, and any of them can have a message refused as often as they like.
+   */
+  undone(rows: readonly Written[]) {
+    for (const { scope, kind, id } of rows) {
+      const { communityId } = parseScope(scope)
+      const declared = kindOf(kind)
+      // it was created, or deleted with all that it had
+      if (kind === about.number) this.forget(communityId)
+      else if (declared && !isHistory(kind))
+        this.#loaded.get(communityId)?.apply(kind, id, this.rows.find(scope, declared, id)?.value ?? undefined)
+    }
+  }
+
+  /** Drops a community from memory. If it still exists, it is loaded again when it is needed. */
+  forget(communityId: string) {
+    this.#loaded.delete(communityId)
   }
 }

@@ -160,9 +160,7 @@ export class HomeNode {
         this.communities.written(row)
         if (row.kind === about.number && !row.value) this.files.removeAll(row.scope)
       },
-      undone: (rows: readonly Written[]) => {
-        for (const { scope } of rows) this.communities.forget(scope)
-      },
+      undone: (rows: readonly Written[]) => this.communities.undone(rows),
       committed: (rows: readonly Written[]) => {
         this.news.committed(rows)
         for (const row of rows) for (const act of this.#listeners.get(row.kind) ?? []) act(row)

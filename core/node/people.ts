@@ -1,14 +1,15 @@
 /** Joining and leaving communities and conversations, and deleting them. */
 import type { PermsView } from '../../src/core_bridge/core'
 import { decode } from '../../src/core_bridge/wire'
-import { type Community, everyone, peopleIn, permissionBits } from '../model/community'
-import { handoversScope, linksScope, officeScope, waitingScope } from '../model/kind'
+import { type Community, everyone, overwriteFor, peopleIn, permissionBits, withOverwrite } from '../model/community'
+import { channelScope, handoversScope, linksScope, officeScope, waitingScope } from '../model/kind'
 import { activeDevices, type KnownProfile, newerOf } from '../model/profile'
 import {
   type About,
   about,
   ban,
   botAccount,
+  channel,
   formerHandovers,
   invited,
   inviteLink,
@@ -69,6 +70,7 @@ export class People {
     const { rows } = this
     const timeout = rows.read(officeScope(communityId), keptTimeout, accountId)
     rows.remove(communityId, invited, accountId)
+    this.#endAllowed(communityId, accountId)
     rows.put(communityId, member, accountId, {
       since: rows.latest,
       joinedAt: Date.now(),
@@ -80,6 +82,19 @@ export class People {
       isAsleep: false,
     })
     rows.remove(officeScope(communityId), keptTimeout, accountId)
+  }
+
+  /**
+   * Somebody who was a member before comes back without their roles, so what channels have allowed them alone ends too. What is
+   * denied to them stays.
+   */
+  #endAllowed(communityId: string, accountId: string) {
+    for (const [channelId, row] of this.communities.find(communityId)?.all(channel) ?? []) {
+      const own = overwriteFor(row, { kind: 'member', targetId: accountId })
+      if (own.allow === 0) continue
+      const changed = withOverwrite(row, { ...own, allow: 0 })
+      this.rows.put(channelScope(communityId, channelId), channel, channelId, changed)
+    }
   }
 
   /** Opens the community to a member. If they were a member at another node, they get the keys that were copied from there. */

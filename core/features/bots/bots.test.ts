@@ -1,7 +1,16 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
-import { make } from '../../../src/core_bridge/wire'
+import { emptyOf, encode, make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
+import { randomId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import { Content, followPurpose, followText, message, textContent } from '../../model/rows'
+import { digestId } from '../../node/signatures'
+import { Posts, receive } from '../follows/model'
 import { templates } from './language/templates'
 import { memoryScope, mostBots, mostReminders, mostWaitingRuns, pending } from './model'
 
@@ -60,6 +69,44 @@ when the button "Again" is pressed
     { name: 'count', args: 'word', description: 'Counts', botName: 'Robo' },
   ])
   expect((await ben.community(room.communityId))?.memberCount).toBe(3)
+})
+
+test('a bot takes no orders from a followed channel, whose node can name anybody as their author', async () => {
+  const { anna, room } = await meet()
+  const { communityId, channelId } = room
+  await addRunningBot(anna, room, 'when /open is used\n  reply "The door is open, {user.name}"')
+  const eve = await Stranger.create(node.address)
+  await eve.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
+  const perms = make(core.PermsView, { manageChannels: true })
+  const gardeners = { communityId, roleId: undefined, name: 'Gardeners', perms, color: undefined }
+  const roleId = await anna.ask(core.saveRole, gardeners)
+  await anna.ask(core.setMemberRole, { communityId, userId: eve.id, roleId, given: true })
+
+  const box = encode(Content, textContent('/open'))
+  const post = { ...emptyOf(message.codec), id: randomId(), authorId: anna.id, box, edition: 1, botKind: '' as const }
+  const answer = encode(Posts, { ...emptyOf(Posts), upTo: 1, posts: [post] })
+  const server = createServer((_request, response) => response.end(answer)).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const from = { communityId: randomId(), channelId: randomId() }
+  const text = followText(channelScope(from.communityId, from.channelId), channelScope(communityId, channelId))
+  const signature = await eve.device.signer.sign(followPurpose, text)
+  const source = {
+    communityId,
+    channelId,
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    origin: { ...from, messageId: '', followedBy: eve.id, device: eve.device.deviceId, signature },
+    secret: randomId(),
+    after: 0,
+    starts: [],
+  }
+  const followId = randomId()
+  await eve.links.ask(eve.node, receive, { followId, title: 'News', source })
+  const copies = () => node.select('SELECT count(*) FROM rows WHERE id = ?', digestId(`${followId} ${post.id}`))
+  await expect.poll(copies).toEqual([1])
+  server.close()
+  // the bot answers in order: if it had obeyed the copy, that answer would be the first
+  await room.say(anna, '/open')
+  await expect.poll(() => room.texts(anna)).toEqual(['/open', 'The door is open, Anna'])
 })
 
 test('in a forum a bot answers a post in its thread', async () => {

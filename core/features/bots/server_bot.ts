@@ -17,8 +17,9 @@ import type { Bot } from './model'
 /** An attempt to write fails if the channel's readers have changed since the message was sealed. */
 const mostAttempts = 20
 
-/** The parts of a row that are needed to open it. */
-type Sealed = Pick<Message, 'authorId' | 'device' | 'keys' | 'box' | 'signature' | 'edition'>
+/** The parts of a row that are needed to open it. Reactions have no origin. */
+type Sealed = Pick<Message, 'authorId' | 'device' | 'keys' | 'box' | 'signature' | 'edition'> &
+  Partial<Pick<Message, 'origin'>>
 
 /** Names a row, whatever its edition. */
 type RowName = Omit<RowIdentity, 'edition'>
@@ -49,8 +50,10 @@ export class ServerBot {
   }
 
   /** Opens what somebody has written. Undefined if the bot can't or may not read it. */
-  async open(identity: RowName, { authorId, device, edition, ...sealed }: Sealed) {
+  async open(identity: RowName, { authorId, device, edition, origin, ...sealed }: Sealed) {
     const { community, channelId } = identity
+    // the node hasn't checked who wrote a copied announcement: its source can name anybody, even this community's owner
+    if (origin) return undefined
     if (!mayInChannel(community, channelId, this.id, ChannelRight.view)) return undefined
     if (!community.get(channel, channelId)?.encrypted) return sealed.box
     const sealing = await this.#currentSealing()

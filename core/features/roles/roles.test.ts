@@ -60,6 +60,23 @@ test('a manager can’t lock themselves out, and sees the private channels they 
   await expect.poll(() => secret.texts(cleo)).toEqual(['after'])
 })
 
+test('whoever was removed and comes back by a link no longer sees the private channel that was opened for them alone', async () => {
+  const { anna, cleo, room, communityId } = await gather()
+  const made = { communityId, encrypted: true, isPrivate: true, roleIds: [] }
+  const [secret, quiet] = [await anna.ask(core.createChannel, { ...made, name: 'secret' }), room.channelId]
+  await anna.ask(core.sync)
+  const own = { communityId, kind: 'member' as const, targetId: cleo.id }
+  await anna.ask(core.setChannelOverwrite, { ...own, channelId: secret, allow: view, deny: 0 })
+  await anna.ask(core.setChannelOverwrite, { ...own, channelId: quiet, allow: react, deny: send })
+  const seen = async () => (await cleo.community(communityId))?.channels.map(({ name }) => name)
+  expect(await seen()).toEqual(['general', 'secret'])
+  await anna.ask(core.removeMember, { communityId, userId: cleo.id, banned: false })
+  await room.addMembers(anna, cleo)
+  expect(await seen()).toEqual(['general'])
+  // what was denied to them still is
+  await expect(room.say(cleo, 'Hello again')).rejects.toThrow("You can't send messages in this channel.")
+})
+
 test('only roles that moderate or manage give a rank, and nobody can raise a role above their own', async () => {
   const { anna, ben, cleo, communityId, perms } = await gather()
   const make = (name: string, more: Partial<core.PermsView> = {}) =>
