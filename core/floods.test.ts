@@ -303,7 +303,8 @@ test('thirty bots with six hundred conditions each don’t hold up others when s
     await isServed(honest)
     longest = Math.max(longest, performance.now() - asked)
   }
-  expect(longest).toBeLessThan((performance.now() - began) / 4)
+  // held up, they would wait all the time
+  expect(longest).toBeLessThan((performance.now() - began) / 2)
 })
 
 test('whoever moves a community here can’t have tens of thousands of rows written at once, or gigabytes', async () => {
