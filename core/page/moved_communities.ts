@@ -49,7 +49,9 @@ export class MovedCommunities {
     return [...node.copy.communities.values()].flatMap(({ id, about }) => {
       // an altered node could name any community: only those that the account has entered are followed
       const keeper = this.session.keepers.addressOf(id)
-      return about && about.keptBy !== '' && keeper ? { id, keeper } : []
+      // the community may be back here already, while the account was following it to the noted keeper
+      const isElsewhere = about?.keptBy || keeper !== node.copy.address
+      return about && keeper && isElsewhere ? { id, keeper } : []
     })
   }
 
