@@ -28,6 +28,7 @@ import {
   noAbout,
   profile,
   sealedKey,
+  threadMark,
 } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
 import {
@@ -89,6 +90,24 @@ test('a member who is offline while a community moves there and back, or further
     await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(written)
   }
   await third.end()
+})
+
+test('somebody with unread mentions in a thousand threads follows their community', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'before')
+  await room.lines(ben)
+  await ben.ask(core.markRead, room)
+  await ben.ask(core.sync)
+  await node.alter((rows) => {
+    const scope = channelScope(room.communityId, room.channelId)
+    for (let i = 0; i < 1000; i++) rows.put(ben.id, threadMark, `${scope}/${randomId()}`, { upTo: 1 })
+  })
+  await Promise.all([anna, ben].map(({ ask }) => ask(core.sync)))
+  await move(anna, room, far)
+  await room.say(anna, 'after')
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['before', 'after'])
 })
 
 test('a device that was added at another node reads the older messages also when the community is back', async () => {
