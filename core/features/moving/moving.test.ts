@@ -42,7 +42,14 @@ import {
   moveAway,
   takeRows,
 } from '../../protocol/moving_operations'
-import { findProfile, joinByCode, keepDecisions, leaveInvitation, offerKey } from '../../protocol/node_operations'
+import {
+  findProfile,
+  joinByCode,
+  keepDecisions,
+  leaveInvitation,
+  offerKey,
+  passKeysOn,
+} from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { mostChannels } from '../channels/model'
 import { source } from '../follows/model'
@@ -791,4 +798,25 @@ test('somebody who knows an invite link can’t keep its community from moving',
   await eve.links.disconnect(far.address)
   await move(anna, room, far)
   expect(await ben.ask(core.joinLink, { joinAddress })).toBe(room.communityId)
+})
+
+test('a member with hundreds of devices can’t keep their community from moving', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  const joinAddress = await anna.ask(core.createInvite, { communityId: room.communityId, validDays: 7 })
+  const owner = await Signer.from(randomBytes(32))
+  const device = await newDevice()
+  const others = await Promise.all(Array.from({ length: 270 }, newDevice))
+  const devices = [device, ...others].map(({ listed }) => listed)
+  const eve = await connectionsOf(owner, node.address, 1, devices, device)
+  await eve.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  await room.say(anna, 'Hello')
+  const eveId = await accountIdOf(owner.publicKey)
+  const keyIds = await node.alter((rows) => rows.list(eveId, sealedKey).map(([id]) => id))
+  const keys = keyIds.map((id) => ({ id, communityId: room.communityId, box: randomBytes(200) }))
+  for (const { id: deviceId } of devices)
+    await eve.ask(node.address, passKeysOn, { deviceId, sealedWith: randomBytes(32), keys })
+  await anna.ask(core.sync)
+  await move(anna, room, far)
+  expect(await room.texts(anna)).toEqual(['Hello'])
 })
