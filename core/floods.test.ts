@@ -7,7 +7,7 @@ import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
 import { emptyOf, encode, make } from '../src/core_bridge/wire'
-import { TestNode } from '../tests/core_people'
+import { Person, Room, TestNode } from '../tests/core_people'
 import {
   askWithoutReading,
   countOpen,
@@ -30,12 +30,14 @@ import { newLinkCode } from './model/protection'
 import {
   About,
   Content,
+  category,
   communityIdOf,
   invited,
   Member,
   Message,
   member,
   message,
+  profile,
   Reaction,
   reaction,
   SealedKey,
@@ -46,6 +48,7 @@ import { editionAt } from './model/said'
 import { hourMs } from './model/times'
 import { openDatabase } from './node/database'
 import { HomeNode } from './node/home_node'
+import type { Rows } from './node/rows'
 import { type Asked, questionOf, readAnswer } from './page/connections'
 import { bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './protocol/moving_operations'
 import {
@@ -430,6 +433,36 @@ test('nobody brings thousands of invented people into a community, however slowl
   database.close()
   rmSync(folder, { recursive: true })
   vi.useRealTimers()
+})
+
+const large = 'x'.repeat(32_000)
+test.each([
+  [
+    'invited people',
+    (rows: Rows, communityId: string) => {
+      const signed = { content: encode(Profile, make(Profile, { picture: large })), signature: new Uint8Array() }
+      rows.put(communityId, profile, randomId(), toKnownProfile(signed))
+    },
+  ],
+  [
+    'categories',
+    (rows: Rows, communityId: string) => rows.put(communityId, category, randomId(), { name: large, position: 0 }),
+  ],
+])('whoever joins a community with forty megabytes of %s can go on using their node', async (_what, add) => {
+  const [ben, eve] = await Person.gather(node, 'Ben', 'Eve')
+  const [room, trap] = [await Room.create(ben), await Room.create(eve)]
+  const joinAddress = await eve.ask(core.createInvite, { ...trap, validDays: 7 })
+  eve.close()
+  await node.alter((rows) => {
+    for (let i = 0; i < 1300; i++) add(rows, trap.communityId)
+  })
+  await ben.ask(core.sync)
+  await ben.ask(core.joinLink, { joinAddress })
+  await room.say(ben, 'still here')
+  await expect.poll(() => ben.communities()).toHaveLength(2)
+  await ben.ask(core.leaveCommunity, trap)
+  expect(await room.texts(ben)).toEqual(['still here'])
+  ben.close()
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities, unless it only removes one', async () => {

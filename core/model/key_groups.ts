@@ -39,18 +39,31 @@ const reuseEarlier = (group: readonly ReadingDevice[]) => {
   return group
 }
 
+/**
+ * A group that has so many devices is full, and the next people begin another one: its key has to fit into one message. Even the
+ * largest communities have smaller groups, but somebody could fill one with accounts that have hundreds of devices.
+ */
+const mostInGroup = 5000
+
 /** Divides devices by the first seven bits of the account's id, so that a person's devices stay together. */
 export const groupsOf = (readers: readonly ReadingDevice[]): Groups => {
   const cached = groupsByReaders.get(readers)
   if (cached) return cached
-  const groups = new Map<number, ReadingDevice[]>()
+  const groups: [number: number, group: ReadingDevice[]][] = []
+  const latest = new Map<number, ReadingDevice[]>()
   for (const reader of readers) {
     const number = (idValue(reader.userId, 0) << 2) | (idValue(reader.userId, 1) >> 3)
-    const group = groups.get(number)
-    if (group) group.push(reader)
-    else groups.set(number, [reader])
+    const group = latest.get(number)
+    const isFull = group && group.length >= mostInGroup && group.at(-1)?.userId !== reader.userId
+    if (group && !isFull) {
+      group.push(reader)
+      continue
+    }
+    const next = [reader]
+    latest.set(number, next)
+    groups.push([number, next])
   }
-  const sorted = [...groups].sort(([a], [b]) => a - b).map(([, group]) => reuseEarlier(group))
+  const sorted = groups.sort(([a], [b]) => a - b).map(([, group]) => reuseEarlier(group))
   groupsByReaders.set(readers, sorted)
   return sorted
 }

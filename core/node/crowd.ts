@@ -28,7 +28,8 @@ const mostChangedBytes = 256 * 1024
 /** The profile of a person is sent before the row that makes them a member. */
 const kinds: readonly Kind<unknown>[] = [profile, member]
 
-export const hasCrowd = (community: Community) => isCrowd(community.all(member).size)
+/** Counts everybody with a profile there: thousands may have been invited to a community that has few members. */
+export const hasCrowd = (community: Community) => isCrowd(community.all(profile).size)
 
 interface Part {
   readonly kind: number

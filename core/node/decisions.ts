@@ -20,7 +20,8 @@ type BeforeStoring<T> = (id: string, value: T | undefined, who: SignedIn) => voi
  */
 type IdsByKind = Map<number, Set<string>>
 
-const mostAtOnce = 1000
+/** Enough for the read marks of a whole community, with 1000 channels and 1000 threads: its members bring them when it moves. */
+const mostAtOnce = 2000
 /** In bytes. Some decisions contain a person's profile. */
 const largest = 40 * 1024
 

@@ -21,6 +21,8 @@ import { Visibility } from './visibility'
 
 /** About how many bytes go into one answer. A page applies that much without a visible pause. */
 const mostAnswerBytes = 128 * 1024
+/** If a community or channel takes more bytes than this, it comes in parts. Only altered pages make such large ones. */
+const mostStartBytes = 512 * 1024
 const leastAnswerBytes = 8 * 1024
 /** If an account's rows take more bytes than this, the keys among them follow in parts. */
 const mostAccountBytes = 4 * 1024 ** 2
@@ -396,10 +398,23 @@ export class PageFeed {
     }
     if (scope === this.who.accountId) return this.#startAccount(scope, copy)
     const community = channelId === undefined && this.#mayDelayMembers ? this.communities.find(scope) : undefined
-    if (!community || !hasCrowd(community)) return this.rows.settings(scope)
+    if (!community || !hasCrowd(community)) return this.#firstOf(this.rows.settings(scope), copy)
     const crowd = new Crowd(scope, this.communities, this.rows)
     this.#crowds.set(scope, crowd)
-    return [...this.rows.settingsWithoutPeople(scope), ...crowd.first(this.who.accountId)]
+    return this.#firstOf([...this.rows.settingsWithoutPeople(scope), ...crowd.first(this.who.accountId)], copy)
+  }
+
+  /** The first rows of a scope, up to a size. If there are more, the next answers bring all, from the first change on. */
+  #firstOf(all: readonly StoredRow[], copy: Copy) {
+    let bytesLeft = mostStartBytes
+    const end = all.findIndex((row) => {
+      bytesLeft -= sizeOf(row)
+      return bytesLeft < 0
+    })
+    if (end < 0) return all
+    copy.sentUpTo = 0
+    // at least one, with which the page has the community
+    return all.slice(0, end + 1)
   }
 
   /**

@@ -31,6 +31,8 @@ import { demand } from './rules'
 import { communityIdOf } from './signatures'
 
 const noDevices = { devices: [] }
+/** How many people a group can have, invited ones included: each of their pages seals things for all devices of the others. */
+export const mostInGroup = 50
 
 export class People {
   /** Finds the invite links of a community. */
@@ -141,6 +143,8 @@ export class People {
     demand(!rows.read(officeScope(communityId), ban, accountId))
     if (rows.read(communityId, member, accountId) || rows.read(communityId, invited, accountId)) return
     const { kind, ownerId } = rows.read(communityId, about, communityId) ?? noAbout
+    const isFull = () => rows.list(communityId, member).length + rows.list(communityId, invited).length >= mostInGroup
+    demand(kind !== 'group' || !isFull(), 'too large')
     const { kind: botKind = '', isRevoked = false } = rows.read(accountId, botAccount, '') ?? {}
     demand(!isRevoked, "the bot's account isn't on its node (was it removed?)")
     if (kind !== 'community' && botKind !== '') {

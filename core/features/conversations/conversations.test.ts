@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { newAccount } from '../../../tests/floods'
 import { Stranger } from '../../../tests/stranger'
 import { randomBytes } from '../../model/keys'
-import { joinInvited } from '../../protocol/node_operations'
+import { invite, joinInvited } from '../../protocol/node_operations'
 import { groupName, shareGroupName } from './model'
 
 let node: TestNode
@@ -18,6 +19,23 @@ const openWith = async (person: Person, other: Person) => {
   const channels = (await person.community(conversationId))?.channels ?? []
   return new Room(conversationId, channels.find(({ isVoice }) => !isVoice)?.channelId ?? '')
 }
+
+test('nobody invites more than fifty people to a group, whose pages would have to seal its name for all their devices', async () => {
+  const anna = await Person.create('Anna', node)
+  const eve = await Stranger.create(node.address)
+  await eve.resync()
+  const { conversationId: communityId } = await anna.ask(core.startConversation, {
+    addresses: [`${eve.id}::${node.address}`],
+    name: 'Friends',
+  })
+  await eve.links.ask(node.address, joinInvited, { communityId })
+  const inviteOne = async () => {
+    const { profile: person } = await newAccount(node.address, 0)
+    await eve.links.ask(node.address, invite, { communityId, person })
+  }
+  for (let present = 2; present < 50; present++) await inviteOne()
+  await expect(inviteOne()).rejects.toThrow('too large')
+})
 
 test('one person leaves a direct conversation; the other sees it, and both can start it again', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')

@@ -9,13 +9,13 @@ import { channel, directSeed, invited, member, newChannel } from '../../model/ro
 import type { SignedIn } from '../../node/connection'
 import { anybody, type Guard, type Inside, members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
+import { mostInGroup } from '../../node/people'
 import { limitInvitations } from '../../node/rates'
 import { demand } from '../../node/rules'
 import { communityIdOf } from '../../node/signatures'
 import { startDirect, startGroup } from '../../protocol/node_operations'
 import { declined, devicesLackingName, groupName, shareGroupName } from './model'
 
-const mostPeople = 50
 /** In bytes, sealed for all devices of a person. */
 const largestName = 32 * 1024
 
@@ -74,7 +74,7 @@ export const serveConversations = (node: HomeNode) => {
 
   node.change(startGroup, anybody, ({ attempt, people: invitees }, who) => {
     const { accountId } = who
-    demand(isId(attempt) && invitees.length < mostPeople, 'bad id')
+    demand(isId(attempt) && invitees.length < mostInGroup, 'bad id')
     limitInvitations(node.rates, accountId, invitees.length)
     for (const person of invitees) node.limitProfileMemory(who, person)
     const wanted = { kind: 'group', seed: `${accountId} ${attempt}`, name: '', ownerId: accountId } as const
@@ -88,7 +88,7 @@ export const serveConversations = (node: HomeNode) => {
   })
 
   node.change(shareGroupName, membersOfConversation, ({ names }, { community }) => {
-    demand(community.about?.kind === 'group' && names.length <= mostPeople, 'name too long')
+    demand(community.about?.kind === 'group' && names.length <= mostInGroup, 'name too long')
     for (const { accountId, name } of names) {
       const belongsToGroup = community.get(member, accountId) ?? community.get(invited, accountId)
       const fits = encode(groupName.codec, name).length <= largestName

@@ -154,6 +154,19 @@ test('an answer without a request is refused, and a flood of requests pushes out
   expect(await anna.ask(core.checkInvites)).toHaveLength(1)
 })
 
+test('an account can move though strangers with large profiles have asked it', async () => {
+  const anna = await Person.create('Anna', node)
+  for (let i = 0; i < 80; i++) {
+    const eve = await Stranger.create(node.address, { name: 'x'.repeat(30_000) })
+    await eve.links.ask(node.address, tellFriend, { accountId: anna.id, word: 'ask' })
+    eve.links.dispose()
+  }
+  await expect.poll(() => relations(anna)).toHaveLength(80)
+  await anna.ask(core.moveAccount, { serverAddress: far.address })
+  await anna.ask(core.sync)
+  expect(await relations(await anna.onNewDevice())).toHaveLength(80)
+})
+
 test('a new account can ask 20 people a day', async () => {
   const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
   try {

@@ -28,6 +28,7 @@ import {
   noAbout,
   profile,
   sealedKey,
+  threadMark,
 } from '../../model/rows'
 import { communityIdOf } from '../../node/signatures'
 import {
@@ -41,7 +42,14 @@ import {
   moveAway,
   takeRows,
 } from '../../protocol/moving_operations'
-import { findProfile, joinByCode, keepDecisions, leaveInvitation, offerKey } from '../../protocol/node_operations'
+import {
+  findProfile,
+  joinByCode,
+  keepDecisions,
+  leaveInvitation,
+  offerKey,
+  passKeysOn,
+} from '../../protocol/node_operations'
 import { bot } from '../bots/model'
 import { mostChannels } from '../channels/model'
 import { source } from '../follows/model'
@@ -89,6 +97,24 @@ test('a member who is offline while a community moves there and back, or further
     await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(written)
   }
   await third.end()
+})
+
+test('somebody with unread mentions in a thousand threads follows their community', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'before')
+  await room.lines(ben)
+  await ben.ask(core.markRead, room)
+  await ben.ask(core.sync)
+  await node.alter((rows) => {
+    const scope = channelScope(room.communityId, room.channelId)
+    for (let i = 0; i < 1000; i++) rows.put(ben.id, threadMark, `${scope}/${randomId()}`, { upTo: 1 })
+  })
+  await Promise.all([anna, ben].map(({ ask }) => ask(core.sync)))
+  await move(anna, room, far)
+  await room.say(anna, 'after')
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['before', 'after'])
 })
 
 test('a device that was added at another node reads the older messages also when the community is back', async () => {
@@ -772,4 +798,25 @@ test('somebody who knows an invite link can’t keep its community from moving',
   await eve.links.disconnect(far.address)
   await move(anna, room, far)
   expect(await ben.ask(core.joinLink, { joinAddress })).toBe(room.communityId)
+})
+
+test('a member with hundreds of devices can’t keep their community from moving', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  const joinAddress = await anna.ask(core.createInvite, { communityId: room.communityId, validDays: 7 })
+  const owner = await Signer.from(randomBytes(32))
+  const device = await newDevice()
+  const others = await Promise.all(Array.from({ length: 270 }, newDevice))
+  const devices = [device, ...others].map(({ listed }) => listed)
+  const eve = await connectionsOf(owner, node.address, 1, devices, device)
+  await eve.ask(node.address, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  await room.say(anna, 'Hello')
+  const eveId = await accountIdOf(owner.publicKey)
+  const keyIds = await node.alter((rows) => rows.list(eveId, sealedKey).map(([id]) => id))
+  const keys = keyIds.map((id) => ({ id, communityId: room.communityId, box: randomBytes(200) }))
+  for (const { id: deviceId } of devices)
+    await eve.ask(node.address, passKeysOn, { deviceId, sealedWith: randomBytes(32), keys })
+  await anna.ask(core.sync)
+  await move(anna, room, far)
+  expect(await room.texts(anna)).toEqual(['Hello'])
 })

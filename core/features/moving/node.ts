@@ -72,8 +72,8 @@ const bytesAtOnce = 512 * 1024
 const bytesForScope = 1024
 /** More than `takeRows` gives at once. To write tens of thousands of tiny rows in one go would hold up others. */
 const mostRows = 6000
-/** Enough for the largest message. */
-const largestRow = 100 * 1024
+/** Enough for the largest message, and for a key with which an altered page has filled its member's row. */
+const largestRow = 200 * 1024
 /** Reactions, keys and bans are smaller. */
 const usualRow = 2 * 1024
 const largestFile = 6 * 1024 ** 2
