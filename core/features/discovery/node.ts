@@ -56,24 +56,33 @@ const fits = ({ name, description, tags, language }: Listing, wanted: Search) =>
 export const serveDiscovery = (node: HomeNode) => {
   const { rows, communities, people, rates, changes } = node
 
+  const countNeverSignedIn = async (community: Community) => {
+    let count = 0
+    for (const [i, [id, { botKind }]] of [...community.all(member)].entries()) {
+      if (i % countedAtOnce === 0) await letOthersRun()
+      if (!botKind && !people.isActiveIn(community, id)) count++
+    }
+    return count
+  }
+
   /**
    * How many members have never signed in here since their community was moved to this node. They don't count for its size:
    * whoever moves a community brings the list of members, and could stand above all others with thousands of invented ones.
+   * Whoever asks while they are being counted waits for the same count.
    */
-  const neverSignedIn = new Map<string, { readonly count: number; readonly until: number }>()
+  const neverSignedIn = new Map<string, { readonly count: Promise<number>; until: number }>()
   const membersOf = async (community: Community) => {
+    const all = peopleIn(community)
     const now = Date.now()
-    const counted = neverSignedIn.get(community.id)
+    let counted = neverSignedIn.get(community.id)
     if (!counted || counted.until < now) {
-      let count = 0
-      for (const [i, [id, { botKind }]] of [...community.all(member)].entries()) {
-        if (i % countedAtOnce === 0) await letOthersRun()
-        if (!botKind && !people.isActiveIn(community, id)) count++
-      }
-      // 0 stays 0, since new members join at this node
-      neverSignedIn.set(community.id, { count, until: now + (count > 0 ? countedForMs : dayMs) })
+      counted = { count: countNeverSignedIn(community), until: now + countedForMs }
+      neverSignedIn.set(community.id, counted)
     }
-    return Math.max(peopleIn(community) - (neverSignedIn.get(community.id)?.count ?? 0), 0)
+    const count = await counted.count
+    // 0 stays 0, since new members join at this node
+    if (count === 0) counted.until = now + dayMs
+    return Math.max(all - count, 0)
   }
 
   /** The community's public invite link. It is always the same one, so that it still works when the community has moved. */
