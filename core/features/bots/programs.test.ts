@@ -8,6 +8,10 @@ import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { ChannelRight } from '../../model/community'
+import { Signer } from '../../model/keys'
+import { Connections } from '../../page/connections'
+import { joinByCode } from '../../protocol/node_operations'
+import { readCredential } from './credential'
 
 let node: TestNode
 beforeAll(async () => {
@@ -147,6 +151,18 @@ test('an external bot reads and answers in an encrypted channel, until it is rem
   await room.say(ben, 'Still there?')
   await expect(Bot.connect(credential)).rejects.toThrow('revoked')
   expect((await room.texts(anna)).at(-1)).toBe('Still there?')
+})
+
+test('a bot can’t come into another community by an invite link: filters and limits don’t apply to bots', async () => {
+  const [anna, eve] = await Person.gather(node, 'Anna', 'Eve')
+  const [room, hers] = [await Room.create(anna), await Room.create(eve)]
+  const { credential } = await eve.ask(core.addExternalBot, { ...hers, name: 'Seller' })
+  const { deviceId, profile, signSecret } = await readCredential(credential)
+  const signer = await Signer.from(signSecret)
+  const links = new Connections({ deviceId, signer, profile, onNewerProfile: () => {}, isRemovedBy: async () => true })
+  const [, code = ''] = (await anna.ask(core.createInvite, { ...room, validDays: 1 })).split('#')
+  await expect(links.ask(node.address, joinByCode, { code })).rejects.toThrow("don't have the permission")
+  links.dispose()
 })
 
 test('a member who loses the right to manage bots loses their secrets too, and in a timeout can’t write through them', async () => {

@@ -2,10 +2,11 @@
 
 import type { Community } from '../../model/community'
 import { linksScope } from '../../model/kind'
-import { inviteLink } from '../../model/rows'
+import { botAccount, inviteLink } from '../../model/rows'
 import { hourMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
+import { demand } from '../../node/rules'
 import { listing } from '../discovery/model'
 import { demandOpenDoors } from '../protection/node'
 
@@ -26,6 +27,8 @@ export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
  */
 export const letIn = (node: HomeNode, community: Community, who: SignedIn, code?: string) => {
   const { accountId } = who
+  // Filters and limits don't apply to bots, so only members who manage bots can add one.
+  demand(!node.rows.read(accountId, botAccount, ''))
   demandOpenDoors(community, accountId)
   const tooOften = 'too many changes; wait a moment'
   node.rates.demand(`${accountId} joins ${community.id}`, joinsAnHour, hourMs, tooOften)
