@@ -1,16 +1,25 @@
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { Agent, createServer, get } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
 import { Shares } from './shares'
+import { Turns } from './turns'
 
 const paths: readonly HttpPath[] = [
   {
     method: 'POST',
     path: '/echo/',
     answer: async ({ rest, query, body }) => ({ body: `${rest} ${query.get('as')} ${await body(10)}` }),
+  },
+  {
+    method: 'GET',
+    path: '/expensive',
+    answer: () => {
+      for (const began = performance.now(); performance.now() - began < 10; );
+      return {}
+    },
   },
   {
     method: 'GET',
@@ -21,8 +30,9 @@ const paths: readonly HttpPath[] = [
   },
 ]
 
+const turns = new Turns()
 const server = createServer((request, response) =>
-  answerHttp(request, response, paths, { memory: new Shares({ whole: 1000 }) } as HomeNode),
+  answerHttp(request, response, paths, { memory: new Shares({ whole: 1000 }), turns } as HomeNode),
 )
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -42,6 +52,24 @@ test('many slow requests don’t hold up a quick one', async () => {
   const answer = await fetch(`http://127.0.0.1:${port}/echo/`, { method: 'POST', body: 'quick' })
   expect(answer.status).toBe(200)
   for (const line of slow) line.destroy()
+})
+
+test('expensive requests from one address don’t hold up one from another', async () => {
+  const { port } = server.address() as AddressInfo
+  const [many, one] = [new Agent({ keepAlive: true }), new Agent({ keepAlive: true })]
+  const ask = async (agent: Agent, address: string, path = '/expensive') => {
+    const [answer] = await once(get({ port, path, agent, headers: { 'X-Forwarded-For': address } }), 'response')
+    await once(answer.resume(), 'end')
+  }
+  const flood = (path?: string) => Array.from({ length: 100 }, () => ask(many, '198.51.100.7', path))
+  // opens the connections
+  await Promise.all([...flood('/nothing'), ask(one, '192.0.2.1', '/nothing')])
+  let done = 0
+  const flooding = flood().map((asked) => asked.then(() => done++))
+  await ask(one, '192.0.2.1')
+  expect(done).toBeLessThan(50)
+  await Promise.all(flooding)
+  for (const agent of [many, one]) agent.destroy()
 })
 
 test('a path gets the request’s rest, query and body up to its limit, and an error in a path is answered with 500', async () => {

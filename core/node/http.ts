@@ -60,16 +60,17 @@ const answerTo = async (
   const method = request.method === 'HEAD' ? 'GET' : request.method
   const called = found.find((each) => each.method === method)
   if (!called) return { status: found.length > 0 ? 405 : 404 }
-  return called.answer(
-    {
-      rest: address.slice(called.path.length),
-      query: new URLSearchParams(query),
-      headers: request.headers,
-      gone,
-      body: (mostBytes) => readBody(request, mostBytes, memory),
-    },
-    node,
-  )
+  const asked: HttpRequest = {
+    rest: address.slice(called.path.length),
+    query: new URLSearchParams(query),
+    headers: request.headers,
+    gone,
+    body: (mostBytes) => readBody(request, mostBytes, memory),
+  }
+  // programs share the node's time with pages
+  const who = { from: clientAddress(request) }
+  await node.turns.wait(who)
+  return node.turns.spend(who, () => called.answer(asked, node))
 }
 
 export const answerHttp = async (
