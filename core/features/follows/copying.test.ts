@@ -4,17 +4,18 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as letNodeRun } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyOf, encode } from '../../../src/core_bridge/wire'
 import { randomId } from '../../model/ids'
-import { channelScope } from '../../model/kind'
-import { about, Content, channel, message, newChannel, noAbout, textContent } from '../../model/rows'
+import { channelScope, officeScope, parseScope } from '../../model/kind'
+import { about, Content, channel, member, message, newChannel, noAbout, textContent } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import { openDatabase } from '../../node/database'
 import { HomeNode } from '../../node/home_node'
 import { digestId } from '../../node/signatures'
 import { copyingOf } from './copying'
-import { Posts, Source, source, sourcesScope } from './model'
+import { follower, Posts, Source, source, sourcesScope } from './model'
 
 let folder: string
 beforeEach(() => {
@@ -115,24 +116,54 @@ test('a source can name another node, but no other path there', async () => {
   database.close()
 })
 
+/** The longest time for which the node was busy until `isDone`, as a part of the whole time. */
+const longestPause = async (isDone: () => boolean) => {
+  const began = performance.now()
+  let longest = 0
+  for (let last = began; !isDone(); last = performance.now()) {
+    await letNodeRun()
+    longest = Math.max(longest, performance.now() - last)
+  }
+  return longest / (performance.now() - began)
+}
+
+test('a new announcement doesn’t hold up the node while a hundred channels there ask for it', async () => {
+  const { database, node, scope: into } = await follow('')
+  const [communityId, channelId, by] = [randomId(), randomId(), randomId()]
+  const { origin } = emptyOf(Source)
+  // copies, which aren't passed on: only reading them takes time here
+  const copy = { ...emptyOf(message.codec), box: new Uint8Array(300), origin }
+  const announce = () => node.rows.put(channelScope(communityId, channelId), message, randomId(), copy)
+  const follows = Array.from({ length: 100 }, randomId)
+  await node.changes.make(() => {
+    node.rows.put(communityId, about, communityId, { ...noAbout, kind: 'community' })
+    node.rows.put(communityId, member, by, emptyOf(member.codec))
+    const open = { ...newChannel, kind: 'announcement', encrypted: false } as const
+    node.rows.put(channelScope(communityId, channelId), channel, channelId, open)
+    for (let i = 0; i < 3000; i++) announce()
+    const followed = { ...emptyOf(Source), address: node.address, origin: { ...origin, communityId, channelId } }
+    const { communityId: there, channelId: target = '' } = parseScope(into)
+    for (const id of follows) {
+      const registered = { channelId, by, secretDigest: digestId(''), since: 0 }
+      node.rows.put(officeScope(communityId), follower, id, registered)
+      node.rows.put(sourcesScope, source, id, { ...followed, communityId: there, channelId: target })
+    }
+  })
+  await node.changes.make(announce)
+  const areCopied = () => follows.every((id) => (node.rows.read(sourcesScope, source, id)?.after ?? 0) > 0)
+  expect(await longestPause(areCopied)).toBeLessThan(0.25)
+  database.close()
+})
+
 test('a source that sends tens of thousands of deleted posts doesn’t hold up the node', async () => {
   const none = { authorId: '', device: '', box: new Uint8Array(), signature: new Uint8Array(), edition: 0, sentAt: 0 }
   const deleted = { ...none, editedAt: 0, withdrawn: true, botKind: '' as const }
   const posts = Array.from({ length: 20_000 }, () => ({ ...deleted, id: randomId() }))
   const { server, address } = await serve(() => ({ posts, upTo: 7 }))
   const { database, node } = await follow(address, 'first')
-  const began = performance.now()
-  let [longest, last, isCopied] = [0, began, false]
-  const measurePause = () => {
-    longest = Math.max(longest, performance.now() - last)
-    last = performance.now()
-    if (!isCopied) setImmediate(measurePause)
-  }
   vi.advanceTimersByTime(minuteMs)
-  measurePause()
-  await expect.poll(() => node.rows.read(sourcesScope, source, 'first')?.after).toBe(7)
-  isCopied = true
-  expect(longest).toBeLessThan((performance.now() - began) / 2)
+  const isCopied = () => node.rows.read(sourcesScope, source, 'first')?.after === 7
+  expect(await longestPause(isCopied)).toBeLessThan(0.5)
   server.close()
   database.close()
 })

@@ -60,6 +60,11 @@ class Copying {
    * This has the latest promise of each key.
    */
   readonly #latestCopying = new Map<string, Promise<void>>()
+  /**
+   * Channels of this node are read one after the other, with other requests in between: hundreds may follow the same one, and
+   * all ask for a new announcement at the same moment.
+   */
+  #reading: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly node: HomeNode) {
     this.#sources = new Map(node.rows.list(sourcesScope, source))
@@ -184,7 +189,12 @@ class Copying {
   async #ask(followId: string, followed: Source) {
     const { origin, secret, address } = followed
     const request = { communityId: origin.communityId, followId, secret }
-    if (address === this.node.address) return postsAfter(this.node, request, followed)
+    if (address === this.node.address) {
+      this.#countCopies(followed, 0)
+      const posts = this.#reading.then(() => postsAfter(this.node, request, followed))
+      this.#reading = posts.catch(() => {}).then(() => breath())
+      return posts
+    }
     const answer = await this.#fetch(`${this.#addressOf(followId, followed)}?${copiedText(followed)}`, mostBytes)
     if (answer.status === 410) return undefined
     if (!answer.ok || !answer.isWhole) throw new Error(`${address} answered ${answer.status}`)
@@ -269,7 +279,7 @@ class Copying {
       rows.put(communityId, profile, named, theirs)
       copies++
     }
-    rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, "you're sending messages too fast", copies)
+    this.#countCopies(followed, copies)
     // the author's rights in this community count, not those at the source
     const author = { ...authorNow(community, channelId, authorId), botKind }
     // posts of followed channels aren't encrypted, so they have no keys
@@ -287,6 +297,11 @@ class Copying {
         if (!(error instanceof CoreError)) throw error
       }
     }
+  }
+
+  #countCopies({ origin }: Source, copies: number) {
+    const tooFast = "you're sending messages too fast"
+    this.node.rates.demand(`${origin.followedBy} copies`, copiesAMinute, minuteMs, tooFast, copies)
   }
 
   #addressOf(followId: string, { address, origin, secret }: Source) {
