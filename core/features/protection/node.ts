@@ -26,7 +26,8 @@ export const demandOpenDoors = (community: Community, accountId: string) => {
 }
 
 interface Written {
-  readonly messageId: string
+  /** The channel and the message's id, which pages choose: an altered one may use the same in many channels. */
+  readonly message: string
   readonly at: number
   readonly mentions: number
 }
@@ -53,8 +54,9 @@ class Limits {
     demand(ageWait <= 0, `this community doesn't let new accounts post yet; you can post in ${durationText(ageWait)}`)
 
     const who = `${community.id}/${accountId}`
+    const message = `${channelId}/${messageId}`
     const isRecent = ({ at }: Written) => at <= now && at > now - minuteMs
-    const recent = (this.#written.get(who) ?? []).filter((one) => one.messageId !== messageId && isRecent(one))
+    const recent = (this.#written.get(who) ?? []).filter((one) => one.message !== message && isRecent(one))
     const wait = durationText((recent[0]?.at ?? now) + minuteMs - now)
     const { perMinute, mentionsPerMinute } = settings
     const tooMany = `this community allows ${perMinute} messages a minute; you can send again in ${wait}` as const
@@ -62,7 +64,7 @@ class Limits {
     const mentioned = recent.reduce((sum, one) => sum + one.mentions, mentions)
     const mayMention = mentions === 0 || mentionsPerMinute === 0 || mentioned <= mentionsPerMinute
     demand(mayMention, `too many mentions; you can mention people again in ${wait}`)
-    this.#written.set(who, [...recent, { messageId, at: now, mentions }])
+    this.#written.set(who, [...recent, { message, at: now, mentions }])
   }
 
   forgetOld() {

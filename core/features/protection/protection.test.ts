@@ -82,6 +82,22 @@ test('attachments, polls and tags of an altered program are filtered and cut lik
   expect(card?.linkCard?.title).toHaveLength(longestInLink.title)
 })
 
+test('messages in several channels count separately, also if an altered program gives them the same id', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  const made = { ...room, name: 'other', encrypted: true, isPrivate: false, roleIds: [] }
+  const other = { ...room, channelId: await anna.ask(core.createChannel, made) }
+  await protect(anna, room, { perMinute: 1 })
+  const eve = await Stranger.create(node.address)
+  await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+  await eve.resync()
+  const id = randomId()
+  const write = async (place: typeof other) =>
+    eve.write(await eve.seal(place, encode(Content, textContent('Buy')), { id }))
+  await write(room)
+  await expect(write(other)).rejects.toThrow('allows 1 messages a minute')
+})
+
 test('links follow the rules of the community, and its own invite links always work', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [room, other] = [await Room.create(anna), await Room.create(anna)]
