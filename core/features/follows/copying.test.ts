@@ -144,7 +144,7 @@ test('a new announcement doesn’t hold up the node while a hundred channels the
     const followed = { ...emptyOf(Source), address: node.address, origin: { ...origin, communityId, channelId } }
     const { communityId: there, channelId: target = '' } = parseScope(into)
     for (const id of follows) {
-      const registered = { channelId, by, secretDigest: digestId(''), since: 0 }
+      const registered = { channelId, by, secretDigest: digestId(''), since: 0, ofPrivate: false }
       node.rows.put(officeScope(communityId), follower, id, registered)
       node.rows.put(sourcesScope, source, id, { ...followed, communityId: there, channelId: target })
     }

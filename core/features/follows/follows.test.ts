@@ -4,6 +4,7 @@ import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { noisyPng } from '../../../tests/noisy_png'
 import { Stranger } from '../../../tests/stranger'
+import { ChannelRight } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channelScope, parseScope } from '../../model/kind'
 import { followPurpose, followText, profile } from '../../model/rows'
@@ -101,6 +102,24 @@ test('two channels that follow each other copy each post once, and a follow ends
   const [ended] = await following()
   await anna.ask(core.unfollow, { ...west, followId: ended?.id ?? '' })
   expect(await following()).toEqual([])
+})
+
+test('a follow ends when its source becomes private, even if the person who set it up still sees that', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const news = await announcements(anna, 'News')
+  const town = await Room.create(anna, { name: 'Town' })
+  await town.addMembers(anna, ben)
+  const hide = (deny: number) =>
+    anna.ask(core.setChannelOverwrite, { ...news, kind: 'role', targetId: '0', allow: 0, deny })
+  const following = async () => (await anna.ask(core.follows, { communityId: town.communityId })).following
+  await follow(anna, news, town)
+  await hide(ChannelRight.view)
+  await news.say(anna, 'for us alone')
+  await expect.poll(following).toMatchObject([{ hasEnded: true }])
+  // a private channel can be followed on purpose
+  await follow(anna, news, town)
+  await news.say(anna, 'for all')
+  await expect.poll(() => town.texts(ben)).toEqual(['for all'])
 })
 
 test('two channels of a community that follow the same source each get their own copy of a picture', async () => {

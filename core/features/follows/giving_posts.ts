@@ -2,7 +2,7 @@
 import { timingSafeEqual } from 'node:crypto'
 import { decode, encode } from '../../../src/core_bridge/wire'
 import { filesIn } from '../../model/attached'
-import { ChannelRight, mayInChannel } from '../../model/community'
+import { ChannelRight, isPrivate, mayInChannel } from '../../model/community'
 import { channelScope, officeScope } from '../../model/kind'
 import { mentionedIn } from '../../model/mentions'
 import { Content, channel, Message, message, profile } from '../../model/rows'
@@ -37,8 +37,8 @@ export interface FollowRequest {
 }
 
 /**
- * The followed channel. Undefined if the secret is wrong, if the channel can no longer be followed, or if the person who set up
- * the follow can no longer see it.
+ * The followed channel. Undefined if the secret is wrong, if the channel can no longer be followed or has become private, or if the
+ * person who set up the follow can no longer see it.
  */
 const findFollowed = ({ rows, communities }: HomeNode, { communityId, followId, secret }: FollowRequest) => {
   const registered = rows.read(officeScope(communityId), follower, followId)
@@ -48,7 +48,8 @@ const findFollowed = ({ rows, communities }: HomeNode, { communityId, followId, 
   const row = community.get(channel, registered.channelId)
   const isOpen = row?.kind === 'announcement' && !row.encrypted && !row.isVoice
   const maySee = mayInChannel(community, registered.channelId, registered.by, ChannelRight.view)
-  return isOpen && maySee
+  const hasBecomePrivate = row !== undefined && isPrivate(row) && !registered.ofPrivate
+  return isOpen && maySee && !hasBecomePrivate
     ? { community, ...registered, scope: channelScope(communityId, registered.channelId) }
     : undefined
 }

@@ -49,7 +49,14 @@ export const source = kind(130, 'node', Source)
 export const follower = kind(
   131,
   'office',
-  growing({ channelId: field(1, text), by: field(2, text), secretDigest: field(3, text), since: field(4, u64) }),
+  growing({
+    channelId: field(1, text),
+    by: field(2, text),
+    secretDigest: field(3, text),
+    since: field(4, u64),
+    /** The channel was private already when it was followed. Otherwise the follow ends if it becomes private. */
+    ofPrivate: field(5, bool),
+  }),
 )
 
 /** An announcement as the source's node gives it out. */

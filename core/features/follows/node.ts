@@ -1,6 +1,6 @@
 /** Sets up and ends follows, on the source's node and on the follower's. */
 import * as core from '../../../src/core_bridge/core'
-import { ChannelRight, mayInChannel } from '../../model/community'
+import { ChannelRight, isPrivate, mayInChannel } from '../../model/community'
 import { isId } from '../../model/ids'
 import { channelScope, officeScope } from '../../model/kind'
 import { followPurpose, followText, member, profile } from '../../model/rows'
@@ -54,7 +54,8 @@ export const serveFollows = (node: HomeNode) => {
     const fromAccount = rows.list(scope, follower).filter(([, { by }]) => by === who.accountId)
     demand(fromAccount.length < mostFollowersOfOne, noMore)
     const since = rows.latest
-    rows.put(scope, follower, followId, { channelId, by: who.accountId, secretDigest, since })
+    const registered = { channelId, by: who.accountId, secretDigest, since, ofPrivate: isPrivate(row) }
+    rows.put(scope, follower, followId, registered)
     return since
   })
 
