@@ -131,6 +131,7 @@ export class Rows {
   readonly #changedOfKind
   readonly #older
   readonly #history
+  readonly #containing
   readonly #births
   readonly #settings
   readonly #withoutPeople
@@ -196,6 +197,9 @@ export class Rows {
     )
     this.#history = database.prepare<[number, number, number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind >= ${message.number} AND born >= ? AND born < ? ORDER BY born`,
+    )
+    this.#containing = database.prepare<[number, number, number, Buffer], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND born = ? AND kind = ? AND instr(value, ?)`,
     )
     this.#births = database.prepare<[number, number, number], { born: number; sealedWith: string | null }>(
       `SELECT born, sealed_with AS sealedWith FROM rows
@@ -431,6 +435,14 @@ export class Rows {
   /** Messages, and what belongs to them, with births between two numbers, `before` not included. */
   history(scope: string, from: number, before: number) {
     return this.#history.all(this.#scopeNumber(scope), from, before)
+  }
+
+  /**
+   * Rows of a kind with one birth that contain a text, such as an account's id. A message may have thousands of reactions: to
+   * decode all of them takes much longer.
+   */
+  containing(scope: string, { number }: Kind<unknown>, born: number, text: string) {
+    return this.#containing.all(this.#scopeNumber(scope), born, number, Buffer.from(text))
   }
 
   /** The births of a channel's messages, newest first, read one by one. */

@@ -1,6 +1,10 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { emptyOf } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { randomId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import { message, Reaction, vote, voteId } from '../../model/rows'
 
 let node: TestNode
 let anna: Person
@@ -168,4 +172,31 @@ test('messages that the node refuses because they come too fast are sent by them
   await expect.poll(() => room.texts(eva)).toEqual(texts)
   expect(await eva.ask(core.outbox)).toEqual([])
   await paced.end()
+})
+
+test('a vote takes no longer because ten thousands have voted before', async () => {
+  const dora = await Person.create('Dora', node)
+  const room = await Room.create(dora)
+  await dora.ask(core.sendPoll, { ...room, question: 'When?', options: ['now', 'later'], multiple: false })
+  const quickest = async () => {
+    const [{ id: messageId = '' } = {}] = await room.lines(dora)
+    const times: number[] = []
+    for (let i = 0; i < 10; i++) {
+      const began = performance.now()
+      await dora.ask(core.vote, { ...room, messageId, chosenIndexes: new Uint8Array([i % 2]) })
+      times.push(performance.now() - began)
+    }
+    return { messageId, time: Math.min(...times) }
+  }
+  const { messageId, time } = await quickest()
+  dora.close()
+  await node.alter((rows) => {
+    const scope = channelScope(room.communityId, room.channelId)
+    const { born = 0 } = rows.find(scope, message, messageId) ?? {}
+    const sealed = { box: new Uint8Array(64), signature: new Uint8Array(64), messageId }
+    for (let i = 0; i < 20_000; i++)
+      rows.put(scope, vote, voteId(messageId, randomId()), { ...emptyOf(Reaction), ...sealed }, { born })
+  })
+  await dora.open()
+  expect((await quickest()).time).toBeLessThan(6 * time)
 })

@@ -246,6 +246,14 @@ class Writings {
     return true
   }
 
+  /** In encrypted channels the node can't compare the emoji, so it counts the reactions of each person. */
+  #limitReactions(scope: string, born: number, { accountId }: SignedIn) {
+    const own = this.node.rows
+      .containing(scope, reaction, born, accountId)
+      .filter(({ value }) => value && decode(Reaction, value).authorId === accountId)
+    demand(own.length < mostReactions, 'A message can have at most 20 different reactions.')
+  }
+
   /** Stores a reaction or vote. It gets the same birth as its message, so that both are copied together. */
   #putAnswer(seen: SeenChannel, writing: Writing, who: SignedIn) {
     const { rows } = this.node
@@ -255,12 +263,7 @@ class Writings {
     const answered = findMessage(this.node, seen.scope, belongsTo)
     if (!answered || answered.content.withdrawn) return refuse('no such message')
     demandRight(seen, who, ChannelRight.react, "You can't add reactions in this channel.")
-    // in encrypted channels the node can't compare the emoji: it counts the reactions of each person
-    const ownReactions = rows
-      .history(seen.scope, answered.born, answered.born + 1)
-      .flatMap((row) => (row.kind === reaction.number && row.value ? decode(Reaction, row.value) : []))
-      .filter(({ authorId }) => authorId === who.accountId)
-    demand(kind === vote || ownReactions.length < mostReactions, 'A message can have at most 20 different reactions.')
+    if (kind === reaction) this.#limitReactions(seen.scope, answered.born, who)
     const before = kind === vote ? rows.read(seen.scope, vote, id) : undefined
     const isSentAgain = before && sameBytes(writing.signature, before.signature)
     if (isSentAgain) return true
