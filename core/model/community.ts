@@ -197,6 +197,14 @@ export class Community extends RowSet {
     return readers
   }
 
+  /**
+   * Whether one device is among the readers. In a large community it takes long to work out all of them, which has to be done
+   * again whenever any member changes something.
+   */
+  isReader(channelId: string, userId: string, deviceId: string) {
+    return this.#devicesReading(channelId, userId).some(({ device }) => device.id === deviceId)
+  }
+
   #devicesReading(channelId: string, userId: string): readonly ReadingDevice[] {
     const profileRow = this.get(profile, userId)
     if (!profileRow || !mayInChannel(this, channelId, userId, ChannelRight.view)) return []

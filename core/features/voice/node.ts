@@ -129,11 +129,11 @@ export class VoiceChannels {
     for (const room of [...this.#rooms.keys()]) {
       const { communityId: there, channelId = '' } = parseScope(room)
       if (there !== communityId) continue
-      const readers = new Set(community?.readers(channelId).map(({ device }) => device.id))
       for (const talker of this.#in(room)) {
         const { accountId, deviceId } = talker.who
         const mayStay =
-          community && readers.has(deviceId) && mayInChannel(community, channelId, accountId, ChannelRight.connect)
+          community?.isReader(channelId, accountId, deviceId) &&
+          mayInChannel(community, channelId, accountId, ChannelRight.connect)
         if (!community) this.end(talker, { reason: 'the owner deleted this community' })
         else if (!community.get(member, accountId)) this.end(talker, { reason: 'no longer a member' })
         else if (!mayStay) this.end(talker, { reason: "you can't join this voice channel" })
