@@ -7,6 +7,7 @@ import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
 import { enterVoice } from './features/voice/model'
+import { permissionBits } from './model/community'
 import { randomId } from './model/ids'
 import { asBytes, seal } from './model/keys'
 import { channelScope, linksScope, movesScope } from './model/kind'
@@ -30,6 +31,7 @@ import {
   newChannel,
   noAbout,
   profile,
+  role,
   textContent,
 } from './model/rows'
 import { dayMs } from './model/times'
@@ -214,6 +216,7 @@ const claimTalk = async (anna: Person, ben: Person, isIn: boolean) => {
     for (const [id, one] of [[anna.id, hers] as const, [ben.id, bens] as const]) rows.put(communityId, profile, id, one)
     rows.put(communityId, member, ben.id, there)
     rows.put(channelScope(communityId, channelId), channel, channelId, newChannel)
+    rows.put(communityId, role, '0', { ...emptyOf(role.codec), permissions: permissionBits({ invite: true }) })
     rows.put(linksScope, inviteLink, code, { ...emptyOf(inviteLink.codec), communityId, until: Date.now() + dayMs })
     if (isIn) {
       rows.put(communityId, member, anna.id, there)

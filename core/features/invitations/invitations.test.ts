@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { Stranger } from '../../../tests/stranger'
 import { randomId } from '../../model/ids'
@@ -117,6 +118,20 @@ test('a link lets people in until it is over, and a ban keeps them out', async (
   expect(await anna.communities()).toEqual([])
   await ben.ask(core.deleteCommunity, room)
   expect(await ben.communities()).toEqual([])
+})
+
+test('a link lets nobody in any more when its maker has lost the right to invite people', async () => {
+  const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const [hers, his] = await Promise.all(
+    [anna, ben].map((one) => one.ask(core.createInvite, { ...room, validDays: 30 })),
+  )
+  await cleo.ask(core.joinLink, { joinAddress: his ?? '' })
+  const perms = make(core.PermsView, { send: true })
+  await anna.ask(core.saveRole, { ...room, roleId: 0, name: '', color: undefined, perms })
+  await expect(dora.ask(core.joinLink, { joinAddress: his ?? '' })).rejects.toThrow("doesn't exist or has expired")
+  expect(await dora.ask(core.joinLink, { joinAddress: hers ?? '' })).toBe(room.communityId)
 })
 
 test('an invitation still works when the community has moved, or didn’t take new members for a while', async () => {

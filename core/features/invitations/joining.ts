@@ -1,8 +1,8 @@
 /** Lets people into a community. */
 
-import type { Community } from '../../model/community'
+import { type Community, everyone, may, permsOf } from '../../model/community'
 import { linksScope } from '../../model/kind'
-import { botAccount, inviteLink } from '../../model/rows'
+import { botAccount, inviteLink, role } from '../../model/rows'
 import { hourMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
 import type { HomeNode } from '../../node/home_node'
@@ -12,13 +12,20 @@ import { demandOpenDoors } from '../protection/node'
 
 const joinsAnHour = 20
 
+/** Whether somebody may invite people, or could if they were still a member. */
+const mayStillInvite = (community: Community, accountId: string) =>
+  may(community, accountId, 'invite') || permsOf(community.get(role, String(everyone))?.permissions ?? 0).invite
+
 /** The community that an invite link leads to; undefined if the link doesn't work now. */
 export const openedBy = ({ rows, communities }: HomeNode, code: string) => {
   const link = rows.read(linksScope, inviteLink, code)
   if (!link || link.movedTo || link.until < Date.now()) return undefined
-  // the directory's own links work only while the community is listed there
-  const isOpen = !link.isPublic || rows.read(linksScope, listing, link.communityId) !== undefined
-  return isOpen ? communities.find(link.communityId) : undefined
+  const community = communities.find(link.communityId)
+  // the directory's own link works only while the community is listed there, others while their maker may invite people
+  const isOpen = link.isPublic
+    ? rows.read(linksScope, listing, link.communityId) !== undefined
+    : community && mayStillInvite(community, link.by)
+  return isOpen ? community : undefined
 }
 
 /**
