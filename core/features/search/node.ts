@@ -42,6 +42,7 @@ export const serveSearch = (node: HomeNode) => {
     const open = [...community.all(channel)].flatMap(([id, { encrypted }]) =>
       !encrypted && mayInChannel(community, id, who.accountId, ChannelRight.view) ? channelScope(community.id, id) : [],
     )
+    if (open.length === 0) return []
     const named = findNamed(community)
     // a message has a word if it contains it, or mentions a member with such a name
     const sought = [...new Set(query.split(/\s+/))].slice(0, mostWords).flatMap((word) => {
@@ -50,7 +51,7 @@ export const serveSearch = (node: HomeNode) => {
       const mentions = named(normalized(word)).map(({ id }) => [id])
       return [[words, ...mentions]]
     })
-    if (open.length === 0 || sought.length === 0) return []
+    if (sought.length === 0) return []
     return rows.search(open, sought, mostHits).map(({ scope, row: { kind, id, value, born, changed } }) => ({
       channelId: parseScope(scope).channelId ?? '',
       row: { kind, id, value: value ?? undefined, born, changed },
