@@ -6,7 +6,7 @@ import { isIPv6 } from 'node:net'
  * For IPv6 the network counts instead of the single address, since providers give each customer a whole one. It is cut to 48
  * bits, the largest that customers get: with longer ones, a single person would have thousands of networks.
  */
-const networkOf = (address: string) => {
+export const networkOf = (address: string) => {
   const plain = address.replace(/^::ffff:(?=[\d.]+$)/, '')
   if (!isIPv6(plain)) return plain
   const [before = [], after = []] = plain.split('::').map((part) => part.split(':').filter(Boolean))

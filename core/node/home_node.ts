@@ -278,7 +278,7 @@ export class HomeNode {
   }
 
   /** Counts all bytes that somebody's changes contain, stored or not, and refuses too many in a day. */
-  countReceived({ accountId, from }: SignedIn, size: number) {
+  countReceived({ accountId, from }: Pick<SignedIn, 'accountId' | 'from'>, size: number) {
     const tooMuch = "you've uploaded too much today; try again later"
     const most = storagesADay * this.settings.storageBytes
     this.rates.demand(`${accountId} brings`, most, dayMs, tooMuch, size)

@@ -101,6 +101,8 @@ export const fetchFromWeb = async (
       address = new URL(headers.location, address).href
       continue
     }
+    // the socket forgets it when it closes
+    const { remoteAddress: ip = '' } = response.socket
     const pieces: Buffer[] = []
     let length = 0
     for await (const piece of response) {
@@ -114,6 +116,7 @@ export const fetchFromWeb = async (
     const isWhole = length <= mostBytes && !headers['content-encoding']
     return {
       address,
+      ip,
       ok: statusCode === 200,
       status: statusCode,
       type: headers['content-type'] ?? '',

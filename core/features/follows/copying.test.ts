@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { setImmediate as letNodeRun } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyOf, encode } from '../../../src/core_bridge/wire'
+import { newAccount } from '../../../tests/floods'
 import { randomId } from '../../model/ids'
 import { channelScope, officeScope, parseScope } from '../../model/kind'
 import { about, Content, channel, member, message, newChannel, noAbout, textContent } from '../../model/rows'
@@ -81,6 +82,31 @@ test('if a source always has more posts, they are copied no faster than people c
     // each follow asks once
     await expect.poll(() => requests).toBe(2 * (round + 1))
   }
+  server.close()
+  database.close()
+})
+
+test('a source has the limits of its network, however many names it has', async () => {
+  const authors = { first: await newAccount('', 0), second: await newAccount('', 0) }
+  const { server, address } = await serve((path) => {
+    const { id: authorId, profile } = authors[path.includes('first') ? 'first' : 'second']
+    const written = { id: randomId(), authorId, device: '', signature: new Uint8Array(), edition: 1, sentAt: 1 }
+    const box = encode(Content, textContent('more'))
+    return {
+      upTo: 7,
+      posts: [{ ...written, box, editedAt: 0, withdrawn: false, botKind: '' as const }],
+      profiles: [profile],
+    }
+  })
+  const { database, node } = await follow(address, 'first')
+  const { first } = Object.fromEntries(node.rows.list(sourcesScope, source))
+  const named = { ...emptyOf(Source), ...first, address: address.replace('127.0.0.1', 'localhost') }
+  await node.changes.make(() => node.rows.put(sourcesScope, source, 'second', named))
+  const limits = [vi.spyOn(node, 'limitMemory'), vi.spyOn(node, 'countReceived')] as const
+  vi.advanceTimersByTime(minuteMs)
+  await expect.poll(() => node.rows.list(sourcesScope, source).map(([, { after }]) => after)).toEqual([7, 7])
+  const counted = limits.flatMap(({ mock }) => mock.calls.map(([{ from }]) => from))
+  expect([counted.length, ...new Set(counted)]).toEqual([4, '127.0.0.1'])
   server.close()
   database.close()
 })

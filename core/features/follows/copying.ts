@@ -14,6 +14,7 @@ import { mentionedIn } from '../../model/mentions'
 import { maySucceed, readProfile, type SignedProfile } from '../../model/profile'
 import { about, ban, Content, channel, message, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
+import { networkOf } from '../../node/client_address'
 import { copiedFileId } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
 import { limitStored } from '../../node/rates'
@@ -39,6 +40,19 @@ const largestFile = mostFileBytes + 1024
 
 type Post = Posts['posts'][number]
 type FetchedFiles = ReadonlyMap<string, Uint8Array>
+
+interface Fetched extends Posts {
+  /**
+   * The source's network, for limits that hold for an address. Not the host's name: one computer can have any number of those.
+   */
+  readonly from: string
+}
+
+/** What is copied with a post. */
+interface Along extends Pick<Fetched, 'from'> {
+  readonly people: ReadonlyMap<string, SignedProfile>
+  readonly files: FetchedFiles
+}
 
 const filesOf = ({ box }: Post) => filesIn(decode(Content, box))
 
@@ -166,7 +180,7 @@ class Copying {
     }
   }
 
-  async #copyPosts(followId: string, followed: Source, { posts, profiles, upTo, starts, isAll }: Posts) {
+  async #copyPosts(followId: string, followed: Source, { posts, profiles, upTo, starts, isAll, from }: Fetched) {
     const { changes, rows } = this.node
     if (posts.length === 0 && isAll) return
     const people = new Map(
@@ -177,7 +191,7 @@ class Copying {
       await breath()
       if (!this.#findCopy(followId, followed, post).hasNothingNew) {
         const files = await this.#fetchFiles(followId, followed, post)
-        await changes.make(() => this.#copyPost(followId, followed, post, people, files))
+        await changes.make(() => this.#copyPost(followId, followed, post, { people, files, from }))
       }
     }
     await changes.make(() => {
@@ -186,19 +200,21 @@ class Copying {
     })
   }
 
-  async #ask(followId: string, followed: Source) {
+  async #ask(followId: string, followed: Source): Promise<Fetched | undefined> {
     const { origin, secret, address } = followed
     const request = { communityId: origin.communityId, followId, secret }
     if (address === this.node.address) {
       this.#countCopies(followed, 0)
       const posts = this.#reading.then(() => postsAfter(this.node, request, followed))
       this.#reading = posts.catch(() => {}).then(() => breath())
-      return posts
+      const found = await posts
+      return found && { ...found, from: 'this node' }
     }
-    const answer = await this.#fetch(`${this.#addressOf(followId, followed)}?${copiedText(followed)}`, mostBytes)
+    const path = `${this.#addressOf(followId, followed)}?${copiedText(followed)}`
+    const answer = await this.#fetch(path, mostBytes, followed)
     if (answer.status === 410) return undefined
     if (!answer.ok || !answer.isWhole) throw new Error(`${address} answered ${answer.status}`)
-    return decode(Posts, new Uint8Array(answer.content))
+    return { ...decode(Posts, new Uint8Array(answer.content)), from: answer.from }
   }
 
   #findCopy(followId: string, { communityId, channelId, secret }: Source, { id, withdrawn, edition }: Post) {
@@ -228,7 +244,8 @@ class Copying {
         if (content) fetched.set(fileId, content)
         continue
       }
-      const answer = await this.#fetch(`${this.#addressOf(followId, followed)}/${post.id}/${fileId}`, largestFile)
+      const path = `${this.#addressOf(followId, followed)}/${post.id}/${fileId}`
+      const answer = await this.#fetch(path, largestFile, followed)
       if (answer.ok && answer.isWhole) fetched.set(fileId, answer.content)
     }
     return fetched
@@ -238,13 +255,7 @@ class Copying {
    * Writes a post into the channel, with the profiles of its author and of people whom it mentions. All count towards the limit
    * of the account that set up the follow.
    */
-  #copyPost(
-    followId: string,
-    followed: Source,
-    post: Post,
-    people: ReadonlyMap<string, SignedProfile>,
-    files: FetchedFiles,
-  ) {
+  #copyPost(followId: string, followed: Source, post: Post, { people, files, from }: Along) {
     const { rows, communities, rates } = this.node
     const { communityId, channelId, origin } = followed
     const community = communities.find(communityId)
@@ -275,7 +286,7 @@ class Copying {
       if (present && (theirs.profile.number <= present.profile.number || !maySucceed(present.profile, theirs.profile)))
         continue
       // accounts that follow are free, so the source's node has one limit for all of them
-      this.node.limitProfileMemory({ from: new URL(followed.address).hostname, accountId: named }, theirs)
+      this.node.limitProfileMemory({ from, accountId: named }, theirs)
       rows.put(communityId, profile, named, theirs)
       copies++
     }
@@ -308,13 +319,18 @@ class Copying {
     return `${address}/follows/${origin.communityId}/${followId}/${secret}`
   }
 
-  #fetch(address: string, most: number) {
-    return fetchFromWeb(address, {
+  /** Fetches something from a source. All of it counts, since an altered one may send megabytes in any field of a post. */
+  async #fetch(address: string, most: number, { origin }: Source) {
+    const answer = await fetchFromWeb(address, {
       mostBytes: most,
       timeoutMs,
       allowsPrivate: this.#allowsPrivate,
       followsRedirects: false,
     })
+    const from = networkOf(answer.ip)
+    // not the account itself: its person can still write when a source has sent too much
+    this.node.countReceived({ from, accountId: `follows of ${origin.followedBy}` }, answer.content.length)
+    return { ...answer, from }
   }
 
   /** Whether this node may request private addresses: only if it is itself on a private network. */
