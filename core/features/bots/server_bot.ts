@@ -26,6 +26,8 @@ type RowName = Omit<RowIdentity, 'edition'>
 
 export class ServerBot {
   readonly #keys = new RowSet()
+  /** The bot has read its keys up to this change. There may be thousands. */
+  #keysUpTo = 0
   #sealing: Promise<Sealing> | undefined
 
   constructor(
@@ -95,9 +97,11 @@ export class ServerBot {
 
   /** The sealing, with all keys that the bot has been given so far. */
   async #currentSealing() {
-    for (const { id, kind, value } of this.node.rows.stored(this.id, sealedKey)) {
-      if (value && !this.#keys.get(sealedKey, id)) this.#keys.apply(kind, id, value)
+    const { rows, upTo } = this.node.rows.changedAfter(this.id, this.#keysUpTo, Number.POSITIVE_INFINITY)
+    for (const { id, kind, value } of rows) {
+      if (kind === sealedKey.number && value && !this.#keys.get(sealedKey, id)) this.#keys.apply(kind, id, value)
     }
+    this.#keysUpTo = upTo
     this.#sealing ??= this.#createSealing()
     return this.#sealing
   }
