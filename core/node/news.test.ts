@@ -2,14 +2,17 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as letOthersRun } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { decodeReply } from '../../src/core_bridge/operations'
 import { decode, emptyOf, encode } from '../../src/core_bridge/wire'
-import { about, member, membership, noAbout } from '../model/rows'
+import { randomId } from '../model/ids'
+import { channelScope } from '../model/kind'
+import { about, channel, member, membership, message, newChannel, noAbout, sealedKey } from '../model/rows'
 import { news } from '../protocol/node_operations'
 import type { Connection } from './connection'
 import { openDatabase } from './database'
 import { HomeNode } from './home_node'
+import { Rows } from './rows'
 
 let folder: string
 let node: HomeNode
@@ -67,4 +70,31 @@ test('a page that connects gets the present rows, not those cached for others or
   })
   await expect(refused).rejects.toThrow('not so')
   expect(await namesSent('carl')).toEqual(['Orchard'])
+})
+
+test('a page that lacks the keys of a long history doesn’t make the node go through all of it', async () => {
+  const scope = channelScope('garden', 'roses')
+  await node.changes.make(() => {
+    const key = {
+      ...emptyOf(sealedKey.codec),
+      communityId: 'garden',
+      boxes: [{ holder: 'eve', box: new Uint8Array() }],
+    }
+    node.rows.put('eve', sealedKey, 'first', key)
+    node.rows.put(scope, channel, 'roses', newChannel)
+    for (let i = 0; i < 5000; i++)
+      node.rows.put(scope, message, randomId(), emptyOf(message.codec), { sealedWith: 'other' })
+  })
+  let lookedAt = 0
+  const { births } = Rows.prototype
+  vi.spyOn(node.rows, 'births').mockImplementation(function* (this: Rows, ...range) {
+    for (const one of births.apply(this, range)) {
+      lookedAt++
+      yield one
+    }
+  } as Rows['births'])
+  const { scopes } = await begin('eve')
+  expect(scopes.some((one) => one.scope === scope)).toBe(true)
+  // a million would take more than a second, at each start
+  expect(lookedAt).toBeLessThan(3000)
 })

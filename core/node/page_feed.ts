@@ -33,6 +33,8 @@ const slowAnswerMs = 1500
 const mostOlder = 2000
 /** A new copy of a channel begins with up to this many unread messages. */
 const firstMessages = 100
+/** Among how many messages those are looked for that a device can read: it may lack the keys of hundreds of thousands. */
+const mostLookedAt = 2000
 /** How many bytes of signals may wait for the page's next question. */
 export const mostSignalBytes = 4 * 1024 ** 2
 /** About how many bytes a signal takes beside its content. */
@@ -200,7 +202,8 @@ export class PageFeed {
     if (!copy || copy.needsAll) return
     if (older > 0 && copy.wanted > 0) {
       const count = Math.min(older, mostOlder)
-      copy.wanted = this.#readableBirths(scope, count, 0, copy.wanted)[count - 1] ?? 0
+      const found = this.#readableBirths(scope, count, 0, copy.wanted)
+      copy.wanted = found.births[count - 1] ?? found.lookedBackTo
     }
     for (const born of new Set(births)) {
       if (copy.single.size >= mostSingle) break
@@ -394,7 +397,7 @@ export class PageFeed {
       const { since = 0 } = this.communities.find(communityId)?.get(member, accountId) ?? {}
       const read = Math.max(since, this.rows.read(accountId, readMark, scope)?.upTo ?? 0)
       copy.from = latest + 1
-      copy.wanted = this.#readableBirths(scope, firstMessages, read + 1, copy.from).at(-1) ?? copy.from
+      copy.wanted = this.#readableBirths(scope, firstMessages, read + 1, copy.from).births.at(-1) ?? copy.from
     }
     if (scope === this.who.accountId) return this.#startAccount(scope, copy)
     const community = channelId === undefined && this.#mayDelayMembers ? this.communities.find(scope) : undefined
@@ -485,6 +488,7 @@ export class PageFeed {
 
   /**
    * The births of the newest messages that the device can read, newest first: at most `count`, between `from` and `before`.
+   * `lookedBackTo` is 0 if there are no more, else the page has to ask again from there.
    */
   #readableBirths(scope: string, count: number, from: number, before: number) {
     const { communityId, channelId = '' } = parseScope(scope)
@@ -494,10 +498,11 @@ export class PageFeed {
       if (key.communityId === communityId && key.born < firstKey) firstKey = key.born
     }
     const births: number[] = []
+    let lookedAt = 0
     for (const { born, sealedWith } of this.rows.births(scope, encrypted ? Math.max(from, firstKey) : from, before)) {
       if (this.#mayRead(scope, sealedWith)) births.push(born)
-      if (births.length === count) break
+      if (births.length === count || ++lookedAt === mostLookedAt) return { births, lookedBackTo: born }
     }
-    return births
+    return { births, lookedBackTo: 0 }
   }
 }

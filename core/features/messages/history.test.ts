@@ -1,7 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { emptyOf } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { ChannelRight } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import { message } from '../../model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -31,6 +35,22 @@ test('people who join get the newest messages first, and older ones when they sc
   const { lines } = await ben.ask(core.linesUpdate, { ...room, limit: undefined, token: '' })
   expect(lines).toHaveLength(150)
   await node.start()
+})
+
+test('people scroll back over thousands of messages that their device can’t read', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(anna, 'before')
+  await ben.ask(core.sync)
+  await node.alter((rows) => {
+    const scope = channelScope(room.communityId, room.channelId)
+    for (let i = 0; i < 5000; i++)
+      rows.put(scope, message, randomId(), { ...emptyOf(message.codec), authorId: anna.id }, { sealedWith: randomId() })
+  })
+  await room.say(anna, 'after')
+  const tablet = await ben.onAddedDevice()
+  await expect.poll(() => room.texts(tablet)).toEqual(['before', 'after'])
 })
 
 test('messages are found by search, and everybody sees the pinned ones', async () => {
