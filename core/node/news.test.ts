@@ -98,3 +98,24 @@ test('a page that lacks the keys of a long history doesn’t make the node go th
   // a million would take more than a second, at each start
   expect(lookedAt).toBeLessThan(3000)
 })
+
+test('messages that a page asks for one by one come in several answers if they are large', async () => {
+  const scope = channelScope('garden', 'roses')
+  const births: number[] = []
+  await node.changes.make(() => {
+    node.rows.put(scope, channel, 'roses', newChannel)
+    for (let i = 0; i < 5; i++) {
+      node.rows.put(scope, message, randomId(), { ...emptyOf(message.codec), box: new Uint8Array(3 * 1024 ** 2) })
+      births.push(node.rows.latest)
+    }
+  })
+  await begin('eve')
+  const [page] = node.signedIn
+  page?.feed?.want({ scope, older: 0, births })
+  const counts: number[] = []
+  while (counts.reduce((sum, count) => sum + count, 0) < births.length) {
+    const answer = await page?.feed?.next()
+    counts.push(answer?.scopes.find((one) => one.scope === scope)?.rows.length ?? 0)
+  }
+  expect(counts).toEqual([3, 2])
+})

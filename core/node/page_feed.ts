@@ -41,6 +41,8 @@ export const mostSignalBytes = 4 * 1024 ** 2
 const signalOverhead = 100
 /** How many messages of a channel a page can get one by one, from before its copy. */
 const mostSingle = 1000
+/** About how many bytes of them go into one answer: each may have a hundred thousand reactions. */
+const mostSingleBytes = 8 * 1024 ** 2
 
 /** What the page has of one scope. */
 interface Copy {
@@ -336,7 +338,8 @@ export class PageFeed {
       if (bytesLeft > 0) take(this.#older(scope, copy, bytesLeft))
       this.#due.delete(scope)
       // what didn't fit goes to the end of the line
-      if (copy.sentUpTo < this.rows.latest || copy.wanted < copy.from) this.#due.add(scope)
+      const isAllSent = copy.sentUpTo >= this.rows.latest && copy.wanted >= copy.from && copy.unsentSingles.size === 0
+      if (!isAllSent) this.#due.add(scope)
       const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
       for (const { sealedWith } of readable) this.#addKeys(scope, sealedWith, keys)
       scopes.push(...this.#authorsOf(scope, readable))
@@ -436,12 +439,25 @@ export class PageFeed {
   #changes(scope: string, copy: Copy, size: number) {
     const { rows, upTo } = this.rows.changedAfter(scope, copy.sentUpTo, size)
     copy.sentUpTo = upTo
-    const single = [...copy.unsentSingles].flatMap((born) => this.rows.history(scope, born, born + 1))
-    copy.unsentSingles.clear()
     return [
-      ...single,
+      ...this.#singles(scope, copy),
       ...rows.filter(({ kind, born }) => !isHistory(kind) || born >= copy.from || copy.single.has(born)),
     ]
+  }
+
+  /** The next of the messages that the page asked for one by one, with their reactions. */
+  #singles(scope: string, { unsentSingles }: Copy) {
+    const rows: StoredRow[] = []
+    let bytesLeft = mostSingleBytes
+    for (const born of unsentSingles) {
+      if (bytesLeft <= 0) break
+      unsentSingles.delete(born)
+      for (const row of this.rows.history(scope, born, born + 1)) {
+        rows.push(row)
+        bytesLeft -= sizeOf(row)
+      }
+    }
+    return rows
   }
 
   /** Older messages that the page asked for, newest first. */
