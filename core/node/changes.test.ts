@@ -75,12 +75,14 @@ test('a message that is refused half-way doesn’t make the node load its commun
     rows.put(scope, message, randomId(), emptyOf(message.codec))
     rows.put(scope, channel, channelId, { ...newChannel, name: 'weeds' })
     rows.put('garden', member, 'eve', emptyOf(member.codec))
+    create('garden', 'Desert')
     throw new CoreError('That file is no longer there.')
   })
   await expect(refused).rejects.toThrow()
   // with 50,000 members, loading takes half a second in which nobody else is answered
   expect(communities.find('garden')).toBe(loaded)
   expect(loaded?.get(channel, channelId)?.name).toBe('roses')
+  expect(loaded?.about?.name).toBe('garden')
   expect(loaded?.get(member, 'eve')).toBeUndefined()
 })
 

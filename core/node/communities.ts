@@ -78,12 +78,13 @@ export class Communities {
    */
   undone(rows: readonly Written[]) {
     for (const { scope, kind, id } of rows) {
+      const declared = isHistory(kind) ? undefined : kindOf(kind)
+      if (!declared) continue
       const { communityId } = parseScope(scope)
-      const declared = kindOf(kind)
-      // it was created, or deleted with all that it had
-      if (kind === about.number) this.forget(communityId)
-      else if (declared && !isHistory(kind))
-        this.#loaded.get(communityId)?.apply(kind, id, this.rows.find(scope, declared, id)?.value ?? undefined)
+      const before = this.rows.find(scope, declared, id)?.value ?? undefined
+      // without its first row, the community was created by this change
+      if (kind === about.number && !before) this.forget(communityId)
+      else this.#loaded.get(communityId)?.apply(kind, id, before)
     }
   }
 
