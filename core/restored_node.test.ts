@@ -762,6 +762,35 @@ test('bans, deletions and other moderation since the backup are repeated, unless
   await expect.poll(() => new Room(communityId, council).channel(cleo)).toBeUndefined()
 })
 
+test('who was banned or has left since the backup is out, also if the community moves away before the pages that know it are back', async () => {
+  const far = await node.startAnother()
+  const [anna, moderator, ben, cleo] = await Person.gather(node, 'Anna', 'Moderator', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  const { communityId } = room
+  await room.addMembers(anna, moderator, ben, cleo)
+  const { perms } = await anna.ask(core.moderation, { communityId })
+  const roleId = await anna.ask(core.saveRole, { communityId, name: 'Helpers', perms: { ...perms, manageBots: false } })
+  await anna.ask(core.setMemberRole, { communityId, userId: moderator.id, roleId, given: true })
+  const messageId = await room.say(ben, 'rude')
+  await room.lines(moderator)
+  await node.backUp()
+  await moderator.ask(core.sync)
+  await moderator.ask(core.deleteMessage, { ...room, messageId })
+  await moderator.ask(core.removeMember, { communityId, userId: ben.id, banned: true })
+  await cleo.ask(core.leaveCommunity, room)
+  const away = [moderator, ben, cleo]
+  for (const person of away) await person.ask(core.sync)
+  for (const person of away) person.close()
+  await node.restore()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  for (const person of away) await person.open()
+  const names = async () => (await anna.ask(core.memberNames, room)).map(({ name }) => name)
+  await expect.poll(names).toEqual(['Anna', 'Moderator'])
+  await expect.poll(() => room.lines(anna)).toMatchObject([{ withdrawn: true }])
+  expect(await anna.ask(core.bans, { communityId })).toMatchObject([{ memberId: ben.id }])
+  await far.end()
+})
+
 test('a ban that another device or person has lifted isn’t made again after a restore', async () => {
   const [anna, ben, cleo, dora] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dora')
   const room = await Room.create(anna)

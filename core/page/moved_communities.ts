@@ -1,5 +1,6 @@
 import { deleteCommunity, leaveCommunity } from '../../src/core_bridge/core'
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
+import { randomId } from '../model/ids'
 import { about, membership } from '../model/rows'
 import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
@@ -95,6 +96,7 @@ export class MovedCommunities {
     // leave the old node only when the copy of the new one has the community: the person sees it all the time
     await to.sync.caughtUp()
     await rewriteAtKeeper(session, from, to, communityId)
+    await session.verdicts.repeat(from)
     // the old node may be offline for ever: messages are sent all the same
     await from.change(leaveBehind, { communityId }).finally(() => {
       // not awaited: a queued message may itself wait until the community has moved on to yet another node
@@ -141,7 +143,17 @@ export class MovedCommunities {
     // new owner has come.
     if (community?.about?.kind === 'community' && community.isOwner(me)) this.#toLeave.add(communityId)
     // with a keeper, the account is in it again or about to follow it here, which this device had missed
-    else if (keeper === undefined) await node.change(leaveCommunity, { communityId })
+    else if (keeper === undefined) await this.leaveAtKeeper(node.copy.address, communityId)
+  }
+
+  /** Leaves a community at its present keeper, since it may have moved on from the node where the account was in it. */
+  async leaveAtKeeper(address: string, communityId: string) {
+    const { session } = this
+    const keeper = await this.keeperOf(address, communityId)
+    await session.askAnyNode(keeper, leaveCommunity, { communityId }, randomId()).catch((error) => {
+      if (!isRefusal(error, 'unknown community')) throw error
+    })
+    if (keeper !== address) await session.askAnyNode(address, leaveBehind, { communityId }, randomId())
   }
 
   /** Whether the person has deleted the community at this node, with this device. */
