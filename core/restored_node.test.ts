@@ -433,6 +433,39 @@ test('what somebody does at a restored node from which their community had moved
   await far.end()
 })
 
+test('what somebody writes while their community’s new node is away arrives there, though the old one is restored and accepts it', async () => {
+  const [old, far] = [await node.startAnother(), await node.startAnother()]
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const { communityId } = room
+  const laptop = await ben.onAddedDevice()
+  const isAt = (device: Person, { address }: TestNode) =>
+    expect.poll(async () => (await device.community(communityId))?.serverAddress).toBe(address)
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: old.address })
+  for (const device of [ben, laptop]) await isAt(device, old)
+  await room.say(anna, 'before')
+  await room.lines(ben)
+  await old.backUp()
+  ben.close()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  await isAt(laptop, far)
+  for (const device of [anna, laptop]) device.close()
+  await far.kill()
+  await old.restore()
+
+  await ben.open()
+  await ben.ask(core.syncCommunity, { communityId: '' })
+  await room.queue(ben, 'on the way')
+  await ben.ask(core.flushOutbox)
+  await expect(ben.ask(core.setNickname, { communityId, userId: ben.id, nickname: 'B.' })).rejects.toThrow('has moved')
+  await far.start()
+  await anna.open()
+  for (const device of [anna, ben])
+    await expect.poll(() => room.texts(device).catch(() => [])).toEqual(['before', 'on the way'])
+  for (const one of [old, far]) await one.end()
+})
+
 test('people who join by link at a restored node follow the community to its new one, unless they or the link were removed', async () => {
   const far = await node.startAnother()
   const [anna, ben, cleo, zoe, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Zoe', 'Eve')

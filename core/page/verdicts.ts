@@ -74,7 +74,7 @@ export const verdict = <A extends { readonly communityId: string }, R>(
   })
   return async (args: A, session: Session) => {
     const { communityId } = args
-    const { node } = session.community(communityId)
+    const node = session.keeper(communityId)
     const result = await node.change(operation, args)
     const about = rules.about(args)
     const passed = { communityId, about, operation: operation.number, question: questionOf(operation, args) }

@@ -51,9 +51,12 @@ class Leaving {
   async leave(communityId: string) {
     const { session } = this
     const { node } = session.community(communityId)
-    if (await this.#leaveNow(node, communityId)) return session.decide(communityKeeper, communityId, undefined)
+    // until the account has followed the community to its new node, `node` is the former one
+    const address = session.keepers.addressOf(communityId) ?? node.copy.address
+    const hasLeft = address === node.copy.address && (await this.#leaveNow(node, communityId))
+    if (hasLeft) return session.decide(communityKeeper, communityId, undefined)
     // an empty address hides the community on all devices, and has them tell the node when it is back
-    await session.keepers.note(communityId, { node: '', former: [node.copy.address] })
+    await session.keepers.note(communityId, { node: '', former: [address] })
   }
 
   async #leaveNow(node: NodeClient, communityId: string) {
