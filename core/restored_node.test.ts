@@ -8,7 +8,8 @@ import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
-import { handoverPurpose, handoverText, noAbout } from './model/rows'
+import { officeScope } from './model/kind'
+import { handoverPurpose, handoverText, noAbout, nodeStart } from './model/rows'
 import { Connections } from './page/connections'
 import {
   comeAfter,
@@ -676,6 +677,42 @@ test('who has joined a community is still in it after its node has run with too 
   await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['here', 'still here'])
   await far.end()
 })
+
+test.for(['have all followed it', 'haven’t all followed it'])(
+  'a community comes back if its new node is restored from before the move, when its members %s',
+  async (who) => {
+    const far = await node.startAnother()
+    const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+    const room = await Room.create(anna)
+    await room.addMembers(anna, ben, cleo)
+    await room.say(ben, 'years of work')
+    await room.lines(cleo)
+    await far.backUp()
+    if (who === 'haven’t all followed it') cleo.close()
+    await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
+    await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+    await anna.ask(core.removeMember, { ...room, userId: cleo.id, banned: true })
+    await anna.ask(core.sync)
+    await far.restore()
+    await wait(1000)
+    expect(await ben.communities()).toEqual([])
+    // as if a day had passed
+    await far.alter((rows) => {
+      const scope = officeScope('starts')
+      for (const [id, start] of rows.list(scope, nodeStart)) rows.put(scope, nodeStart, id, { ...start, at: 1 })
+    })
+    await expect.poll(() => room.texts(anna).catch(() => [])).toEqual(['years of work'])
+    ben.close()
+    await ben.open()
+    await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['years of work'])
+    await room.say(ben, 'more of it')
+    expect(await room.texts(anna)).toEqual(['years of work', 'more of it'])
+    if (who === 'haven’t all followed it') await cleo.open()
+    await expect.poll(() => cleo.communities()).toEqual([])
+    expect((await anna.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Anna', 'Ben'])
+    await far.end()
+  },
+)
 
 test('a community that was deleted after it had moved is deleted at its old node too when that is restored', async () => {
   const far = await node.startAnother()

@@ -2,7 +2,8 @@ import { deleteCommunity, leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { randomId } from '../model/ids'
 import { about, membership } from '../model/rows'
-import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
+import { minuteMs } from '../model/times'
+import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway, reopen } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
 import { giveHandovers } from './handovers'
 import type { NodeClient } from './node_client'
@@ -17,6 +18,8 @@ const mostNodes = 20
 /** How long `caughtUp` waits for nodes that don't answer. */
 const timeoutMs = 5000
 const checkEveryMs = 50
+/** How often the page asks whether a node has lost a community for good. */
+const checkLostMs = 10 * minuteMs
 
 /**
  * Finds communities that have moved to another node, and joins them there.
@@ -34,6 +37,10 @@ export class MovedCommunities {
     // all nodes, not only the one that is back: to leave a restored node the page also has to reach the keeper
     session.onReturned(() => {
       for (const node of session.nodes.values()) this.#leaveRestored(node)
+    })
+    session.onReturned((node) => this.#returnFrom(node))
+    session.every(checkLostMs, () => {
+      for (const node of session.nodes.values()) this.#returnFrom(node)
     })
     session.onChanged(about, ({ node, id }) => {
       if (this.#toLeave.delete(id)) this.leaveAgain(node, id).catch(() => {})
@@ -73,6 +80,17 @@ export class MovedCommunities {
     return arrival
   }
 
+  /**
+   * Returns to the former keepers of communities that a node has lost, because it was restored from a backup from before they
+   * moved there.
+   */
+  async #returnFrom(node: NodeClient) {
+    for (const { communityId, former } of this.session.keepers.lostAt(node)) {
+      const answer = await node.ask(findKeeper, { communityId }).catch(() => undefined)
+      if (answer?.isLost) this.follow(node, communityId, former).catch(() => {})
+    }
+  }
+
   /** Resolves when all moves have been followed, or after a timeout. */
   async caughtUp() {
     const { session } = this
@@ -108,12 +126,20 @@ export class MovedCommunities {
   async keeperOf(first: string, communityId: string) {
     const askedNodes = new Set<string>()
     let openingAt = ''
+    /** The node that has named `address`. */
+    let former = ''
     for (let address = first; !askedNodes.has(address); ) {
       askedNodes.add(address)
       const answer = await this.session.askAnyNode(address, findKeeper, { communityId })
       if (answer.isHere) return address
       if (answer.isComing) openingAt = address
+      if (answer.isLost && former) {
+        // the owner's page opens it with this call; other members' calls are refused and tried again later
+        await this.session.askAnyNode(former, reopen, { communityId, address })
+        return former
+      }
       if (answer.address === '' || askedNodes.size === mostNodes) throw new CoreError('unknown community')
+      former = address
       address = nodeAddress(answer.address)
     }
     // Two nodes name each other: the community was copied to the new node, but not opened there yet. Its owner's page opens it
