@@ -57,8 +57,9 @@ export class MovedCommunities {
     return [...node.copy.communities.values()].flatMap(({ id, about }) => {
       // an altered node could name any community: only those that the account has entered are followed
       const keeper = this.session.keepers.addressOf(id)
-      // the community may be back here already, while the account was following it to the noted keeper
-      const isElsewhere = about?.keptBy || keeper !== node.copy.address
+      // The community may be back here already, while the account was following it to the noted keeper. As soon as that one's copy
+      // has it, this node was restored from a backup, and its owner's page closes it here.
+      const isElsewhere = about?.keptBy || (keeper !== node.copy.address && this.session.nodeOf(id) === node)
       return about && keeper && isElsewhere ? { id, keeper } : []
     })
   }
