@@ -84,7 +84,12 @@ test('people can leave a community or change their picture although its node ann
 test('a page gives up when each node names yet another one as the keeper', async () => {
   let nodes = 0
   const nameAnother = async () => ({ isHere: false, isComing: false, address: `https://node${++nodes}.example` })
-  const moved = new MovedCommunities({ askAnyNode: nameAnother, onReturned() {}, onChanged() {} } as unknown as Session)
+  const moved = new MovedCommunities({
+    askAnyNode: nameAnother,
+    onReturned() {},
+    onChanged() {},
+    every() {},
+  } as unknown as Session)
   await expect(moved.keeperOf('https://node.example', randomId())).rejects.toThrow('unknown community')
   expect(nodes).toBeLessThan(100)
 })

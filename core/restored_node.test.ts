@@ -8,7 +8,8 @@ import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
 import { Stranger } from '../tests/stranger'
-import { handoverPurpose, handoverText, noAbout } from './model/rows'
+import { officeScope } from './model/kind'
+import { handoverPurpose, handoverText, noAbout, nodeStart } from './model/rows'
 import { Connections } from './page/connections'
 import {
   comeAfter,
@@ -433,6 +434,66 @@ test('what somebody does at a restored node from which their community had moved
   await far.end()
 })
 
+test('what somebody writes while their community’s new node is away arrives there, though the old one is restored and accepts it', async () => {
+  const [old, far] = [await node.startAnother(), await node.startAnother()]
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const { communityId } = room
+  const laptop = await ben.onAddedDevice()
+  const isAt = (device: Person, { address }: TestNode) =>
+    expect.poll(async () => (await device.community(communityId))?.serverAddress).toBe(address)
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: old.address })
+  for (const device of [ben, laptop]) await isAt(device, old)
+  await room.say(anna, 'before')
+  await room.lines(ben)
+  await old.backUp()
+  ben.close()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  await isAt(laptop, far)
+  for (const device of [anna, laptop]) device.close()
+  await far.kill()
+  await old.restore()
+
+  await ben.open()
+  await ben.ask(core.syncCommunity, { communityId: '' })
+  await room.queue(ben, 'on the way')
+  await ben.ask(core.flushOutbox)
+  await expect(ben.ask(core.setNickname, { communityId, userId: ben.id, nickname: 'B.' })).rejects.toThrow('has moved')
+  await far.start()
+  await anna.open()
+  for (const device of [anna, ben])
+    await expect.poll(() => room.texts(device).catch(() => [])).toEqual(['before', 'on the way'])
+  for (const one of [old, far]) await one.end()
+})
+
+test('a device that missed a move doesn’t keep asking the new node while the restored old one waits for the owner', async () => {
+  const [old, far] = [await node.startAnother(), await node.startAnother()]
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const laptop = await ben.onAddedDevice()
+  const moveTo = async ({ address }: TestNode, ...devices: readonly Person[]) => {
+    await anna.ask(core.moveCommunity, { ...room, serverAddress: address })
+    for (const device of devices)
+      await expect.poll(async () => (await device.community(room.communityId))?.serverAddress).toBe(address)
+  }
+  await moveTo(old, ben, laptop)
+  await room.lines(ben)
+  await old.backUp()
+  ben.close()
+  await moveTo(far, laptop)
+  for (const device of [anna, laptop]) device.close()
+  await old.restore()
+  const passedOn = vi.spyOn(Connections.prototype, 'passOn')
+  await ben.open()
+  await wait(2000)
+  const asked = passedOn.mock.calls.filter(([, number]) => number === comeAfter.number)
+  passedOn.mockRestore()
+  expect(asked.length).toBeLessThan(3)
+  for (const one of [old, far]) await one.end()
+})
+
 test('people who join by link at a restored node follow the community to its new one, unless they or the link were removed', async () => {
   const far = await node.startAnother()
   const [anna, ben, cleo, zoe, eve] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Zoe', 'Eve')
@@ -644,6 +705,42 @@ test('who has joined a community is still in it after its node has run with too 
   await far.end()
 })
 
+test.for(['have all followed it', 'haven’t all followed it'])(
+  'a community comes back if its new node is restored from before the move, when its members %s',
+  async (who) => {
+    const far = await node.startAnother()
+    const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+    const room = await Room.create(anna)
+    await room.addMembers(anna, ben, cleo)
+    await room.say(ben, 'years of work')
+    await room.lines(cleo)
+    await far.backUp()
+    if (who === 'haven’t all followed it') cleo.close()
+    await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
+    await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+    await anna.ask(core.removeMember, { ...room, userId: cleo.id, banned: true })
+    await anna.ask(core.sync)
+    await far.restore()
+    await wait(1000)
+    expect(await ben.communities()).toEqual([])
+    // as if a day had passed
+    await far.alter((rows) => {
+      const scope = officeScope('starts')
+      for (const [id, start] of rows.list(scope, nodeStart)) rows.put(scope, nodeStart, id, { ...start, at: 1 })
+    })
+    await expect.poll(() => room.texts(anna).catch(() => [])).toEqual(['years of work'])
+    ben.close()
+    await ben.open()
+    await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['years of work'])
+    await room.say(ben, 'more of it')
+    expect(await room.texts(anna)).toEqual(['years of work', 'more of it'])
+    if (who === 'haven’t all followed it') await cleo.open()
+    await expect.poll(() => cleo.communities()).toEqual([])
+    expect((await anna.ask(core.memberNames, room)).map(({ name }) => name)).toEqual(['Anna', 'Ben'])
+    await far.end()
+  },
+)
+
 test('a community that was deleted after it had moved is deleted at its old node too when that is restored', async () => {
   const far = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
@@ -760,6 +857,35 @@ test('bans, deletions and other moderation since the backup are repeated, unless
     ['Dora', false],
   ])
   await expect.poll(() => new Room(communityId, council).channel(cleo)).toBeUndefined()
+})
+
+test('who was banned or has left since the backup is out, also if the community moves away before the pages that know it are back', async () => {
+  const far = await node.startAnother()
+  const [anna, moderator, ben, cleo] = await Person.gather(node, 'Anna', 'Moderator', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  const { communityId } = room
+  await room.addMembers(anna, moderator, ben, cleo)
+  const { perms } = await anna.ask(core.moderation, { communityId })
+  const roleId = await anna.ask(core.saveRole, { communityId, name: 'Helpers', perms: { ...perms, manageBots: false } })
+  await anna.ask(core.setMemberRole, { communityId, userId: moderator.id, roleId, given: true })
+  const messageId = await room.say(ben, 'rude')
+  await room.lines(moderator)
+  await node.backUp()
+  await moderator.ask(core.sync)
+  await moderator.ask(core.deleteMessage, { ...room, messageId })
+  await moderator.ask(core.removeMember, { communityId, userId: ben.id, banned: true })
+  await cleo.ask(core.leaveCommunity, room)
+  const away = [moderator, ben, cleo]
+  for (const person of away) await person.ask(core.sync)
+  for (const person of away) person.close()
+  await node.restore()
+  await anna.ask(core.moveCommunity, { communityId, serverAddress: far.address })
+  for (const person of away) await person.open()
+  const names = async () => (await anna.ask(core.memberNames, room)).map(({ name }) => name)
+  await expect.poll(names).toEqual(['Anna', 'Moderator'])
+  await expect.poll(() => room.lines(anna)).toMatchObject([{ withdrawn: true }])
+  expect(await anna.ask(core.bans, { communityId })).toMatchObject([{ memberId: ben.id }])
+  await far.end()
 })
 
 test('a ban that another device or person has lifted isn’t made again after a restore', async () => {

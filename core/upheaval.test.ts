@@ -145,9 +145,15 @@ const play = async (seed: number, happened: string[]) => {
     await expect.poll(() => room.say(person, `${person.name} is there`).then(() => true, String), settled).toBe(true)
   }
   const seen = () => Promise.all(people.map((person) => room.texts(person).catch((error) => [String(error)])))
+  /** What somebody wrote at a restored node gets another key at the new one, so its author is asked first. */
+  const sendAgain = async (person: Person) => {
+    for (const { localId, error } of await person.ask(core.outbox))
+      if (error) await person.ask(core.sendQueued, { localId }).catch(() => {})
+  }
   const wanted = [...(isLossy ? [] : written), ...people.map(({ name }) => `${name} is there`)]
   await expect
     .poll(async () => {
+      await Promise.all(people.map(sendAgain))
       const [hers = [], ...others] = await seen()
       const missing = wanted.filter((text) => !hers.includes(text))
       const compared = others.map((texts) => (texts.join() === hers.join() ? 'the same' : [hers, texts]))

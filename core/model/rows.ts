@@ -454,7 +454,15 @@ export const handoverSecret = kind(152, 'node', growing({ secret: field(1, bytes
 export const formerHandovers = kind(153, 'node', growing({ handovers: field(1, list(Handover)) }))
 
 /** The node to which a community has moved from here, by the community's id. The row stays when all members have left here. */
-export const goneTo = kind(132, 'node', growing({ address: field(1, text) }))
+export const goneTo = kind(
+  132,
+  'node',
+  growing({
+    /** Empty if the community had moved here and was deleted. */
+    address: field(1, text),
+    at: field(2, u64),
+  }),
+)
 
 /** A key of a large channel, sealed to the groups of its readers. The row has the key's id. */
 export const groupedKey = kind(85, 'office', growing(key))

@@ -27,7 +27,7 @@ const nameOfFile = (path: string) => {
 }
 
 export class NodePast {
-  readonly #starts: readonly Start[]
+  readonly #starts: readonly (Start & { readonly at: number })[]
   /** The latest start that went on from a copy of the node's folder. */
   readonly #restored: { readonly at: number; readonly from: number } | undefined
 
@@ -62,6 +62,11 @@ export class NodePast {
   /** When the node was last restored from a backup. */
   get restoredAt() {
     return this.#restored?.at ?? Number.POSITIVE_INFINITY
+  }
+
+  /** Since when the node has run with its present data. */
+  get beganAt() {
+    return this.#restored?.at ?? this.#starts[0]?.at ?? Date.now()
   }
 
   get latestStarts() {

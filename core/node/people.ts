@@ -2,7 +2,7 @@
 import type { PermsView } from '../../src/core_bridge/core'
 import { decode } from '../../src/core_bridge/wire'
 import { type Community, everyone, overwriteFor, peopleIn, permissionBits, withOverwrite } from '../model/community'
-import { channelScope, handoversScope, linksScope, officeScope, waitingScope } from '../model/kind'
+import { channelScope, handoversScope, linksScope, movesScope, officeScope, waitingScope } from '../model/kind'
 import { activeDevices, type KnownProfile, newerOf } from '../model/profile'
 import {
   type About,
@@ -11,6 +11,7 @@ import {
   botAccount,
   channel,
   formerHandovers,
+  goneTo,
   invited,
   inviteLink,
   keptTimeout,
@@ -165,13 +166,12 @@ export class People {
     if (until > Date.now()) this.rows.put(officeScope(community.id), keptTimeout, accountId, { until, reason })
     this.rows.remove(community.id, member, accountId)
     this.rows.remove(accountId, membership, community.id)
-    // a community stays as long as it has members, also those who haven't followed it here yet; one that has moved on only as
-    // long as somebody still uses it here
+    // a community stays as long as it has members, also those who haven't followed it here yet; one that has moved on is deleted
+    // later, because its new node may lose it
     const { keptBy, kind, ownerId } = community.about ?? noAbout
     // a node that was restored from a backup may have forgotten that the owner is a member
     const hasOtherOwner = kind === 'community' && ownerId !== accountId
-    const isNeeded = keptBy === '' ? peopleIn(community) > 0 || hasOtherOwner : this.hasActivePeople(community)
-    if (!isNeeded) this.dissolve(community)
+    if (keptBy === '' && peopleIn(community) === 0 && !hasOtherOwner) this.dissolve(community)
   }
 
   /** Whether somebody who isn't a member was one before: they have a profile here, and weren't invited since. */
@@ -203,13 +203,26 @@ export class People {
     this.leave(community, accountId)
   }
 
+  /** A community that had left this node, or was being moved here, is open here from now on. */
+  open(communityId: string, known: About) {
+    const { rows } = this
+    // a former owner may have paused changes
+    this.communities.resumeChanges(communityId)
+    rows.put(communityId, about, communityId, { ...known, keptBy: '', isComing: false })
+    rows.remove(movesScope, goneTo, communityId)
+    for (const [code, link] of this.links.of(communityId))
+      if (link.movedTo) rows.put(linksScope, inviteLink, code, { ...link, movedTo: '' })
+  }
+
   dissolve(community: Community) {
     const { id } = community
     // its owner may have paused changes, which mustn't keep the last member here
     this.communities.resumeChanges(id)
     for (const accountId of [...community.all(member).keys()]) this.rows.remove(accountId, membership, id)
     const scopes = this.rows.scopesOf(id)
-    const { handovers } = community.about ?? noAbout
+    const { handovers, keptBy, stay } = community.about ?? noAbout
+    // else its former keeper would take it back
+    if (stay && !keptBy) this.rows.put(movesScope, goneTo, id, { address: '', at: Date.now() })
     if (handovers.length > 0) this.rows.put(handoversScope, formerHandovers, id, { handovers })
     // first of all, so that pages which have it open are told; what follows leaves no trace
     this.rows.remove(id, about, id)

@@ -8,6 +8,6 @@ type OfCommunity = Operation<{ readonly communityId: string }, unknown>
 /** Forwards to the keeper of the community that the arguments name. */
 export const forwardToCommunity = (table: OperationTable<Session>, ...operations: readonly OfCommunity[]) => {
   for (const operation of operations) {
-    table.serve(operation, (args, session) => session.community(args.communityId).node.change(operation, args))
+    table.serve(operation, (args, session) => session.keeper(args.communityId).change(operation, args))
   }
 }

@@ -149,8 +149,11 @@ export class Keepers {
     const earlier = (await this.#isSigned(communityId)) ? former : []
     const endedStays = new Map(earlier.map((address, i) => [address, stays[i] ?? '']))
     for (const address of left) {
-      const { stay } = this.session.nodes.get(address)?.copy.communities.get(communityId)?.about ?? {}
-      endedStays.set(address, stay ?? endedStays.get(address) ?? '')
+      const copy = this.session.nodes.get(address)?.copy
+      const known = copy?.communities.get(communityId)?.about
+      // a node that has lost the community may have it again from a better backup: that stay has ended too
+      const lostStay = copy && !known ? String(Math.round(copy.now)) : ''
+      endedStays.set(address, known?.stay ?? endedStays.get(address) ?? lostStay)
     }
     const others = [...new Set([...left, ...earlier])]
       .filter((one) => one !== node.copy.address)
@@ -184,6 +187,15 @@ export class Keepers {
     return [...this.session.home.copy.accountRows.all(communityKeeper)].flatMap(([id, { node, former }]) =>
       node === copy.address && former.length === 0 && !copy.communities.has(id) && !copy.hasSkipped(id) ? id : [],
     )
+  }
+
+  /** Communities that have moved to a node whose complete copy lacks them, with the node from which they came. */
+  lostAt({ copy }: NodeClient) {
+    return [...this.session.home.copy.accountRows.all(communityKeeper)].flatMap(([communityId, { node, former }]) => {
+      const [latest = node] = former
+      const isMissing = !copy.communities.has(communityId) && !copy.hasSkipped(communityId)
+      return node === copy.address && latest !== node && isMissing ? { communityId, former: latest } : []
+    })
   }
 
   /**

@@ -1,7 +1,9 @@
 import { deleteCommunity, leaveCommunity } from '../../src/core_bridge/core'
-import { CoreError } from '../../src/core_bridge/native_core'
+import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
+import { randomId } from '../model/ids'
 import { about, membership } from '../model/rows'
-import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway } from '../protocol/moving_operations'
+import { minuteMs } from '../model/times'
+import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway, reopen } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
 import { giveHandovers } from './handovers'
 import type { NodeClient } from './node_client'
@@ -16,6 +18,8 @@ const mostNodes = 20
 /** How long `caughtUp` waits for nodes that don't answer. */
 const timeoutMs = 5000
 const checkEveryMs = 50
+/** How often the page asks whether a node has lost a community for good. */
+const checkLostMs = 10 * minuteMs
 
 /**
  * Finds communities that have moved to another node, and joins them there.
@@ -34,6 +38,10 @@ export class MovedCommunities {
     session.onReturned(() => {
       for (const node of session.nodes.values()) this.#leaveRestored(node)
     })
+    session.onReturned((node) => this.#returnFrom(node))
+    session.every(checkLostMs, () => {
+      for (const node of session.nodes.values()) this.#returnFrom(node)
+    })
     session.onChanged(about, ({ node, id }) => {
       if (this.#toLeave.delete(id)) this.leaveAgain(node, id).catch(() => {})
     })
@@ -49,8 +57,9 @@ export class MovedCommunities {
     return [...node.copy.communities.values()].flatMap(({ id, about }) => {
       // an altered node could name any community: only those that the account has entered are followed
       const keeper = this.session.keepers.addressOf(id)
-      // the community may be back here already, while the account was following it to the noted keeper
-      const isElsewhere = about?.keptBy || keeper !== node.copy.address
+      // The community may be back here already, while the account was following it to the noted keeper. As soon as that one's copy
+      // has it, this node was restored from a backup, and its owner's page closes it here.
+      const isElsewhere = about?.keptBy || (keeper !== node.copy.address && this.session.nodeOf(id) === node)
       return about && keeper && isElsewhere ? { id, keeper } : []
     })
   }
@@ -70,6 +79,17 @@ export class MovedCommunities {
       () => retry(pauseMs, Math.min(pauseMs * 2, longestRetryMs)),
     )
     return arrival
+  }
+
+  /**
+   * Returns to the former keepers of communities that a node has lost, because it was restored from a backup from before they
+   * moved there.
+   */
+  async #returnFrom(node: NodeClient) {
+    for (const { communityId, former } of this.session.keepers.lostAt(node)) {
+      const answer = await node.ask(findKeeper, { communityId }).catch(() => undefined)
+      if (answer?.isLost) this.follow(node, communityId, former).catch(() => {})
+    }
   }
 
   /** Resolves when all moves have been followed, or after a timeout. */
@@ -95,6 +115,7 @@ export class MovedCommunities {
     // leave the old node only when the copy of the new one has the community: the person sees it all the time
     await to.sync.caughtUp()
     await rewriteAtKeeper(session, from, to, communityId)
+    await session.verdicts.repeat(from)
     // the old node may be offline for ever: messages are sent all the same
     await from.change(leaveBehind, { communityId }).finally(() => {
       // not awaited: a queued message may itself wait until the community has moved on to yet another node
@@ -106,12 +127,20 @@ export class MovedCommunities {
   async keeperOf(first: string, communityId: string) {
     const askedNodes = new Set<string>()
     let openingAt = ''
+    /** The node that has named `address`. */
+    let former = ''
     for (let address = first; !askedNodes.has(address); ) {
       askedNodes.add(address)
       const answer = await this.session.askAnyNode(address, findKeeper, { communityId })
       if (answer.isHere) return address
       if (answer.isComing) openingAt = address
+      if (answer.isLost && former) {
+        // the owner's page opens it with this call; other members' calls are refused and tried again later
+        await this.session.askAnyNode(former, reopen, { communityId, address })
+        return former
+      }
       if (answer.address === '' || askedNodes.size === mostNodes) throw new CoreError('unknown community')
+      former = address
       address = nodeAddress(answer.address)
     }
     // Two nodes name each other: the community was copied to the new node, but not opened there yet. Its owner's page opens it
@@ -141,7 +170,17 @@ export class MovedCommunities {
     // new owner has come.
     if (community?.about?.kind === 'community' && community.isOwner(me)) this.#toLeave.add(communityId)
     // with a keeper, the account is in it again or about to follow it here, which this device had missed
-    else if (keeper === undefined) await node.change(leaveCommunity, { communityId })
+    else if (keeper === undefined) await this.leaveAtKeeper(node.copy.address, communityId)
+  }
+
+  /** Leaves a community at its present keeper, since it may have moved on from the node where the account was in it. */
+  async leaveAtKeeper(address: string, communityId: string) {
+    const { session } = this
+    const keeper = await this.keeperOf(address, communityId)
+    await session.askAnyNode(keeper, leaveCommunity, { communityId }, randomId()).catch((error) => {
+      if (!isRefusal(error, 'unknown community')) throw error
+    })
+    if (keeper !== address) await session.askAnyNode(address, leaveBehind, { communityId }, randomId())
   }
 
   /** Whether the person has deleted the community at this node, with this device. */

@@ -8,6 +8,7 @@ import { channelScope, type Kind } from '../model/kind'
 import { channel, message, readMark, reply } from '../model/rows'
 import { editionAt, isWrittenNow } from '../model/said'
 import type { RowIdentity } from '../model/sealing'
+import { communityMoved } from '../protocol/moving_operations'
 import { type Decision, flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, type Connections, questionOf, readAnswer } from './connections'
@@ -134,6 +135,8 @@ export class NodeClient {
     ...identity
   }: Written) {
     const { community, channelId, kind, id, belongsTo } = identity
+    // see `Session.keeper`
+    if (!this.copy.isKeeper(community.id)) throw new CoreError(communityMoved)
     await this.#waitForMembers(identity)
     const readers = readersThen ?? peopleReading(community, channelId)
     const refused = new Set<string>()

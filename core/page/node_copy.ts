@@ -124,7 +124,7 @@ export class NodeCopy {
     private readonly store: Store,
     office: KeyOffice,
     /** Whether this node is a community's keeper: its news of other communities is skipped. */
-    private readonly isKeeper: (communityId: string) => boolean = () => true,
+    readonly isKeeper: (communityId: string) => boolean = () => true,
   ) {
     this.#folder = `node/${encodeURIComponent(address)}/`
     this.sealing = new Sealing(device, this.accountRows, office)

@@ -25,7 +25,7 @@ import {
   type SealedKey,
   sealedKey,
 } from '../model/rows'
-import { comeAfter, findKeeper } from '../protocol/moving_operations'
+import { comeAfter, communityMoved, findKeeper } from '../protocol/moving_operations'
 import { bringProfile, type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
@@ -284,6 +284,16 @@ export class Session extends Owner {
     const community = node?.copy.communities.get(communityId)
     if (!node || !community) throw new CoreError('unknown community')
     return { node, community }
+  }
+
+  /**
+   * The node at which a community can be changed. Refuses while its new keeper can't be reached: a former one that was restored
+   * from a backup would accept the change, and nobody would see it.
+   */
+  keeper(communityId: string) {
+    const { node } = this.community(communityId)
+    if (!this.keepers.isKeeper(node.copy.address, communityId)) throw new CoreError(communityMoved)
+    return node
   }
 
   channel(communityId: string, channelId: string): ChannelPlace {

@@ -10,6 +10,7 @@ import { bool, bytes, decode, text, u32, u64, type Value } from '../../src/core_
 import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { dayMs, minuteMs } from '../model/times'
+import { communityMoved } from '../protocol/moving_operations'
 import { betweenVersions } from '../protocol/node_operation'
 import { type Asked, questionOf } from './connections'
 import { isTemporary } from './delivery_queue'
@@ -73,7 +74,7 @@ export const verdict = <A extends { readonly communityId: string }, R>(
   })
   return async (args: A, session: Session) => {
     const { communityId } = args
-    const { node } = session.community(communityId)
+    const node = session.keeper(communityId)
     const result = await node.change(operation, args)
     const about = rules.about(args)
     const passed = { communityId, about, operation: operation.number, question: questionOf(operation, args) }
@@ -123,24 +124,25 @@ export class Verdicts {
     if (changes.length > 0) await this.session.store.write(changes)
   }
 
-  /** Repeats the verdicts that a node has lost. */
+  /** Repeats the verdicts that a node has lost, at the community's keeper: it may have moved before this page was back. */
   async repeat(node: NodeClient) {
     const { session } = this
     try {
       for (const stored of await this.#all(node)) {
         const { communityId, operation, question, passedAt, isDue } = stored
-        const isThere = session.nodeOf(communityId) === node
-        // the node may have forgotten that the account has followed the community to it: it is about to do so again
-        const mayComeBack = !isThere && session.keepers.addressOf(communityId) === node.copy.address
+        const keeper = session.nodeOf(communityId)
+        const noted = session.keepers.addressOf(communityId)
+        // while the account follows the community to the noted node, this is still the former one
+        const isThere = keeper !== undefined && keeper.copy.address === (noted ?? keeper.copy.address)
         if (isDue && isThere) {
           try {
-            await repeated.get(operation)?.repeat(node, question)
-            await this.keep(node, stored)
-            continue
+            await repeated.get(operation)?.repeat(keeper, question)
+            await this.keep(keeper, stored)
+            if (keeper === node) continue
           } catch (error) {
-            if (isTemporary(error) || isRefusal(error, tooOften)) throw error
+            if (isTemporary(error) || isRefusal(error, tooOften) || isRefusal(error, communityMoved)) throw error
           }
-        } else if ((mayComeBack || !isDue) && Date.now() < passedAt + keptMs) continue
+        } else if ((noted || !isDue) && Date.now() < passedAt + keptMs) continue
         // too old, refused by the node, or about a community that isn't there any more
         await session.store.write([this.#remove(node, stored)])
       }

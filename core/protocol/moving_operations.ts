@@ -151,14 +151,18 @@ export const moveAway = nodeOperation(
 
 /**
  * Asks a node whether it is the keeper of a community. If not, it names the node to which the community has moved, or from
- * which it is being moved here.
+ * which it is being moved here. `isLost`: it knows nothing of the community, not even after a day. If the community has moved
+ * there, the node was restored from a backup from before that.
  */
 export const findKeeper = nodeOperation(
   1069,
   'findKeeper',
   { communityId: field(1, text) },
-  growing({ isHere: field(1, bool), address: field(2, text), isComing: field(3, bool) }),
+  growing({ isHere: field(1, bool), address: field(2, text), isComing: field(3, bool), isLost: field(4, bool) }),
 )
+
+/** Opens a community again at the node that it has left, because the node at `address`, to which it has moved, has lost it. */
+export const reopen = nodeOperation(1104, 'reopen', { communityId: field(1, text), address: field(2, text) }, nothing)
 
 /**
  * Joins a moved community at the new node, with the same roles and read marks as at the old one. The owner comes first: their
@@ -199,7 +203,5 @@ export const deletedEdition = 0xffff_ffff
 export const editionOf = ({ withdrawn, edition }: Pick<Message, 'withdrawn' | 'edition'>) =>
   withdrawn ? deletedEdition : edition
 
-/**
- * Leaves the community at the old node: the last step. When all members have done so, the node deletes what it still had of it.
- */
+/** Leaves the community at the old node: the last step. */
 export const leaveBehind = nodeOperation(1067, 'leaveBehind', { communityId: field(1, text) }, nothing)

@@ -76,7 +76,7 @@ export const serveBots = (table: OperationTable<Session>) => {
   })
 
   const createOrRenewWebhook = async (session: Session, args: OfBot & { readonly channelId?: string }) => {
-    const { node } = session.community(args.communityId)
+    const node = session.keeper(args.communityId)
     const { secret, secretDigest } = await newSecret()
     const botId = await node.change(openWebhook, { botId: '', channelId: '', name: '', ...args, secretDigest })
     return { botId, url: `${node.copy.address}/hooks/${botId}/${secret}` }
@@ -85,7 +85,7 @@ export const serveBots = (table: OperationTable<Session>) => {
   table.serve(core.resetWebhookUrl, async (args, session) => (await createOrRenewWebhook(session, args)).url)
 
   const createOrRenewApiBot = async (session: Session, args: OfBot) => {
-    const { node } = session.community(args.communityId)
+    const node = session.keeper(args.communityId)
     const { secret, secretDigest } = await newSecret()
     const { secret: signingSecret } = await newSecret()
     const botId = await node.change(openApiBot, { botId: '', name: '', ...args, secretDigest, signingSecret })
@@ -95,7 +95,7 @@ export const serveBots = (table: OperationTable<Session>) => {
   table.serve(core.resetApiBotToken, (args, session) => createOrRenewApiBot(session, args))
 
   table.serve(core.addExternalBot, async ({ communityId, name }, session) => {
-    const { node } = session.community(communityId)
+    const node = session.keeper(communityId)
     const { profile, ...keys } = await newExternalBot(node.copy.address, name)
     const signer = await Signer.from(keys.signSecret)
     const consent = await signer.sign(joinPurpose, new TextEncoder().encode(communityId))

@@ -5,6 +5,6 @@ import type { Session } from '../../page/session'
 
 export const serveConversations = (table: OperationTable<Session>) => {
   for (const operation of [core.closeConversation, core.dismissDeclined]) {
-    table.serve(operation, (args, session) => session.community(args.conversationId).node.change(operation, args))
+    table.serve(operation, (args, session) => session.keeper(args.conversationId).change(operation, args))
   }
 }

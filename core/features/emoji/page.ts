@@ -74,7 +74,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
   )
 
   table.serve(core.addCommunityEmoji, async ({ bytes, ...item }, session) => {
-    const { node } = session.community(item.communityId)
+    const node = session.keeper(item.communityId)
     const { side, mostBytes } = formOf(item.kind)
     if (side === undefined) return node.change(core.addCommunityEmoji, { ...item, bytes })
     const { content } = await fitPicture(bytes, {
@@ -119,7 +119,7 @@ export const serveEmoji = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.setCommunityIcon, async ({ communityId, picture }, session) => {
-    const { node } = session.community(communityId)
+    const node = session.keeper(communityId)
     const fitted = picture && (await fitPicture(picture, iconNeeds)).content
     await node.change(core.setCommunityIcon, { communityId, picture: fitted })
   })

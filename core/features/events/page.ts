@@ -68,7 +68,7 @@ export const serveEvents = (table: OperationTable<Session>) => {
 
   table.serve(core.saveEvent, async ({ cover, ...event }, session) => {
     const { communityId, known: beforeEdit } = event
-    const { node } = session.community(communityId)
+    const node = session.keeper(communityId)
     const withNodeTimes = <T extends { readonly start: number; readonly end?: number }>(times: T): T => ({
       ...times,
       start: session.toNodeTime(communityId, times.start),

@@ -10,19 +10,8 @@ import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { encode, list } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { sameBytes } from '../../model/keys'
-import { handoversScope, linksScope, movesScope, officeScope } from '../../model/kind'
-import {
-  type About,
-  about,
-  ban,
-  founderOf,
-  goneTo,
-  Handover,
-  handoverSecret,
-  inviteLink,
-  logEntry,
-  member,
-} from '../../model/rows'
+import { handoversScope, officeScope } from '../../model/kind'
+import { type About, about, ban, founderOf, Handover, handoverSecret, logEntry, member } from '../../model/rows'
 import { dayMs, hourMs } from '../../model/times'
 import { evenStrangers, members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
@@ -144,10 +133,8 @@ export const serveHandovers = (node: HomeNode) => {
    */
   const acceptAgain = (communityId: string, known: About, handovers: readonly Handover[], firstLost: number) => {
     // the former owner may have moved the community away: it is here again
+    people.open(communityId, known)
     accept(communityId, { ...known, keptBy: '', isComing: false }, handovers)
-    rows.remove(movesScope, goneTo, communityId)
-    for (const [code, link] of people.links.of(communityId))
-      if (link.movedTo) rows.put(linksScope, inviteLink, code, { ...link, movedTo: '' })
     const former = handovers[firstLost - 1]?.to ?? founderOf(known)
     undoRemovals(communityId, new Set([former, ...known.handovers.slice(firstLost).map(({ to }) => to)]))
   }

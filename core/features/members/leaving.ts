@@ -8,12 +8,11 @@ import { CoreError, isRefusal } from '../../../src/core_bridge/native_core'
 import { text, type Value } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { field, growing } from '../../model/growing'
-import { randomId } from '../../model/ids'
 import { communityKeeper } from '../../model/rows'
 import { DeliveryQueue } from '../../page/delivery_queue'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { communityMoved, leaveBehind } from '../../protocol/moving_operations'
+import { communityMoved } from '../../protocol/moving_operations'
 
 const QueuedLeaving = growing({ address: field(1, text), communityId: field(2, text) })
 type QueuedLeaving = Value<typeof QueuedLeaving>
@@ -52,9 +51,12 @@ class Leaving {
   async leave(communityId: string) {
     const { session } = this
     const { node } = session.community(communityId)
-    if (await this.#leaveNow(node, communityId)) return session.decide(communityKeeper, communityId, undefined)
+    // until the account has followed the community to its new node, `node` is the former one
+    const address = session.keepers.addressOf(communityId) ?? node.copy.address
+    const hasLeft = address === node.copy.address && (await this.#leaveNow(node, communityId))
+    if (hasLeft) return session.decide(communityKeeper, communityId, undefined)
     // an empty address hides the community on all devices, and has them tell the node when it is back
-    await session.keepers.note(communityId, { node: '', former: [node.copy.address] })
+    await session.keepers.note(communityId, { node: '', former: [address] })
   }
 
   async #leaveNow(node: NodeClient, communityId: string) {
@@ -74,7 +76,7 @@ class Leaving {
     await session.home.sync.caughtUp().catch(() => {})
     if (!(await this.#hasLeft(communityId)) || !(await session.keepers.endedAt(address, communityId))) return
     try {
-      await this.#leaveItsKeeper(address, communityId)
+      await session.movedCommunities.leaveAtKeeper(address, communityId)
       // as long as the copy has a conversation of two, it would be on the screen again
       await session.nodes.get(address)?.sync.caughtUp()
     } catch (error) {
@@ -91,14 +93,6 @@ class Leaving {
   async #hasLeft(communityId: string) {
     await this.session.keepers.settled(communityId)
     return this.session.keepers.addressOf(communityId) === ''
-  }
-
-  /** Leaves the community at its present keeper, since it may have moved. */
-  async #leaveItsKeeper(address: string, communityId: string) {
-    const { session } = this
-    const keeper = await session.movedCommunities.keeperOf(address, communityId)
-    await session.askAnyNode(keeper, core.leaveCommunity, { communityId }, randomId())
-    if (keeper !== address) await session.askAnyNode(address, leaveBehind, { communityId }, randomId())
   }
 }
 

@@ -53,10 +53,10 @@ export const serveMembers = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.transferOwnership, async ({ communityId, userId }, session) => {
-    const { node, community } = session.community(communityId)
+    const { community } = session.community(communityId)
     const text = handoverText(communityId, userId, community.about?.handovers.length ?? 0)
     const signature = await session.account.device.signer.sign(handoverPurpose, text)
-    await node.change(handOver, { communityId, userId, signature })
+    await session.keeper(communityId).change(handOver, { communityId, userId, signature })
   })
 
   table.serve(core.leaveCommunity, ({ communityId }, session) => leavingOf(session).leave(communityId))

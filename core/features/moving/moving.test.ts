@@ -9,7 +9,7 @@ import { connectionsOf, newDevice, Stranger } from '../../../tests/stranger'
 import { deletedAccount } from '../../model/deletion'
 import { randomId } from '../../model/ids'
 import { Signer } from '../../model/keys'
-import { channelScope, linksScope, officeScope } from '../../model/kind'
+import { channelScope, linksScope, movesScope, officeScope } from '../../model/kind'
 import { accountIdOf } from '../../model/profile'
 import { newLinkCode } from '../../model/protection'
 import {
@@ -18,6 +18,7 @@ import {
   blocked,
   category,
   channel,
+  goneTo,
   handoverPurpose,
   handoverText,
   invitation,
@@ -30,6 +31,7 @@ import {
   sealedKey,
   threadMark,
 } from '../../model/rows'
+import { dayMs } from '../../model/times'
 import { communityIdOf } from '../../node/signatures'
 import {
   bringHandovers,
@@ -70,6 +72,16 @@ const storedBy = (keeper: TestNode, { communityId }: Room) => ({
   scopes: keeper.select('SELECT id FROM scopes WHERE id LIKE ?', `%${communityId}%`).length,
   files: keeper.select('SELECT id FROM files WHERE community = ?', communityId).length,
 })
+
+/** A node keeps a community that has left it for a month, in case the new one loses it. */
+const expectDeletedAfterMonth = async (keeper: TestNode, room: Room) => {
+  expect(storedBy(keeper, room).scopes).toBeGreaterThan(0)
+  await keeper.alter((rows) => {
+    const gone = rows.read(movesScope, goneTo, room.communityId)
+    if (gone) rows.put(movesScope, goneTo, room.communityId, { ...gone, at: Date.now() - 31 * dayMs })
+  })
+  await expect.poll(() => storedBy(keeper, room)).toEqual({ scopes: 0, files: 0 })
+}
 
 const move = (person: Person, { communityId }: Room, to: TestNode) =>
   person.ask(core.moveCommunity, { communityId, serverAddress: to.address })
@@ -257,9 +269,10 @@ test('a community moves with all that was said there, while people write and one
   await room.say(ben, 'here I am')
   expect((await room.texts(cleo)).at(-1)).toBe('here I am')
 
-  await expect.poll(() => storedBy(node, room)).toEqual({ scopes: 0, files: 0 })
+  await expectDeletedAfterMonth(node, room)
   await move(anna, room, node)
-  await expect.poll(() => storedBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  for (const person of [ben, cleo])
+    await expect.poll(async () => (await person.community(communityId))?.serverAddress).toBe(node.address)
   await room.say(cleo, 'home again')
   expect((await room.texts(ben)).at(-1)).toBe('home again')
 })
@@ -326,7 +339,7 @@ test('a community can move back though one of its members never followed it', as
   await move(anna, room, far)
   await room.say(anna, 'elsewhere')
   await move(anna, room, node)
-  await expect.poll(() => storedBy(far, room)).toEqual({ scopes: 0, files: 0 })
+  await expectDeletedAfterMonth(far, room)
   await ben.open()
   await expect.poll(() => room.texts(ben)).toEqual(['where it began', 'elsewhere'])
   await room.say(ben, 'here as ever')
@@ -512,8 +525,8 @@ test('a node that a community has left can’t make pages delete messages at the
     for (const [id, said] of rows.list(scope, message)) rows.put(scope, message, id, { ...said, withdrawn: true })
   })
   await ben.open()
-  // Ben has followed the community, so the old node has deleted its copy
-  await expect.poll(() => storedBy(node, room)).toEqual({ scopes: 0, files: 0 })
+  const stillThere = 'SELECT id FROM rows WHERE kind = ? AND id = ? AND value IS NOT NULL'
+  await expect.poll(() => node.select(stillThere, membership.number, room.communityId)).toEqual([])
   expect(await room.texts(anna)).toEqual(['to stay'])
 })
 

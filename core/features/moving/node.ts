@@ -34,9 +34,10 @@ import {
   sealedKey,
   vote,
 } from '../../model/rows'
-import { hourMs } from '../../model/times'
+import { dayMs, hourMs } from '../../model/times'
 import { anybody, evenStrangers, type Guard, type OfCommunity, whoSeesChannel } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
+import { repeatEvery } from '../../node/repeat_every'
 import { asCarried, fitsScope, mostTogether, sizeOf } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { communityIdOf, openProfile, ownerOf } from '../../node/signatures'
@@ -57,6 +58,7 @@ import {
   listBelongings,
   mostCompared,
   moveAway,
+  reopen,
   takeLinks,
   takeRows,
 } from '../../protocol/moving_operations'
@@ -80,6 +82,13 @@ const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
 const mostNames = 10_000
 const movesAnHour = 60
+/**
+ * How long a node keeps a community that has left it. If the new node is restored from a backup from before the move, the
+ * community comes back.
+ */
+const keptAfterMoveMs = 30 * dayMs
+/** How long a node may lack a community: it may run with too old a backup, or an empty folder, until somebody notices. */
+const lacksAtMostMs = dayMs
 /**
  * Rows from another node keep their births. An altered node could name one so high that this node would have no numbers left
  * for its own changes. Real births are lower, since no node makes a million changes a second.
@@ -199,7 +208,7 @@ export const serveMoving = (node: HomeNode) => {
     if (rows.scopesOf(communityId).some(hasChanged)) return false
     communities.resumeChanges(communityId)
     rows.put(communityId, about, communityId, { ...known, keptBy: address, isComing: false })
-    rows.put(movesScope, goneTo, communityId, { address })
+    rows.put(movesScope, goneTo, communityId, { address, at: Date.now() })
     for (const { code, link } of linksTo(communityId))
       rows.put(linksScope, inviteLink, code, { ...link, movedTo: address })
     return true
@@ -223,18 +232,36 @@ export const serveMoving = (node: HomeNode) => {
     for (const { code } of linksTo(communityId)) if (!valid.has(code)) rows.remove(linksScope, inviteLink, code)
   })
 
-  /** A member's page has joined the community at the new node, and leaves it here. */
+  /** A member's page has joined the community at the new node, and leaves it here. They stay a member, see `reopen`. */
   node.change(leaveBehind, evenStrangers, (_args, { communityId, community }, { accountId }) => {
-    if (!community?.about?.keptBy || !people.isActiveIn(community, accountId)) return
-    // the community is on its way back here, and has the account as a member
-    if (community.about.isComing) rows.remove(accountId, membership, communityId)
-    else people.leave(community, accountId)
+    if (community?.about?.keptBy) rows.remove(accountId, membership, communityId)
   })
+
+  node.change(reopen, whoMoves, ({ address }, { communityId, known }, { accountId }) => {
+    if (known.keptBy === '') return
+    demand(known.keptBy === address, communityMoved)
+    // with a new stay, since pages of the owner may have noted that the last one has ended
+    people.open(communityId, { ...known, stay: String(Date.now()) })
+    people.join(communityId, accountId)
+    node.log(communityId, accountId, { action: 'moved' })
+  })
+
+  /** Deletes communities that have left this node, when nobody uses them here and their new nodes surely have backups. */
+  const deleteLeft = () => {
+    for (const [communityId, { address, at }] of rows.list(movesScope, goneTo)) {
+      const community = address && Date.now() > at + keptAfterMoveMs ? communities.find(communityId) : undefined
+      const isGone = community?.about?.keptBy && !community.about.isComing
+      if (isGone && !people.hasActivePeople(community)) people.dissolve(community)
+    }
+  }
+  repeatEvery(dayMs, () => void changes.make(deleteLeft).catch(console.error))
 
   node.answer(findKeeper, evenStrangers, (_args, { communityId, community }) => {
     const known = community?.about
-    if (!known) return { isHere: false, address: communities.goneTo(communityId), isComing: false }
-    return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing }
+    if (known) return { isHere: known.keptBy === '', address: known.keptBy, isComing: known.isComing, isLost: false }
+    const gone = rows.read(movesScope, goneTo, communityId)
+    const isLost = !gone && Date.now() > node.past.beganAt + lacksAtMostMs
+    return { isHere: false, address: gone?.address ?? '', isComing: false, isLost }
   })
 
   node.change(expectCommunity, anybody, ({ about: known, profiles, storage }, who) => {
@@ -400,8 +427,7 @@ export const serveMoving = (node: HomeNode) => {
     if (community.about.keptBy) {
       // a community that has left this node can't be opened here, only one that is on its way
       demand(community.about.isComing && community.isOwner(accountId), communityMoved)
-      rows.put(communityId, about, communityId, { ...community.about, keptBy: '', isComing: false })
-      rows.remove(movesScope, goneTo, communityId)
+      people.open(communityId, community.about)
       node.log(communityId, accountId, { action: 'moved' })
     }
     // only if they aren't in yet, since all members are told when somebody joins
