@@ -57,3 +57,12 @@ test('pages with an old charset can be read, and files and empty pages get no pr
     expect(await previewLink(host, address)).toBeUndefined()
   }
 })
+
+test('no page can make the window hang by how it nests its tags', async () => {
+  const nested = Array.from({ length: 1000 }, (_, i) => `<b ${i}>`).join('')
+  const bomb = `<!doctype html><html><head><!-- <title>Old</title> --><title>a < b</title><p>${nested}</p>${'<p>x'.repeat(200)}`
+  const start = performance.now()
+  const preview = await previewLink(hostWith({ 'https://evil.example/': html(bomb) }), 'https://evil.example/')
+  expect(preview).toMatchObject({ title: 'a < b' })
+  expect(performance.now() - start).toBeLessThan(2000)
+})

@@ -54,9 +54,12 @@ const textOf = (type: string, content: Uint8Array) => {
   }
 }
 
+/** The start of every tag that isn't read and can contain others: a small page can nest them so that parsing takes hours. */
+const unusedTag = /<(?!!--|\/?(?:meta|title|script|style)\b)/gi
+
 /** Reads how the page describes itself. `DOMParser` runs no scripts and loads nothing. */
 const readHead = (html: string) => {
-  const page = new DOMParser().parseFromString(html, 'text/html')
+  const page = new DOMParser().parseFromString(`<body>${html.replace(unusedTag, '&lt;')}`, 'text/html')
   const meta = (...names: readonly string[]) => {
     for (const name of names) {
       const found = page
