@@ -41,5 +41,6 @@ const gifFrame = (color: 0 | 1) => [
   ...[0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, color === 0 ? 0x44 : 0x4c, 1, 0],
 ]
 
-/** An endless GIF of one pixel that is red and blue in turn. */
-export const blinkingGif = () => new Uint8Array([...gifHead(1, 1), ...gifFrame(0), ...gifFrame(1), 0x3b])
+/** An endless GIF in which one pixel is red and blue in turn. */
+export const blinkingGif = (width = 1, height = 1) =>
+  new Uint8Array([...gifHead(width, height), ...gifFrame(0), ...gifFrame(1), 0x3b])

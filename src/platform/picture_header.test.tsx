@@ -12,6 +12,12 @@ test('a GIF may be animated', () => {
   expect(readPictureHeader(blinkingGif())).toEqual({ kind: 'gif', width: 1, height: 1, mayBeAnimated: true })
 })
 
+test('an animation that would slow down the window is refused, though a still picture of its size is shown', async () => {
+  expect(isHarmlessPicture(blinkingGif(2560, 2560))).toBe(true)
+  expect(isHarmlessPicture(blinkingGif(4000, 4000))).toBe(false)
+  expect(isHarmlessPicture(await drawPicture(4000, 4000))).toBe(true)
+})
+
 test('a picture that is larger than its header says is refused', () => {
   const huge = [0x20, 0x4e, 0x20, 0x4e] // 20,000 × 20,000 pixels
   // the GIF's header says one pixel, but the picture in it is larger

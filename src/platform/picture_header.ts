@@ -122,13 +122,16 @@ const mostPixels = 110_000_000
  * pictures from others: Velwyn sends none that are larger.
  */
 const mostAnimatedPixels = 24_000_000
+/** The same for animated ones from others. A larger one slows down the whole window, because all its pixels are drawn for each frame. */
+const mostMovingPixels = 2560 ** 2
 
 /** Whether a picture that the person has chosen is small enough to be decoded. */
 export const canBeDecoded = ({ width, height, mayBeAnimated }: PictureHeader) =>
   width * height <= (mayBeAnimated ? mostAnimatedPixels : mostPixels)
 
-/** Whether a picture from another person can be decoded without filling the memory. */
-export const isHarmlessPicture = (bytes: Uint8Array) => {
+/** Whether a picture from another person can be shown without filling the memory or slowing down the window. */
+export const isHarmlessPicture = (bytes: Uint8Array, most = mostAnimatedPixels) => {
   const header = readPictureHeader(bytes)
-  return header !== undefined && header.width * header.height <= mostAnimatedPixels
+  if (!header) return false
+  return header.width * header.height <= (header.mayBeAnimated ? Math.min(most, mostMovingPixels) : most)
 }

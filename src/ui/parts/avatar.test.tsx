@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
+import { blinkingGif } from '../../../tests/pictures'
 import { draw } from '../../../tests/views'
 import { connectFakeCore } from '../../core_bridge/fake_core'
 import { Avatar } from './avatar'
@@ -50,6 +51,18 @@ test('a picture is fetched once for all views, and changes without disappearing'
   picture = undefined
   Pictures.refresh({ account: 'ada' })
   await expect.element(page.getByText('A').first()).toBeVisible()
+})
+
+test('nobody slows down the windows of others by a large animation as their picture', async () => {
+  connectFakeCore({ avatar: ({ userId }) => (userId === 'eve' ? blinkingGif(2000, 2000) : blinkingGif(256, 256)) })
+  draw(
+    <main>
+      <Avatar id="eve" name="Eve" size={40} />
+      <Avatar id="finn" name="Finn" size={40} />
+    </main>,
+  )
+  await expect.poll(() => document.querySelectorAll('img, canvas')).toHaveLength(1)
+  await expect.element(page.getByText('E')).toBeVisible()
 })
 
 test('without a picture there is the first letter of the name, marks and all', async () => {

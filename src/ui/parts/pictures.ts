@@ -13,6 +13,9 @@ type Bytes = Uint8Array | undefined
 const sameBytes = (a: Bytes, b: Bytes) =>
   a === b || (a?.length === b?.length && a !== undefined && a.every((byte, i) => byte === b?.[i]))
 
+/** Velwyn sends none that are larger. Dozens are shown at the same time, and larger animations would slow down the window. */
+const mostPixels = 512 ** 2
+
 /**
  * A picture as it was last received. If the same bytes are received again, `bytes` stays the same object, so that nothing
  * flickers.
@@ -25,7 +28,7 @@ class Picture {
   constructor(fetch: () => Promise<Bytes>) {
     this.#fetched = new Fetched(async (last) => {
       const fetched = await fetch()
-      const bytes = fetched && isHarmlessPicture(fetched) ? fetched : undefined
+      const bytes = fetched && isHarmlessPicture(fetched, mostPixels) ? fetched : undefined
       return sameBytes(bytes, last) ? last : bytes
     })
   }
