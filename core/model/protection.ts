@@ -11,7 +11,7 @@ import { randomId } from './ids'
 import { kind } from './kind'
 import { countMentions } from './mentions'
 import { type Author, member } from './rows'
-import { makesWord, type Readable, searchedText, withoutPiledAccents } from './searched'
+import { type Readable, searchedText, withoutPiledAccents, wordEdge } from './searched'
 import { dayMs } from './times'
 
 /** `ProtectionView` says what the fields mean. */
@@ -69,24 +69,15 @@ export const mentionsTooMany = (community: Community, { isFree }: Author, writte
 
 const folded = (written: string) => withoutPiledAccents(written).normalize('NFKC').toLowerCase().replace(/\s+/g, ' ')
 
-const isWholeWord = (written: string, from: number, to: number) => {
-  const joins = (at: number) => makesWord(written[at - 1] ?? ' ') && makesWord(written[at] ?? ' ')
-  return !joins(from) && !joins(to)
-}
+/** Marks where words begin and end. What is found with such marks at both ends is a whole word, or several. */
+const withEdges = (written: string) => written.replace(wordEdge, '\0')
 
-/** The filters' words as they are compared, by row: cached because thousands of messages are checked. */
-const plainWords = new WeakMap<Filters, readonly string[]>()
+/** The filters' words by row, each also with its edges: cached because thousands of messages are checked. */
+const plainWords = new WeakMap<Filters, readonly { readonly word: string; readonly marked: string }[]>()
 const plainWordsOf = (row: Filters) => {
-  const words = plainWords.get(row) ?? row.words.map(folded)
+  const words = plainWords.get(row) ?? row.words.map(folded).map((word) => ({ word, marked: withEdges(word) }))
   plainWords.set(row, words)
   return words
-}
-
-const containsWord = (written: string, word: string) => {
-  for (let at = written.indexOf(word); at >= 0; at = written.indexOf(word, at + 1)) {
-    if (isWholeWord(written, at, at + word.length)) return true
-  }
-  return false
 }
 
 const anyLink = /\bhttps?:\/\/\S/i
@@ -150,9 +141,7 @@ export const filterRefusal = (community: Community, written: Written) => {
   const all = textsOf(content)
   const refusal = linkRefusal(community, written, all)
   if (refusal) return { refusal, isWord: false }
-  const plain = folded(all)
-  const word = plainWordsOf(filtersOf(community)).find((one) => containsWord(plain, one))
-  return word === undefined
-    ? undefined
-    : { refusal: `This community's filter doesn't allow "${word}".` as const, isWord: true }
+  const plain = withEdges(folded(all))
+  const found = plainWordsOf(filtersOf(community)).find(({ marked }) => plain.includes(marked))
+  return found && { refusal: `This community's filter doesn't allow "${found.word}".` as const, isWord: true }
 }

@@ -4,10 +4,11 @@ import type { LinkCard, Poll } from './attached'
 /** Letters of scripts that put no spaces between words. */
 const unspaced =
   /[[\p{L}\p{N}\p{M}]&&[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]]/v
-const letter = /[\p{L}\p{N}\p{M}]/u
+/** Letters that form a word with their neighbours. In scripts without spaces that can't be told. */
+const joining = `[[\\p{L}\\p{N}\\p{M}]--${unspaced.source}]`
 
-/** Whether a character forms a word with its neighbours. In scripts without spaces that can't be told. */
-export const makesWord = (character: string) => letter.test(character) && !unspaced.test(character)
+/** Each place between two characters that aren't joined to one word, also at the start and end of a text. */
+export const wordEdge = new RegExp(`(?<!${joining})|(?!${joining})`, 'gv')
 
 /** The parts of a message that contain text to read. */
 export interface Readable {

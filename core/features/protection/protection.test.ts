@@ -98,6 +98,19 @@ test('messages in several channels count separately, also if an altered program 
   await expect(write(other)).rejects.toThrow('allows 1 messages a minute')
 })
 
+test('a community can’t freeze the pages of its members by filtered words that nearly fit thousands of times', async () => {
+  const [anna, ben, eve] = await Person.gather(node, 'Anna', 'Ben', 'Eve')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben, eve)
+  await filter(anna, room, { words: Array.from({ length: 200 }, (_, i) => 'a'.repeat(1 + (i % 60))) })
+  await eve.ask(core.sync)
+  for (let i = 0; i < 40; i++) await room.say(eve, 'a'.repeat(longestText))
+  await ben.ask(core.sync)
+  const start = performance.now()
+  expect((await ben.community(room.communityId))?.unreadCount).toBe(40)
+  expect(performance.now() - start).toBeLessThan(500)
+})
+
 test('links follow the rules of the community, and its own invite links always work', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const [room, other] = [await Room.create(anna), await Room.create(anna)]
