@@ -121,6 +121,8 @@ export class Community extends RowSet {
   readonly #changedPeople = new Map<string, Set<string>>()
   /** Grows with every change, so that others notice when their cached results are out of date. */
   version = 0
+  /** What `permissionsOf` has worked out since the last change, by member: it is asked for each channel, and there may be many roles. */
+  readonly permissions = new Map<string, number>()
   /**
    * Up to which birth a removed device's messages count, by account and device. The account is part of the name because anybody
    * can list another person's device as their own.
@@ -133,7 +135,7 @@ export class Community extends RowSet {
 
   override put<T>(kind: Kind<T>, id: string, value: T | undefined) {
     super.put(kind, id, value)
-    this.version++
+    this.#noteChange()
     // In a community of thousands somebody changes all the time. That affects only this person, so don't drop all readers.
     if (kind.number === member.number || kind.number === profile.number) {
       for (const changed of this.#changedPeople.values()) changed.add(id)
@@ -142,8 +144,13 @@ export class Community extends RowSet {
 
   override clear(...except: readonly Kind<unknown>[]) {
     super.clear(...except)
-    this.version++
+    this.#noteChange()
     this.#forgetReaders()
+  }
+
+  #noteChange() {
+    this.version++
+    this.permissions.clear()
   }
 
   #forgetReaders() {
@@ -229,6 +236,12 @@ const ownersPermissions: Readonly<Record<string, number>> = {
 }
 
 export const permissionsOf = (community: Community, userId: string) => {
+  const permissions = community.permissions.get(userId) ?? findPermissions(community, userId)
+  community.permissions.set(userId, permissions)
+  return permissions
+}
+
+const findPermissions = (community: Community, userId: string) => {
   const memberRow = community.get(member, userId)
   if (!memberRow) return 0
   const owners = community.isOwner(userId) ? ownersPermissions[community.about?.kind ?? ''] : undefined

@@ -76,13 +76,13 @@ class Lines {
     const { community, channelId } = channel
     const replied = channel.get(content.replyTo)
     const { botKind, mayCallEverybody } = authorThen(community, channelId, said)
-    const involved = [
+    const involved = new Set([
       authorId,
       replied?.authorId ?? content.replyAuthorId,
       ...mentionedIn(content.text),
       ...mentionedIn(replied?.content.text ?? ''),
       ...reactions.map((one) => one.authorId),
-    ]
+    ])
     return [
       mayPin(community, channelId, this.session.me),
       botKind,
@@ -92,7 +92,7 @@ class Lines {
       isHiddenByFilter(this.session, channel, said),
       replied && isHiddenByFilter(this.session, channel, replied),
       replied && this.session.isBlocked(replied.authorId),
-      ...involved.flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
+      ...[...involved].flatMap((userId) => [nameIn(community, userId), colorIn(community, userId)]),
     ]
   }
 

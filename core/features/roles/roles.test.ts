@@ -2,6 +2,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
 import { ChannelRight } from '../../model/community'
+import { randomId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import { channel, member, newChannel, role } from '../../model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -140,4 +143,27 @@ test('somebody in a timeout can’t change names or topics, and slow mode has a 
   const nickname = { communityId, userId: ben.id, nickname: 'I write anyway' }
   await expect(ben.ask(core.setNickname, nickname)).rejects.toThrow("You're in a timeout")
   await expect(ben.ask(core.setChannelTopic, { ...room, topic: 'so' })).rejects.toThrow("You're in a timeout")
+})
+
+test('a community can’t hold up the pages of its members by a thousand roles for each, and as many channels', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  for (let i = 0; i < 30; i++) await room.say(anna, `<@${ben.id}>`.repeat(130))
+  ben.close()
+  const { communityId } = room
+  const roleIds = Array.from({ length: 1000 }, (_, i) => i + 1)
+  await node.alter((rows) => {
+    for (const id of roleIds)
+      rows.put(communityId, role, String(id), { name: 'r', rank: id, permissions: 0, color: id })
+    const known = rows.read(communityId, member, ben.id)
+    if (known) rows.put(communityId, member, ben.id, { ...known, roleIds })
+    for (const id of roleIds.map(() => randomId())) rows.put(channelScope(communityId, id), channel, id, newChannel)
+  })
+  await ben.open()
+  await ben.ask(core.sync)
+  const start = performance.now()
+  expect((await ben.community(communityId))?.channels.length).toBeGreaterThan(1000)
+  await room.lines(ben)
+  expect(performance.now() - start).toBeLessThan(500)
 })
