@@ -197,7 +197,7 @@ export class Community extends RowSet {
     if (cached && changed?.size === 0) return cached
     const unchanged = cached?.filter(({ userId }) => !changed?.has(userId)) ?? []
     const toCheck = cached && changed ? [...changed] : [...this.all(member).keys()]
-    const readers = [...unchanged, ...toCheck.flatMap((userId) => this.#devicesReading(channelId, userId))]
+    const readers = [...unchanged, ...toCheck.flatMap((userId) => this.devicesReading(channelId, userId))]
     readers.sort((a, b) => (a.name < b.name ? -1 : 1))
     this.#readers.set(channelId, readers)
     this.#changedPeople.set(channelId, new Set())
@@ -209,10 +209,11 @@ export class Community extends RowSet {
    * again whenever any member changes something.
    */
   isReader(channelId: string, userId: string, deviceId: string) {
-    return this.#devicesReading(channelId, userId).some(({ device }) => device.id === deviceId)
+    return this.devicesReading(channelId, userId).some(({ device }) => device.id === deviceId)
   }
 
-  #devicesReading(channelId: string, userId: string): readonly ReadingDevice[] {
+  /** The devices of one person that may read a channel now. */
+  devicesReading(channelId: string, userId: string): readonly ReadingDevice[] {
     const profileRow = this.get(profile, userId)
     if (!profileRow || !mayInChannel(this, channelId, userId, ChannelRight.view)) return []
     const deviceCount = profileRow.profile.devices.length
@@ -380,13 +381,15 @@ export const channelRights = (
   return usable(community, channelId, bits)
 }
 
-/** Whether a bot on the server can read an encrypted channel or a conversation. */
+/**
+ * Whether a bot on the server can read an encrypted channel or a conversation. Asked for each channel after every change, so it
+ * looks only at bots: there may be thousands of readers.
+ */
 export const serverCanRead = (community: Community, channelId: string) =>
   community.get(channel, channelId)?.encrypted === true &&
-  community.readers(channelId).some(({ userId }) => {
-    const reader = community.get(member, userId)
-    return reader !== undefined && isOnServer(reader)
-  })
+  [...community.all(member)].some(
+    ([userId, row]) => isOnServer(row) && community.devicesReading(channelId, userId).length > 0,
+  )
 
 export const mayInChannel = (community: Community, channelId: string, userId: string, right: number) =>
   (channelRights(community, channelId, userId) & right) !== 0

@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { newDevice, Stranger } from '../../../tests/stranger'
 import { ChannelRight } from '../../model/community'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
-import { channel, member, newChannel, role } from '../../model/rows'
+import { signProfile } from '../../model/profile'
+import { channel, member, newChannel, profile, role } from '../../model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -166,4 +168,36 @@ test('a community can’t hold up the pages of its members by a thousand roles f
   expect((await ben.community(communityId))?.channels.length).toBeGreaterThan(1000)
   await room.lines(ben)
   expect(performance.now() - start).toBeLessThan(500)
+})
+
+test('nor can its members, by hundreds of devices and a new nickname every second', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  const { communityId } = room
+  await room.addMembers(anna, ben)
+  for (let i = 0; i < 5; i++) {
+    const eve = await Stranger.create(node.address)
+    await eve.join(await anna.ask(core.createInvite, { ...room, validDays: 1 }))
+    await eve.resync()
+    const known = eve.copy.communities.get(communityId)?.get(profile, eve.id)?.profile
+    if (!known) throw new Error('no Eve')
+    const devices = await Promise.all(Array.from({ length: 200 }, async () => (await newDevice()).listed))
+    const changed = { ...known, number: 2, devices: [...known.devices, ...devices] }
+    await eve.links.syncProfile(node.address, await signProfile(eve.owner, changed))
+  }
+  await node.alter((rows) => {
+    for (const id of Array.from({ length: 990 }, randomId))
+      rows.put(channelScope(communityId, id), channel, id, newChannel)
+  })
+  await ben.ask(core.sync)
+  await ben.communities()
+  let tookMs = 0
+  for (const nickname of ['A', 'B', 'C', 'D', 'E']) {
+    await anna.ask(core.setNickname, { communityId, userId: anna.id, nickname })
+    await ben.ask(core.sync)
+    const start = performance.now()
+    await ben.communities()
+    tookMs += performance.now() - start
+  }
+  expect(tookMs).toBeLessThan(400)
 })
