@@ -114,6 +114,11 @@ export interface ReadingDevice {
   readonly name: string
 }
 
+interface Standing {
+  readonly permissions: number
+  readonly rank: number
+}
+
 /** A community's rows in memory, those of its channels included, and what is worked out from them. */
 export class Community extends RowSet {
   readonly #readers = new Map<string, readonly ReadingDevice[]>()
@@ -121,8 +126,8 @@ export class Community extends RowSet {
   readonly #changedPeople = new Map<string, Set<string>>()
   /** Grows with every change, so that others notice when their cached results are out of date. */
   version = 0
-  /** What `permissionsOf` has worked out since the last change, by member: it is asked for each channel, and there may be many roles. */
-  readonly permissions = new Map<string, number>()
+  /** What follows from the roles of members, as worked out since the last change: each of them may have a thousand. */
+  readonly standings = new Map<string, Standing>()
   /**
    * Up to which birth a removed device's messages count, by account and device. The account is part of the name because anybody
    * can list another person's device as their own.
@@ -150,7 +155,7 @@ export class Community extends RowSet {
 
   #noteChange() {
     this.version++
-    this.permissions.clear()
+    this.standings.clear()
   }
 
   #forgetReaders() {
@@ -236,19 +241,25 @@ const ownersPermissions: Readonly<Record<string, number>> = {
   group: permissionBits({ send: true, invite: true, kick: true, manageMessages: true, mentionEveryone: true }),
 }
 
-export const permissionsOf = (community: Community, userId: string) => {
-  const permissions = community.permissions.get(userId) ?? findPermissions(community, userId)
-  community.permissions.set(userId, permissions)
-  return permissions
+const noStanding: Standing = { permissions: 0, rank: 0 }
+
+const standingOf = (community: Community, userId: string): Standing => {
+  const memberRow = community.get(member, userId)
+  if (!memberRow) return noStanding
+  const known = community.standings.get(userId)
+  if (known) return known
+  const roles = rolesOf(community, memberRow)
+  const isOwner = community.isOwner(userId)
+  const ownersOnly = isOwner ? ownersPermissions[community.about?.kind ?? ''] : undefined
+  const standing = {
+    permissions: ownersOnly ?? permissionsThrough(roles),
+    rank: isOwner ? Number.POSITIVE_INFINITY : Math.max(...roles.map(powerOf), 0),
+  }
+  community.standings.set(userId, standing)
+  return standing
 }
 
-const findPermissions = (community: Community, userId: string) => {
-  const memberRow = community.get(member, userId)
-  if (!memberRow) return 0
-  const owners = community.isOwner(userId) ? ownersPermissions[community.about?.kind ?? ''] : undefined
-  if (owners !== undefined) return owners
-  return permissionsThrough(rolesOf(community, memberRow))
-}
+export const permissionsOf = (community: Community, userId: string) => standingOf(community, userId).permissions
 
 /**
  * The permissions that somebody has through one role alone. They can't take these from the role, since they couldn't restore
@@ -272,11 +283,7 @@ export const isPlain = ({ permissions }: Role) =>
 const powerOf = (one: Role) => (isPlain(one) ? 0 : one.rank)
 
 /** The rank of a member: above every role for the owner, 0 for somebody whose roles neither moderate nor manage. */
-export const rankOf = (community: Community, userId: string) => {
-  if (community.isOwner(userId)) return Number.POSITIVE_INFINITY
-  const memberRow = community.get(member, userId)
-  return memberRow ? Math.max(...rolesOf(community, memberRow).map(powerOf), 0) : 0
-}
+export const rankOf = (community: Community, userId: string) => standingOf(community, userId).rank
 
 /** Whether somebody may act on another member: never on themselves, the owner, or a member of the same or a higher rank. */
 export const mayActOn = (community: Community, userId: string, targetId: string, permission: Permission) =>
