@@ -182,6 +182,11 @@ export class NodeCopy {
     return Math.max(since, this.accountRows.get(readMark, channelScope(community.id, channelId))?.upTo ?? 0)
   }
 
+  /** How far a thread was read that has a mark of its own. */
+  threadMark({ community, channelId }: ChannelCopy, threadId: string) {
+    return this.accountRows.get(threadMark, `${channelScope(community.id, channelId)}/${threadId}`)?.upTo
+  }
+
   /** How far each thread with unread replies was read, by the id of its first message. */
   threadMarks({ community, channelId }: ChannelCopy): ReadonlyMap<string, number> {
     const marks = this.accountRows.all(threadMark)

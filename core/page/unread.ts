@@ -49,7 +49,7 @@ export const mentionsMe = ({ me }: Session, { community, channelId }: ChannelCop
  * unread until they open the thread. Others are also read if the channel is.
  */
 const readUpTo = (session: Session, { copy }: NodeClient, channel: ChannelCopy, said: Said) => {
-  const threadMark = said.threadId === '' ? undefined : copy.threadMarks(channel).get(said.threadId)
+  const threadMark = said.threadId === '' ? undefined : copy.threadMark(channel, said.threadId)
   if (threadMark === undefined) return copy.readUpTo(channel)
   return mentionsMe(session, channel, said) ? threadMark : Math.max(threadMark, copy.readUpTo(channel))
 }

@@ -2,6 +2,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { randomId } from '../../model/ids'
+import { channelScope } from '../../model/kind'
+import { threadMark } from '../../model/rows'
 
 let node: TestNode
 beforeAll(async () => {
@@ -40,6 +43,27 @@ test('a reply in a thread notifies the author of its first message, and stays un
   ben.close()
   await ben.open()
   expect(await room.channel(ben)).toMatchObject(nothing)
+})
+
+test('nobody slows down a window by mentioning its person in a thousand threads', async () => {
+  const [anna, ben, ...others] = await Person.gather(node, 'Anna', 'Ben', 'Cleo', 'Dan', 'Eve', 'Fay')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben, ...others)
+  const threadId = await room.say(anna, 'A thread')
+  const reply = async (person: Person) => {
+    await person.ask(core.sync)
+    for (let i = 0; i < 110; i++) await person.ask(core.sendReply, { ...room, threadId, text: `<@${ben.id}> ${i}` })
+  }
+  await Promise.all(others.map(reply))
+  const scope = channelScope(room.communityId, room.channelId)
+  await node.alter((rows) => {
+    for (const id of [threadId, ...Array.from({ length: 999 }, randomId)])
+      rows.put(ben.id, threadMark, `${scope}/${id}`, { upTo: 1 })
+  })
+  await expect.poll(async () => (await room.channel(ben))?.mentionCount).toBe(440)
+  const start = performance.now()
+  for (let i = 0; i < 10; i++) await ben.communities()
+  expect(performance.now() - start).toBeLessThan(300)
 })
 
 test('a link preview is removed when its link is edited away', async () => {
