@@ -85,7 +85,11 @@ export const serveForums = (table: OperationTable<Session>) => {
       const searched = `${title}\n${text}`.toLocaleLowerCase()
       return (tagId === undefined || tags.includes(tagId)) && words.every((word) => searched.includes(word))
     }
-    const mentions = unreadIn(session, node, channel).filter((said) => mentionsMe(session, channel, said))
+    const callCounts = new Map<string, number>()
+    for (const said of unreadIn(session, node, channel)) {
+      const postId = threadWith(channel, said)
+      if (mentionsMe(session, channel, said)) callCounts.set(postId, (callCounts.get(postId) ?? 0) + 1)
+    }
     return [...threadsIn(channel)]
       .filter(([, thread]) => isShown(session, thread))
       .map(([id, thread]) => postView(session, channel, id, thread))
@@ -94,7 +98,7 @@ export const serveForums = (table: OperationTable<Session>) => {
       .map((post) => ({
         ...post,
         text: post.text.slice(0, longestPreview),
-        callCount: mentions.filter((said) => threadWith(channel, said) === post.id).length,
+        callCount: callCounts.get(post.id) ?? 0,
       }))
   })
 
