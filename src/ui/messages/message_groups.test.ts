@@ -12,6 +12,7 @@ test.each([
   ['seven minutes later', at('01T09:00:00'), at('01T09:07:00'), true, false],
   ['more than seven minutes later', at('01T09:00:00'), at('01T09:07:00.001'), false, false],
   ['somebody else', at('01T09:00:00'), at('01T09:00:01', { authorId: 'bob' }), false, false],
+  ['written elsewhere', at('01T09:00:00'), at('01T09:00:01', { fromFollowedChannel: true }), false, false],
   ['a reply with a quote', at('01T09:00:00'), at('01T09:00:01', { reply }), false, false],
   ['over midnight', at('01T23:59:00'), at('02T00:01:00'), false, true],
   [

@@ -18,6 +18,8 @@ export const isNewDay = (previous: LineView | undefined, line: LineView) =>
 export const continuesGroup = (previous: LineView | undefined, line: LineView) =>
   previous !== undefined &&
   previous.authorId === line.authorId &&
+  // only the first message of a group shows that it was written elsewhere
+  previous.fromFollowedChannel === line.fromFollowedChannel &&
   line.reply === undefined &&
   msBetween(previous, line) <= groupMs &&
   !isNewDay(previous, line)
