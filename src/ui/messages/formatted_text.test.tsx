@@ -36,6 +36,35 @@ test('people are mentioned by name, community emoji by their picture, code stays
   await expect.element(page.getByAltText('wave')).toBeInTheDocument()
 })
 
+/** The characters of an element as they stand on the screen, from left to right. */
+const asSeen = (element: Element) => {
+  const [written] = element.childNodes
+  const places = Array.from(element.textContent ?? '', (character, at) => {
+    const range = new Range()
+    if (written) range.setStart(written, at)
+    if (written) range.setEnd(written, at + 1)
+    return { character, left: range.getBoundingClientRect().left }
+  })
+  return places
+    .sort((a, b) => a.left - b.left)
+    .map(({ character }) => character)
+    .join('')
+}
+
+test('no link looks like another one by characters that change the direction of writing', async () => {
+  const backwards = '\u202e'
+  draw(
+    <>
+      <FormattedText text={`${backwards}https://evil.example/moc.knab//:sptth`} ownId={me} />
+      <FormattedText text={`https://evil.example/${backwards}moc.knab`} ownId={me} />
+      <FormattedText text={`https://${backwards}moc.knab@evil.example`} ownId={me} />
+    </>,
+  )
+  await expect.element(page.getByRole('link').first()).toBeVisible()
+  const links = page.getByRole('link').elements()
+  expect(links.map(asSeen)).toEqual(['https://evil.example/moc.knab//:sptth', 'https://evil.example/'])
+})
+
 test('a link that cannot be opened shows an error, and the page stays open', async () => {
   draw(<FormattedText text="See https://velwyn.example/a." ownId={me} />)
   await page.getByRole('link', { name: 'https://velwyn.example/a' }).click()

@@ -68,7 +68,12 @@ const drawRun = (run: Inline, context: DrawContext): ReactNode => {
     case 'plain':
       return drawPlain(run.text, context)
     case 'link':
-      return <a {...webLink(run.url)}>{run.url}</a>
+      // written from left to right even if the text before it changes that: the address would look like another one
+      return (
+        <a dir="ltr" {...webLink(run.url)}>
+          {run.url}
+        </a>
+      )
     case 'code':
       return <code>{run.text}</code>
     case 'styled': {

@@ -46,7 +46,8 @@ const countRepeats = (text: string, at: number) => {
 
 const countOf = (character: string, text: string) => text.split(character).length - 1
 
-const bareLink = /https?:\/\/[^ \n\t\r<>"]*/y
+/** Without characters that change the direction of writing: an address could look like another one by them. */
+const bareLink = /https?:\/\/[^ \n\t\r<>"\p{Bidi_Control}]*/uy
 
 /** The link that begins here, without the punctuation of the sentence around it. */
 const linkAt = (text: string, at: number) => {
