@@ -180,6 +180,13 @@ test('arrow keys go through the messages, Tab through one, Escape back to the co
   await expect.element(key('composer')).toHaveValue('h')
 })
 
+test('a message whose id is no usual one can have the focus: an altered node could otherwise empty the window', async () => {
+  startChat([line('m1'), line('"]', 1)])
+  await expect.element(page.getByText('message "]')).toBeVisible()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.poll(() => document.activeElement?.getAttribute('data-message')).toBe('"]')
+})
+
 test('screen readers read a message with its author and time, and announce new ones', async () => {
   const { arrive } = startChat([line('m1'), line('m2', 1)])
   await expect.element(page.getByRole('article', { name: 'Bob message m2' })).toBeVisible()

@@ -158,7 +158,7 @@ export class MessageListState extends ViewState {
   /** Gives a message the focus if a key or a jump has led to it. Tries again in each frame until the row is drawn. */
   focusOn(key: string | undefined) {
     if (!this.#focusing || key !== this.current) return
-    const message = this.scroller?.querySelector<HTMLElement>(`[data-message="${key}"]`)
+    const message = this.scroller?.querySelector<HTMLElement>(`[data-message="${CSS.escape(key ?? '')}"]`)
     // the list hides a row until it has measured it, and hidden elements can't get the focus
     const isHidden = !message?.checkVisibility({ visibilityProperty: true })
     this.#focusing = isHidden && this.rows.some((row) => keyOf(row) === key)
