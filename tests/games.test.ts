@@ -96,11 +96,13 @@ test('neither the node nor the pages of other players get a player’s cards', a
   await cleo.join(invitation)
   await bob.key('table-leave').click()
   await ada.key('table-leave').click()
+  const poker = ({ page }: WindowPerson) => page.getByRole('treeitem', { name: /^Join, Texas/ })
+  await expect.poll(() => poker(bob).count()).toBe(0)
   const everybody = [ada, bob, cleo]
   const recorded = await Promise.all(everybody.map(eavesdrop))
   await start('hold')
   for (const guest of [bob, cleo]) {
-    await guest.page.getByRole('treeitem', { name: /^Join, Texas/ }).click()
+    await poker(guest).click()
     await guest.key('table-header').waitFor()
   }
   /** Presses a button in the window of the player whose turn it is. */

@@ -7,6 +7,7 @@ import { isRefusal } from '../../src/core_bridge/native_core'
 import type { Operation } from '../../src/core_bridge/operations'
 import type { OperationTable } from '../../src/core_bridge/serve'
 import { bool, bytes, decode, text, u32, u64, type Value } from '../../src/core_bridge/wire'
+import type { StoredChange } from '../../src/platform/host_operations'
 import type { Community } from '../model/community'
 import { field, growing } from '../model/growing'
 import { dayMs, minuteMs } from '../model/times'
@@ -94,6 +95,9 @@ const folderOf = ({ copy }: NodeClient, communityId = '') =>
   `verdict/${encodeURIComponent(copy.address)}/${communityId && `${communityId}/`}`
 
 export class Verdicts {
+  /** How often a node was found to be restored. */
+  #restores = 0
+
   constructor(private readonly session: Session) {
     session.onReturned((node) => this.repeat(node))
   }
@@ -111,6 +115,7 @@ export class Verdicts {
 
   /** The node was restored from a backup: marks the verdicts that it has lost. The copy still has the rows from before. */
   async restored(node: NodeClient) {
+    this.#restores++
     const { latest, communities } = node.copy
     const changes = (await this.#all(node)).flatMap((known) => {
       const { communityId, operation, by, isDue } = known
@@ -154,15 +159,21 @@ export class Verdicts {
 
   /** Somebody else, or another device of the person, may have undone a verdict: it mustn't come back. */
   async #forgetUndone(node: NodeClient) {
+    const restores = this.#restores
     const asked = new Map<string, Promise<readonly string[] | undefined>>()
+    const undone: StoredChange[] = []
     for (const stored of await this.#all(node)) {
       const { communityId, about, operation } = stored
       const askWhichHold = repeated.get(operation)?.askWhichHold
       if (!askWhichHold || this.session.nodeOf(communityId) !== node) continue
       const answer = asked.get(communityId) ?? askWhichHold(node, communityId).catch(() => undefined)
       asked.set(communityId, answer)
-      if ((await answer)?.includes(about) === false) await this.session.store.write([this.#remove(node, stored)])
+      if ((await answer)?.includes(about) === false) undone.push(this.#remove(node, stored))
     }
+    if (undone.length === 0) return
+    // race: the node may have been restored from a backup before it answered, and has lost the verdicts itself
+    await node.sync.caughtUp()
+    if (restores === this.#restores) await this.session.store.write(undone)
   }
 
   async #all(node: NodeClient, communityId?: string) {

@@ -128,6 +128,8 @@ class VoiceState {
         participants: () => roomsOf(session).participants(scope),
         connectionChanged: () => equipment.cues.play('connection'),
         lost: (reason) => {
+          // the node may have said already why the call is over
+          if (connection.ended) return
           const keeper = session.nodeOf(communityId)
           // the connection may be lost before this page hears that the community has moved
           if (reason === communityMoved || (keeper && keeper !== place.node)) this.#followMove(place, connection)
