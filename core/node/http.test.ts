@@ -54,7 +54,7 @@ test('many slow requests don’t hold up a quick one', async () => {
   for (const line of slow) line.destroy()
 })
 
-test('expensive requests from one address don’t hold up one from another', async () => {
+test('expensive requests from one address hold up neither one from another nor a page that signs in beside them', async () => {
   const { port } = server.address() as AddressInfo
   const [many, one] = [new Agent({ keepAlive: true }), new Agent({ keepAlive: true })]
   const ask = async (agent: Agent, address: string, path = '/expensive') => {
@@ -67,6 +67,7 @@ test('expensive requests from one address don’t hold up one from another', asy
   let done = 0
   const flooding = flood().map((asked) => asked.then(() => done++))
   await ask(one, '192.0.2.1')
+  await turns.wait({ from: '198.51.100.7' })
   expect(done).toBeLessThan(50)
   await Promise.all(flooding)
   for (const agent of [many, one]) agent.destroy()
