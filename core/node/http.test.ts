@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { Agent, createServer, get } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
@@ -17,6 +18,7 @@ const paths: readonly HttpPath[] = [
     method: 'GET',
     path: '/expensive',
     answer: () => {
+      expensive++
       for (const began = performance.now(); performance.now() - began < 10; );
       return {}
     },
@@ -30,6 +32,7 @@ const paths: readonly HttpPath[] = [
   },
 ]
 
+let expensive = 0
 const turns = new Turns()
 const server = createServer((request, response) =>
   answerHttp(request, response, paths, { memory: new Shares({ whole: 1000 }), turns } as HomeNode),
@@ -71,6 +74,25 @@ test('expensive requests from one address hold up neither one from another nor a
   expect(done).toBeLessThan(50)
   await Promise.all(flooding)
   for (const agent of [many, one]) agent.destroy()
+})
+
+test('the node does nothing for programs that have disconnected while they waited for their turn', async () => {
+  const { port } = server.address() as AddressInfo
+  const before = expensive
+  const lines = Array.from({ length: 200 }, () => connect(port, '127.0.0.1').on('error', () => {}))
+  const ask = (path: string) => {
+    for (const line of lines) line.write(`GET ${path} HTTP/1.1\r\nHost: node\r\n\r\n`)
+  }
+  const connected = lines.map((line) => once(line, 'data'))
+  ask('/nothing')
+  await Promise.all(connected)
+  ask('/expensive')
+  await expect.poll(() => expensive, { interval: 1 }).toBeGreaterThan(before)
+  for (const line of lines) line.destroy()
+  // by then the server has noticed it, and whoever asks now is the last in the line
+  await wait(200)
+  await turns.wait({ from: '127.0.0.1', accountId: 'programs' })
+  expect(expensive - before).toBeLessThan(100)
 })
 
 test('a path gets the request’s rest, query and body up to its limit, and an error in a path is answered with 500', async () => {

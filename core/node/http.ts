@@ -69,7 +69,8 @@ const answerTo = async (
   }
   // Programs share the node's time with pages. They have a line of their own, which pages at their address don't wait in.
   const who = { from: clientAddress(request), accountId: 'programs' }
-  await node.turns.wait(who)
+  await node.turns.wait(who, gone)
+  gone.throwIfAborted()
   return node.turns.spend(who, () => called.answer(asked, node))
 }
 
