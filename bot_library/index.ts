@@ -103,7 +103,7 @@ export class Bot {
 
   /**
    * Calls `listener` for each message that a person writes. Messages of bots are left out, so that two bots can't answer each other
-   * forever.
+   * forever. So are announcements from followed channels: their authors have addressed another community's bots.
    */
   onMessage(listener: (message: Message) => unknown) {
     this.#messageListeners.push(listener)
@@ -188,8 +188,8 @@ export class Bot {
 
   async #tellListeners({ channel: copy, said }: Arrived) {
     const { community, channelId } = copy
-    const { id, authorId, withdrawn, content, key } = said
-    if (authorId === this.id || withdrawn || community.get(member, authorId)?.botKind) return
+    const { id, authorId, withdrawn, content, key, isCopied } = said
+    if (authorId === this.id || withdrawn || isCopied || community.get(member, authorId)?.botKind) return
     const place = { communityId: community.id, channelId }
     const message: Message = {
       ...this.#eventOf(place, authorId, id),

@@ -1,9 +1,12 @@
 /** Large communities: a new member can read and write immediately, while the list of members is still loading. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addMembers, crowdOf } from '../scripts/bench/shared/crowd'
 import * as core from '../src/core_bridge/core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { Guest } from '../tests/game_guests'
+import { TcpLine } from '../tests/tcp_line'
+import { category } from './model/rows'
 
 const many = 800
 
@@ -89,4 +92,27 @@ test('the next new member gets the present members and names, not cached ones', 
   await join(gus)
   await knowsAll(gus)
   expect(await namesFor(gus)).toContain('Emil the Second')
+})
+
+test('a community with megabytes of rows becomes complete although the line is cut while it arrives', async () => {
+  const line = await TcpLine.open()
+  const behind = await node.startBehind(line)
+  const [owner, hal] = await Person.gather(behind, 'Owner', 'Hal')
+  const large = await Room.create(owner)
+  const joinAddress = await owner.ask(core.createInvite, { ...large, validDays: 1 })
+  await behind.alter((rows) => {
+    for (let i = 0; i < 300; i++)
+      rows.put(large.communityId, category, String(i), { name: 'x'.repeat(10_000), position: i })
+  })
+  await Room.create(hal)
+  owner.close()
+  // two seconds for three megabytes
+  line.bytesPerSecond = 1_500_000
+  const joined = hal.ask(core.joinLink, { joinAddress })
+  await wait(1000)
+  line.cut()
+  line.bytesPerSecond = Number.POSITIVE_INFINITY
+  await joined
+  await expect.poll(async () => (await hal.community(large.communityId))?.categories).toHaveLength(300)
+  await behind.end()
 })

@@ -123,18 +123,30 @@ export class Crowd {
     return this.communities.find(this.communityId)?.all(member) ?? new Map()
   }
 
-  /** The members that are sent first. All bots are among them, because the page shows which encrypted channels those on the node can read. */
-  first(accountId: string) {
+  /**
+   * The members that are sent first, up to a size. All bots are among them, because the page shows which encrypted channels
+   * those on the node can read.
+   */
+  first(accountId: string, mostBytes: number) {
     const { ownerId = accountId } = this.communities.find(this.communityId)?.about ?? {}
     const bots = [...this.#members].flatMap(([id, { botKind }]) => (botKind === '' ? [] : id))
-    return this.introduce([accountId, ownerId, ...bots, ...[...this.#members.keys()].slice(0, firstMembers)])
+    return this.introduce([accountId, ownerId, ...bots, ...[...this.#members.keys()].slice(0, firstMembers)], mostBytes)
   }
 
   /** The profiles and member rows of some people, except those that the page has already. */
-  introduce(people: Iterable<string>): readonly StoredRow[] {
-    const strangers = [...new Set(people)].filter((id) => !this.#introduced.has(id))
-    for (const id of strangers) this.#introduced.add(id)
-    return strangers.flatMap((id) => kinds.flatMap((kind) => this.rows.find(this.communityId, kind, id) ?? []))
+  introduce(people: Iterable<string>, mostBytes = Number.POSITIVE_INFINITY): readonly StoredRow[] {
+    const rows: StoredRow[] = []
+    let bytesLeft = mostBytes
+    for (const id of people) {
+      if (bytesLeft <= 0) break
+      if (this.#introduced.has(id)) continue
+      this.#introduced.add(id)
+      for (const row of kinds.flatMap((kind) => this.rows.find(this.communityId, kind, id) ?? [])) {
+        rows.push(row)
+        bytesLeft -= sizeOf(row)
+      }
+    }
+    return rows
   }
 
   /** The next part of all members, including those that were introduced before. */

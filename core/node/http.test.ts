@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { Agent, createServer, get } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
@@ -17,6 +18,7 @@ const paths: readonly HttpPath[] = [
     method: 'GET',
     path: '/expensive',
     answer: () => {
+      expensive++
       for (const began = performance.now(); performance.now() - began < 10; );
       return {}
     },
@@ -30,6 +32,7 @@ const paths: readonly HttpPath[] = [
   },
 ]
 
+let expensive = 0
 const turns = new Turns()
 const server = createServer((request, response) =>
   answerHttp(request, response, paths, { memory: new Shares({ whole: 1000 }), turns } as HomeNode),
@@ -54,7 +57,7 @@ test('many slow requests don’t hold up a quick one', async () => {
   for (const line of slow) line.destroy()
 })
 
-test('expensive requests from one address don’t hold up one from another', async () => {
+test('expensive requests from one address hold up neither one from another nor a page that signs in beside them', async () => {
   const { port } = server.address() as AddressInfo
   const [many, one] = [new Agent({ keepAlive: true }), new Agent({ keepAlive: true })]
   const ask = async (agent: Agent, address: string, path = '/expensive') => {
@@ -67,9 +70,29 @@ test('expensive requests from one address don’t hold up one from another', asy
   let done = 0
   const flooding = flood().map((asked) => asked.then(() => done++))
   await ask(one, '192.0.2.1')
+  await turns.wait({ from: '198.51.100.7' })
   expect(done).toBeLessThan(50)
   await Promise.all(flooding)
   for (const agent of [many, one]) agent.destroy()
+})
+
+test('the node does nothing for programs that have disconnected while they waited for their turn', async () => {
+  const { port } = server.address() as AddressInfo
+  const before = expensive
+  const lines = Array.from({ length: 200 }, () => connect(port, '127.0.0.1').on('error', () => {}))
+  const ask = (path: string) => {
+    for (const line of lines) line.write(`GET ${path} HTTP/1.1\r\nHost: node\r\n\r\n`)
+  }
+  const connected = lines.map((line) => once(line, 'data'))
+  ask('/nothing')
+  await Promise.all(connected)
+  ask('/expensive')
+  await expect.poll(() => expensive, { interval: 1 }).toBeGreaterThan(before)
+  for (const line of lines) line.destroy()
+  // by then the server has noticed it, and whoever asks now is the last in the line
+  await wait(200)
+  await turns.wait({ from: '127.0.0.1', accountId: 'programs' })
+  expect(expensive - before).toBeLessThan(100)
 })
 
 test('a path gets the request’s rest, query and body up to its limit, and an error in a path is answered with 500', async () => {

@@ -67,9 +67,10 @@ const answerTo = async (
     gone,
     body: (mostBytes) => readBody(request, mostBytes, memory),
   }
-  // programs share the node's time with pages
-  const who = { from: clientAddress(request) }
-  await node.turns.wait(who)
+  // Programs share the node's time with pages. They have a line of their own, which pages at their address don't wait in.
+  const who = { from: clientAddress(request), accountId: 'programs' }
+  await node.turns.wait(who, gone)
+  gone.throwIfAborted()
   return node.turns.spend(who, () => called.answer(asked, node))
 }
 

@@ -5,9 +5,11 @@ import { setImmediate as letOthersRun } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { decodeReply } from '../../src/core_bridge/operations'
 import { decode, emptyOf, encode } from '../../src/core_bridge/wire'
+import { interestId, ofCommunity } from '../features/events/model'
 import { randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
-import { about, channel, member, membership, message, newChannel, noAbout, sealedKey } from '../model/rows'
+import { Profile, toKnownProfile } from '../model/profile'
+import { about, channel, member, membership, message, newChannel, noAbout, profile, sealedKey } from '../model/rows'
 import { news } from '../protocol/node_operations'
 import type { Connection } from './connection'
 import { openDatabase } from './database'
@@ -28,7 +30,7 @@ afterEach(() => rmSync(folder, { recursive: true }))
 const name = (name: string) => node.rows.put('garden', about, 'garden', { ...noAbout, name })
 
 /** Makes somebody a member, and returns the first news that their page gets. */
-const begin = async (accountId: string) => {
+const begin = async (accountId: string, membersLater = false) => {
   await node.changes.make(() => {
     node.rows.put('garden', member, accountId, emptyOf(member.codec))
     node.rows.put(accountId, membership, 'garden', { code: '' })
@@ -36,7 +38,7 @@ const begin = async (accountId: string) => {
   const signedIn = { accountId, deviceId: accountId, from: accountId }
   const page: Connection = { from: accountId, challenge: undefined, signedIn, feed: undefined, close() {} }
   node.signedIn.add(page)
-  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [] }
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater }
   const reply = await node.table.answer(news.number, encode(news.args, { start }), page)
   return decodeReply({ result: news.result, canFail: true }, reply)
 }
@@ -70,6 +72,18 @@ test('a page that connects gets the present rows, not those cached for others or
   })
   await expect(refused).rejects.toThrow('not so')
   expect(await namesSent('carl')).toEqual(['Orchard'])
+})
+
+test('a new member of a large community gets their own row first, also if thousands are interested in its events', async () => {
+  const signed = { content: encode(Profile, emptyOf(Profile)), signature: new Uint8Array() }
+  await node.changes.make(() => {
+    for (let i = 0; i < 300; i++) node.rows.put('garden', profile, `person${i}`, toKnownProfile(signed))
+    for (let i = 0; i < 5000; i++) node.rows.put('garden', ofCommunity.interest, interestId(randomId(), randomId()), {})
+  })
+  const { scopes } = await begin('zoe', true)
+  const rows = scopes.find(({ scope }) => scope === 'garden')?.rows ?? []
+  expect(rows.some(({ kind, id }) => kind === member.number && id === 'zoe')).toBe(true)
+  expect(rows.length).toBeLessThan(5000)
 })
 
 test('a page that lacks the keys of a long history doesn’t make the node go through all of it', async () => {

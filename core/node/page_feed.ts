@@ -15,13 +15,13 @@ import type { Communities } from './communities'
 import type { SignedIn } from './connection'
 import { Crowd, hasCrowd, signersOf } from './crowd'
 import type { GroupedKeys } from './grouped_keys'
-import { asNews, mostMissing, type Rows, type StoredRow, sizeOf } from './rows'
+import { asNews, mostMissing, type RowPosition, type Rows, type StoredRow, sizeOf } from './rows'
 import type { Share } from './shares'
 import { Visibility } from './visibility'
 
 /** About how many bytes go into one answer. A page applies that much without a visible pause. */
 const mostAnswerBytes = 128 * 1024
-/** If a community or channel takes more bytes than this, it comes in parts. Only altered pages make such large ones. */
+/** If a community or channel takes more bytes than this, messages aside, it comes in parts. */
 const mostStartBytes = 512 * 1024
 const leastAnswerBytes = 8 * 1024
 /** If an account's rows take more bytes than this, the keys among them follow in parts. */
@@ -68,9 +68,12 @@ interface HeldKey {
 export class PageFeed {
   readonly visibility = new Visibility()
   readonly #copies = new Map<string, Copy>()
-  /** Large communities whose members the page doesn't have all yet. */
+  /** Scopes that come in parts, with the last row that was sent. The next parts come after all other news. */
+  readonly #inParts = new Map<string, RowPosition>()
+  /** Large communities whose members the page doesn't have all yet. They come last. */
   readonly #crowds = new Map<string, Crowd>()
-  #mayDelayMembers = false
+  /** The page notes which scopes it has only in part, and gets them in full if the connection is lost meanwhile. */
+  #takesParts = false
   /** The device's keys, by community and id. */
   readonly #keys = new Map<string, HeldKey>()
   /** Cache of keys of large channels; undefined if the device can't open one. */
@@ -120,7 +123,7 @@ export class PageFeed {
    */
   begin({ after, copies, needsAll, skipped, membersLater = false }: Copied) {
     const { accountId } = this.who
-    this.#mayDelayMembers = membersLater
+    this.#takesParts = membersLater
     const canContinue = !needsAll && after <= this.rows.latest
     const copied = new Map(canContinue ? copies.map((copy) => [copy.scope, copy.from]) : [])
     for (const scope of skipped) copied.delete(scope)
@@ -255,7 +258,8 @@ export class PageFeed {
 
   /** Answers the open question if there is something to send. */
   answerIfNews() {
-    const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size + this.#crowds.size
+    const later = this.#inParts.size + this.#crowds.size
+    const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size + later
     if (!this.#answer || !(news > 0 || this.#mustAnswer)) return
     const answer = this.#answer
     this.#answer = undefined
@@ -265,6 +269,7 @@ export class PageFeed {
   #close(scope: string) {
     this.#copies.delete(scope)
     this.#due.delete(scope)
+    this.#inParts.delete(scope)
     this.#crowds.delete(scope)
     this.#closed.push(scope)
     this.setOpen(scope, false)
@@ -318,6 +323,7 @@ export class PageFeed {
       if (!scope.includes('/')) return 1
       return scope === this.#requestedChannel ? 2 : 3
     }
+    const [part] = this.#inParts
     const [crowd] = this.#crowds
     const scopes: ScopeNews[] = []
     const keys: NamedKey[] = []
@@ -345,8 +351,11 @@ export class PageFeed {
       scopes.push(...this.#authorsOf(scope, readable))
       scopes.push(this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from }))
     }
-    // Members of large communities come last, with one part per answer. Somebody who waits for a flush doesn't wait for them.
-    if (crowd && bytesLeft > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
+    // One part per answer comes after all other news. Somebody who waits for a flush doesn't wait for it.
+    if (bytesLeft > 0 && !this.#mustAnswer) {
+      if (part) scopes.push(this.#nextPart(...part))
+      else if (crowd) scopes.push(this.#nextMembers(...crowd))
+    }
     const closed = this.#closed
     const signals = this.#signals
     for (const signal of signals) this.#addKeys(signal.scope, this.groupedKeys.keyOf(signal), keys)
@@ -365,7 +374,9 @@ export class PageFeed {
   }
 
   #newsOf(scope: string, rows: readonly NewRow[], { isFull = false, from = 0 } = {}): ScopeNews {
-    return { scope, isFull, from, rows, members: this.#crowds.get(scope)?.totalWhileSending ?? 0 }
+    // a community that comes in parts has a crowd, which is sent after them
+    const members = this.#crowds.get(scope)?.totalWhileSending ?? (this.#inParts.has(scope) ? 1 : 0)
+    return { scope, isFull, from, rows, members }
   }
 
   /** The authors of messages, to be sent ahead of them where the page doesn't have all members yet. */
@@ -403,24 +414,29 @@ export class PageFeed {
       copy.wanted = this.#readableBirths(scope, firstMessages, read + 1, copy.from).births.at(-1) ?? copy.from
     }
     if (scope === this.who.accountId) return this.#startAccount(scope, copy)
-    const community = channelId === undefined && this.#mayDelayMembers ? this.communities.find(scope) : undefined
-    if (!community || !hasCrowd(community)) return this.#firstOf(this.rows.settings(scope), copy)
+    if (!this.#takesParts) return this.rows.settings(scope)
+    const community = channelId === undefined ? this.communities.find(scope) : undefined
+    if (!community || !hasCrowd(community)) {
+      const all = this.rows.settings(scope)
+      if (all.reduce((size, row) => size + sizeOf(row), 0) <= mostStartBytes) return all
+    }
+    const settings = this.#settingsAfter(scope, { kind: 0, id: '' }, mostStartBytes)
+    if (!community) return settings
     const crowd = new Crowd(scope, this.communities, this.rows)
     this.#crowds.set(scope, crowd)
-    return this.#firstOf([...this.rows.settingsWithoutPeople(scope), ...crowd.first(this.who.accountId)], copy)
+    return [...settings, ...crowd.first(this.who.accountId, mostStartBytes)]
   }
 
-  /** The first rows of a scope, up to a size. If there are more, the next answers bring all, from the first change on. */
-  #firstOf(all: readonly StoredRow[], copy: Copy) {
-    let bytesLeft = mostStartBytes
-    const end = all.findIndex((row) => {
-      bytesLeft -= sizeOf(row)
-      return bytesLeft < 0
-    })
-    if (end < 0) return all
-    copy.sentUpTo = 0
-    // at least one, with which the page has the community
-    return all.slice(0, end + 1)
+  #settingsAfter(scope: string, after: RowPosition, size: number) {
+    const { rows, last } = this.rows.settingsAfter(scope, after, size)
+    if (last) this.#inParts.set(scope, last)
+    else this.#inParts.delete(scope)
+    return rows
+  }
+
+  #nextPart(scope: string, after: RowPosition) {
+    const rows = this.#settingsAfter(scope, after, this.#answerBytes)
+    return this.#newsOf(scope, rows.map(asNews), { from: this.#copies.get(scope)?.from ?? 0 })
   }
 
   /**

@@ -30,6 +30,9 @@ export interface StoredRow {
   readonly changed: number
 }
 
+/** Where a row stands among the others of its scope. */
+export type RowPosition = Pick<StoredRow, 'kind' | 'id'>
+
 interface Changed {
   readonly rows: readonly StoredRow[]
   /** The rows contain every change up to this one. */
@@ -134,7 +137,7 @@ export class Rows {
   readonly #containing
   readonly #births
   readonly #settings
-  readonly #withoutPeople
+  readonly #settingsAfter
   readonly #channels
   readonly #count
   readonly #hasTooManyOfKind
@@ -208,9 +211,9 @@ export class Rows {
     this.#settings = database.prepare<[number], StoredRow>(
       `SELECT ${columns} FROM rows WHERE scope = ? AND kind < ${message.number} AND value IS NOT NULL`,
     )
-    this.#withoutPeople = database.prepare<[number], StoredRow>(
-      `SELECT ${columns} FROM rows WHERE scope = ? AND kind < ${message.number} AND value IS NOT NULL
-       AND kind NOT IN (${member.number}, ${profile.number})`,
+    this.#settingsAfter = database.prepare<[number, number, string], StoredRow>(
+      `SELECT ${columns} FROM rows WHERE scope = ? AND (kind, id) > (?, ?) AND kind < ${message.number}
+       AND kind NOT IN (${member.number}, ${profile.number}) AND value IS NOT NULL ORDER BY kind, id`,
     )
     this.#channels = database.prepare<[string, string], { id: string }>('SELECT id FROM scopes WHERE id > ? AND id < ?')
     this.#count = database.prepare<[number, number, number], { count: number }>(
@@ -467,9 +470,19 @@ export class Rows {
     this.#cachedSettingsRows = 0
   }
 
-  /** The same without a community's members and their profiles, of which there may be thousands. */
-  settingsWithoutPeople(scope: string) {
-    return this.#withoutPeople.all(this.#scopeNumber(scope))
+  /**
+   * The same in parts: the next rows after one of them, until a size is reached. `last` is undefined if there are no more. A
+   * community's members and their profiles are left out, because there may be thousands.
+   */
+  settingsAfter(scope: string, { kind, id }: RowPosition, size: number) {
+    const rows: StoredRow[] = []
+    let bytesLeft = size
+    for (const row of this.#settingsAfter.iterate(this.#scopeNumber(scope), kind, id)) {
+      rows.push(row)
+      bytesLeft -= sizeOf(row)
+      if (bytesLeft <= 0) return { rows, last: row }
+    }
+    return { rows, last: undefined }
   }
 
   /** The scopes of a community's channels. */

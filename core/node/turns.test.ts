@@ -1,3 +1,4 @@
+import { setImmediate as letOthersRun } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Turns } from './turns'
 
@@ -25,4 +26,18 @@ test('while many addresses keep the node busy, nobody goes ahead of the line', (
   expect(turns.wait(home)).toBeUndefined()
   for (let i = 0; i < 40; i++) uses(turns, { from: `203.0.113.${i}` }, 25)
   expect(turns.wait({ from: '203.0.113.99' })).toBeDefined()
+})
+
+test('expensive requests are answered a few at a time, also if their address has sent thousands of cheap ones before', async () => {
+  const turns = new Turns()
+  for (let i = 0; i < 10_000; i++) uses(turns, home, 0.01)
+  let answered = 0
+  const asked = Array.from({ length: 50 }, async () => {
+    await turns.wait(home)
+    uses(turns, home, 10)
+    answered++
+  })
+  while (answered === 0) await letOthersRun()
+  expect(answered).toBe(1)
+  await Promise.all(asked)
 })

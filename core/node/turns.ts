@@ -23,8 +23,6 @@ class UsedTime {
   #justNow = 0
   #ms = 0
   #at = 0
-  /** About how long one request takes. */
-  usual = 0
 
   get justNow() {
     return this.#justNow * this.#left(halvedMs)
@@ -39,7 +37,6 @@ class UsedTime {
     this.#justNow = this.justNow + ms
     this.#ms = this.ms + ms
     this.#at = performance.now()
-    this.usual += (ms - this.usual) / 4
   }
 
   #left(halved: number) {
@@ -47,7 +44,7 @@ class UsedTime {
   }
 }
 
-type Line = Map<string, (() => void)[]>
+type Line = Map<string, Set<() => void>>
 
 export class Turns {
   /** By address, and also by address and account. */
@@ -55,6 +52,7 @@ export class Turns {
   readonly #byAll = new UsedTime()
   /** Waiting requests, by address and account. */
   readonly #lines = new Map<string, Line>()
+  #isAnswering = false
 
   constructor() {
     setInterval(() => {
@@ -62,18 +60,19 @@ export class Turns {
     }, minuteMs).unref()
   }
 
-  /** Resolves when a request may be answered; undefined if it needn't wait. */
-  wait({ from, accountId = '' }: Holder): Promise<void> | undefined {
+  /** Resolves when a request may be answered, or when nobody needs the answer any more; undefined if it needn't wait. */
+  wait({ from, accountId = '' }: Holder, gone?: AbortSignal): Promise<void> | undefined {
     // if earlier requests of the account are waiting, this one waits too, so that they keep their order
     const isFree = this.#byAll.justNow < busyMs && this.#usedBy(from).justNow < freeMs
     if (isFree && !this.#lines.get(from)?.has(accountId)) return undefined
-    if (this.#lines.size === 0) this.#answerSoon()
+    if (!this.#isAnswering) this.#answerSoon()
     const line: Line = this.#lines.get(from) ?? new Map()
     this.#lines.set(from, line)
     return new Promise((go) => {
-      const waiting = line.get(accountId)
-      if (waiting) waiting.push(go)
-      else line.set(accountId, [go])
+      const waiting = line.get(accountId) ?? new Set()
+      line.set(accountId, waiting.add(go))
+      // otherwise somebody could make the line endless by asking and disconnecting all the time
+      gone?.addEventListener('abort', () => waiting.delete(go) && go())
     })
   }
 
@@ -110,21 +109,25 @@ export class Turns {
 
   /** After two rounds of the event loop the last requests are done, their changes included, and new ones were read. */
   #answerSoon() {
+    this.#isAnswering = true
     setImmediate(() => setImmediate(() => this.#answerSome()))
   }
 
-  #answerSome() {
-    for (let msLeft = atOnceMs; msLeft > 0 && this.#lines.size > 0; ) {
+  async #answerSome() {
+    for (const until = performance.now() + atOnceMs; performance.now() < until && this.#lines.size > 0; ) {
       const from = this.#leastUsed(this.#lines, '')
       const line: Line = this.#lines.get(from) ?? new Map()
       const accountId = this.#leastUsed(line, `${from} `)
-      const waiting = line.get(accountId) ?? []
-      waiting.shift()?.()
-      if (waiting.length === 0) line.delete(accountId)
+      const waiting = line.get(accountId) ?? new Set()
+      const [next] = waiting
+      if (next) waiting.delete(next)
+      if (waiting.size === 0) line.delete(accountId)
       if (line.size === 0) this.#lines.delete(from)
-      // estimated, because the request runs only after this loop
-      msLeft -= Math.max(this.#usedBy(from).usual, 0.01)
+      next?.()
+      // the request runs before the next tick, so the loop knows how long it took
+      await new Promise<void>((resolve) => process.nextTick(resolve))
     }
+    this.#isAnswering = false
     if (this.#lines.size > 0) this.#answerSoon()
   }
 

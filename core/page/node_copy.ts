@@ -101,7 +101,7 @@ export class NodeCopy {
   #starts: readonly Start[] = []
   /** Scopes whose news wasn't applied because another node is the community's keeper. */
   readonly #skipped = new Set<string>()
-  /** Large communities whose members aren't all loaded yet, with the number of members. */
+  /** Large communities whose members aren't all loaded yet, with the number of members, and channels that lack other rows. */
   readonly #membersPending = new Map<string, number>()
   /**
    * The newest profiles of people who have removed a device. They stay when a community is closed, so that a node can't bring

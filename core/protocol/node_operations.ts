@@ -95,7 +95,10 @@ const ScopeNews = growing({
   /** The page has the scope's history since this birth. */
   from: field(3, u64),
   rows: field(4, CachedRows),
-  /** The number of members, if most of them are still to be sent after everything else; 0 once all were sent. */
+  /**
+   * The number of members, if most of them are still to be sent after everything else; 0 once all were sent. For a channel, 1
+   * while other rows than messages are still to be sent.
+   */
   members: field(5, u32),
 })
 export type ScopeNews = Value<typeof ScopeNews>
@@ -172,7 +175,7 @@ const Copied = growing({
   needsAll: field(4, bool),
   /** Scopes of which the page has skipped news or lacks members: they are sent in full. */
   skipped: field(5, list(text)),
-  /** The node may send the members of large communities after everything else. */
+  /** The node may send large communities and channels in parts, with the members after everything else. */
   membersLater: field(6, optional(bool)),
 })
 export type Copied = Value<typeof Copied>

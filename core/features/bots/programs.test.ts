@@ -153,6 +153,22 @@ test('an external bot reads and answers in an encrypted channel, until it is rem
   expect((await room.texts(anna)).at(-1)).toBe('Still there?')
 })
 
+test('an external bot takes no orders that its owner has given in another community, whose announcements this one follows', async () => {
+  const anna = await Person.create('Anna', node)
+  const [news, room] = [await Room.create(anna, { encrypted: false }), await Room.create(anna)]
+  await anna.ask(core.setChannelKind, { ...news, kind: 'announcement' })
+  const target = { targetCommunityId: room.communityId, targetChannelId: room.channelId }
+  await anna.ask(core.followChannel, { ...news, ...target })
+  const bot = await Bot.connect((await anna.ask(core.addExternalBot, { ...room, name: 'Porter' })).credential)
+  const heard: string[] = []
+  bot.onMessage(({ text }) => heard.push(text))
+  await news.say(anna, '/open the gate')
+  await expect.poll(() => room.texts(anna)).toEqual(['/open the gate'])
+  await room.say(anna, '/close')
+  await expect.poll(() => heard).toEqual(['/close'])
+  bot.end()
+})
+
 test('a bot can’t come into another community by an invite link: filters and limits don’t apply to bots', async () => {
   const [anna, eve] = await Person.gather(node, 'Anna', 'Eve')
   const [room, hers] = [await Room.create(anna), await Room.create(eve)]
