@@ -54,6 +54,7 @@ import { bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './p
 import {
   bringProfile,
   findProfile,
+  flush,
   hello,
   invite,
   joinByCode,
@@ -436,14 +437,15 @@ test('nobody brings thousands of invented people into a community, however slowl
 })
 
 const large = 'x'.repeat(32_000)
+const addLargeProfile = (rows: Rows, communityId: string) => {
+  const id = randomId()
+  const signed = { content: encode(Profile, make(Profile, { picture: large })), signature: new Uint8Array() }
+  rows.put(communityId, profile, id, toKnownProfile(signed))
+  return id
+}
+
 test.each([
-  [
-    'invited people',
-    (rows: Rows, communityId: string) => {
-      const signed = { content: encode(Profile, make(Profile, { picture: large })), signature: new Uint8Array() }
-      rows.put(communityId, profile, randomId(), toKnownProfile(signed))
-    },
-  ],
+  ['invited people', addLargeProfile],
   [
     'categories',
     (rows: Rows, communityId: string) => rows.put(communityId, category, randomId(), { name: large, position: 0 }),
@@ -463,6 +465,34 @@ test.each([
   await ben.ask(core.leaveCommunity, trap)
   expect(await room.texts(ben)).toEqual(['still here'])
   ben.close()
+})
+
+test('somebody new can open a channel where a thousand people with hundreds of devices have reacted to a message', async () => {
+  const eve = await Person.create('Eve', node)
+  const { communityId, channelId } = await Room.create(eve)
+  const joinAddress = await eve.ask(core.createInvite, { communityId, validDays: 7 })
+  eve.close()
+  const scope = channelScope(communityId, channelId)
+  const messageId = randomId()
+  await node.alter((rows) => {
+    rows.put(scope, message, messageId, make(Message, { authorId: addLargeProfile(rows, communityId) }))
+    const born = rows.latest
+    for (let i = 0; i < 1300; i++)
+      rows.put(scope, reaction, randomId(), make(Reaction, { authorId: addLargeProfile(rows, communityId) }), { born })
+  })
+  const ben = await signInFrom(node.address, home, newAccount(node.address, 0))
+  await ask(ben, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: true }
+  await ben.link.call(news, { start })
+  await ben.link.call(flush, { wanted: [{ scope, older: 100, births: [] }] })
+  const known = new Set<string>()
+  for (let isThere = false; !isThere; ) {
+    const { scopes } = await ben.link.call(news, { start: undefined })
+    const rows = scopes.flatMap((one) => one.rows)
+    for (const { kind, id } of rows) if (kind === profile.number) known.add(id)
+    isThere = rows.some(({ id }) => id === messageId)
+  }
+  expect(known.size).toBeGreaterThan(1300)
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities, unless it only removes one', async () => {

@@ -59,6 +59,13 @@ interface Copy {
   needsAll: boolean
 }
 
+/** What was written in a channel, and its authors, who are sent first. */
+interface Written {
+  readonly communityId: string
+  readonly authors: ReadonlySet<string>
+  readonly news: ScopeNews
+}
+
 interface HeldKey {
   readonly communityId: string
   /** Every message that is sealed with the key has a higher birth. */
@@ -71,6 +78,8 @@ export class PageFeed {
   /** Large communities whose members the page doesn't have all yet. */
   readonly #crowds = new Map<string, Crowd>()
   #mayDelayMembers = false
+  /** Waits until the page has all of its authors, whose profiles may be too many for one answer. */
+  #written: Written | undefined
   /** The device's keys, by community and id. */
   readonly #keys = new Map<string, HeldKey>()
   /** Cache of keys of large channels; undefined if the device can't open one. */
@@ -256,7 +265,7 @@ export class PageFeed {
   /** Answers the open question if there is something to send. */
   answerIfNews() {
     const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size + this.#crowds.size
-    if (!this.#answer || !(news > 0 || this.#mustAnswer)) return
+    if (!this.#answer || !(news > 0 || this.#written || this.#mustAnswer)) return
     const answer = this.#answer
     this.#answer = undefined
     answer()
@@ -266,6 +275,7 @@ export class PageFeed {
     this.#copies.delete(scope)
     this.#due.delete(scope)
     this.#crowds.delete(scope)
+    if (this.#written?.news.scope === scope) this.#written = undefined
     this.#closed.push(scope)
     this.setOpen(scope, false)
   }
@@ -319,11 +329,11 @@ export class PageFeed {
       return scope === this.#requestedChannel ? 2 : 3
     }
     const [crowd] = this.#crowds
-    const scopes: ScopeNews[] = []
+    const scopes = [...this.#sendWritten()]
     const keys: NamedKey[] = []
     let bytesLeft = this.#answerBytes
     for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
-      if (bytesLeft <= 0) break
+      if (bytesLeft <= 0 || this.#written) break
       const copy = this.#copies.get(scope)
       if (!copy) continue
       const { needsAll } = copy
@@ -342,11 +352,12 @@ export class PageFeed {
       if (!isAllSent) this.#due.add(scope)
       const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
       for (const { sealedWith } of readable) this.#addKeys(scope, sealedWith, keys)
-      scopes.push(...this.#authorsOf(scope, readable))
-      scopes.push(this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from }))
+      const news = this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from })
+      this.#written = { communityId: parseScope(scope).communityId, authors: this.#authorsOf(scope, readable), news }
+      scopes.push(...this.#sendWritten())
     }
     // Members of large communities come last, with one part per answer. Somebody who waits for a flush doesn't wait for them.
-    if (crowd && bytesLeft > 0 && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
+    if (crowd && bytesLeft > 0 && !this.#written && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
     const closed = this.#closed
     const signals = this.#signals
     for (const signal of signals) this.#addKeys(signal.scope, this.groupedKeys.keyOf(signal), keys)
@@ -360,7 +371,7 @@ export class PageFeed {
     this.#mustAnswer = false
     this.#fullAt = bytesLeft <= 0 ? performance.now() : undefined
     this.#answers++
-    const complete = this.#due.size === 0
+    const complete = this.#due.size === 0 && !this.#written
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
   }
 
@@ -368,16 +379,25 @@ export class PageFeed {
     return { scope, isFull, from, rows, members: this.#crowds.get(scope)?.totalWhileSending ?? 0 }
   }
 
-  /** The authors of messages, to be sent ahead of them where the page doesn't have all members yet. */
-  #authorsOf(scope: string, written: readonly StoredRow[]) {
+  /** The authors of messages, where the page doesn't have all members yet. */
+  #authorsOf(scope: string, written: readonly StoredRow[]): ReadonlySet<string> {
     const { communityId, channelId } = parseScope(scope)
-    const crowd = channelId === undefined ? undefined : this.#crowds.get(communityId)
-    if (!crowd) return []
+    if (channelId === undefined || !this.#crowds.has(communityId)) return nobody
     const history = written.filter(({ kind }) => isHistory(kind))
     const keyOf = (keyId: string) =>
       this.rows.read(this.who.accountId, sealedKey, keyId) ?? this.#groupedKey(scope, keyId)?.key
-    const people = crowd.introduce(signersOf(history, keyOf))
-    return people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
+    return signersOf(history, keyOf)
+  }
+
+  /** Sends the authors that the page lacks, up to a size, and after the last of them what they have written. */
+  #sendWritten(): readonly ScopeNews[] {
+    if (!this.#written) return []
+    const { communityId, authors, news } = this.#written
+    const people = this.#crowds.get(communityId)?.introduce(authors, mostStartBytes) ?? []
+    const ahead = people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
+    if (this.#crowds.get(communityId)?.hasIntroduced(authors) === false) return ahead
+    this.#written = undefined
+    return [...ahead, news]
   }
 
   /** The next part of a large community's members. */
@@ -522,3 +542,5 @@ export class PageFeed {
     return { births, lookedBackTo: 0 }
   }
 }
+
+const nobody: ReadonlySet<string> = new Set()
