@@ -70,6 +70,8 @@ const inMessages = (decisions: readonly Decision[]) => {
 export class NodeClient {
   readonly sync: Sync
   #fetchingSkipped: Promise<void> | undefined
+  /** The sending that is about to begin for all who have called `sendDecisions`. */
+  #sendingDecisions: Promise<void> | undefined
   /** Older messages are fetched by one request at a time for each channel. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
@@ -249,8 +251,20 @@ export class NodeClient {
     await this.sendDecisions()
   }
 
-  /** Sends the settings that the node doesn't have yet. A hidden window doesn't connect for them: its next connection does. */
-  async sendDecisions() {
+  /**
+   * Sends the settings that the node doesn't have yet. Those that change at the same moment go together: reading a channel may
+   * change a thousand marks, and nodes limit the number of changes.
+   */
+  sendDecisions() {
+    this.#sendingDecisions ??= Promise.resolve().then(() => {
+      this.#sendingDecisions = undefined
+      return this.#sendUnsent()
+    })
+    return this.#sendingDecisions
+  }
+
+  /** A hidden window doesn't connect for settings: its next connection sends them. */
+  async #sendUnsent() {
     for (const decisions of inMessages(this.copy.unsent)) {
       if (this.sync.isResting) return
       const question = questionOf(keepDecisions, { decisions })
