@@ -215,6 +215,28 @@ test('nobody fills the node’s line by signals that it has to pass on to many p
   await paced.end()
 })
 
+test('somebody with a slow line stays connected while another person sends them one large signal after the other', async () => {
+  const [eve, ben] = await Promise.all([signInFrom(node.address, elsewhere), signInFrom(node.address, home)])
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const made = { communityId, name: 'general', encrypted: false, isPrivate: false, roleIds: [] }
+  const channelId = await ask(eve, core.createChannel, made)
+  const code = (await ask(eve, core.createInvite, { communityId, validDays: 1 })).split('#')[1] ?? ''
+  await ask(ben, joinByCode, { code })
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
+  await ben.link.call(news, { start })
+  const signal = { number: typing.number, scope: channelScope(communityId, channelId), to: ben.id }
+  const sent = Array.from({ length: 12 }, (_, i) => new Uint8Array(300_000).fill(i))
+  for (const content of sent) await eve.link.call(passSignals, { signals: [{ ...signal, content }] })
+  const received: number[] = []
+  while (received.length < sent.length) {
+    const { signals } = await ben.link.call(news, { start: undefined })
+    // other replies wait behind such an answer: a page that gets none for fifteen seconds closes the connection
+    expect(signals.length).toBeLessThanOrEqual(1)
+    received.push(...signals.map(({ content }) => content[0] ?? -1))
+  }
+  expect(received).toEqual(sent.map((_, i) => i))
+})
+
 test('many streams from one address leave room for those from another', async () => {
   const talks = async (address: string) => {
     const page = await signInFrom(node.address, address)

@@ -37,8 +37,8 @@ const firstMessages = 100
 const mostLookedAt = 2000
 /** How many bytes of signals may wait for the page's next question. */
 export const mostSignalBytes = 4 * 1024 ** 2
-/** About how many bytes a signal takes beside its content. */
-const signalOverhead = 100
+/** About how many bytes a signal takes. */
+const sizeOfSignal = ({ content }: Pick<Signal, 'content'>) => 100 + content.length
 /** How many messages of a channel a page can get one by one, from before its copy. */
 const mostSingle = 1000
 /** About how many bytes of them go into one answer: each may have a hundred thousand reactions. */
@@ -103,7 +103,7 @@ export class PageFeed {
   #answer: (() => void) | undefined
   /** Counts the answers on this connection. */
   #answers = 0
-  /** How many bytes the next answer may have. */
+  /** How many bytes of rows the next answer may have, and as many of signals: so neither holds up the other. */
   #answerBytes = firstAnswerBytes
   /** When the last answer was sent, if it had the full size: the time until the next question shows how fast the line is. */
   #fullAt: number | undefined
@@ -195,7 +195,7 @@ export class PageFeed {
       this.#signals[index] = signal
       return true
     }
-    const size = signal.content.length + signalOverhead
+    const size = sizeOfSignal(signal)
     if (this.#signalBytes + size > mostSignalBytes) return false
     this.#signalBytes += size
     this.#signals.push(signal)
@@ -359,20 +359,33 @@ export class PageFeed {
     // Members of large communities come last, with one part per answer. Somebody who waits for a flush doesn't wait for them.
     if (crowd && bytesLeft > 0 && !this.#written && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
     const closed = this.#closed
-    const signals = this.#signals
+    const signals = this.#takeSignals()
     for (const signal of signals) this.#addKeys(signal.scope, this.groupedKeys.keyOf(signal), keys)
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
     this.#closed = []
-    this.#signals = []
-    this.#fromNode.clear()
-    this.#signalBytes = 0
-    this.memory.resize(0)
     this.#statuses.clear()
     this.#mustAnswer = false
-    this.#fullAt = bytesLeft <= 0 ? performance.now() : undefined
+    this.#fullAt = bytesLeft <= 0 || this.#signals.length > 0 ? performance.now() : undefined
     this.#answers++
     const complete = this.#due.size === 0 && !this.#written
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
+  }
+
+  /** The signals for one answer. The rest waits: all in one piece could hold up other replies until the page gives up. */
+  #takeSignals(): readonly Signal[] {
+    let bytesLeft = this.#answerBytes
+    const last = this.#signals.findIndex((signal) => {
+      bytesLeft -= sizeOfSignal(signal)
+      return bytesLeft <= 0
+    })
+    const taken = this.#signals.splice(0, last < 0 ? this.#signals.length : last + 1)
+    for (const { from, content } of taken) if (from !== '') this.#signalBytes -= sizeOfSignal({ content })
+    for (const [name, index] of this.#fromNode) {
+      if (index < taken.length) this.#fromNode.delete(name)
+      else this.#fromNode.set(name, index - taken.length)
+    }
+    this.memory.resize(this.#signalBytes)
+    return taken
   }
 
   #newsOf(scope: string, rows: readonly NewRow[], { isFull = false, from = 0 } = {}): ScopeNews {
