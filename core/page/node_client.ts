@@ -9,9 +9,10 @@ import { channel, message, readMark, reply } from '../model/rows'
 import { editionAt, isWrittenNow } from '../model/said'
 import type { RowIdentity } from '../model/sealing'
 import { communityMoved } from '../protocol/moving_operations'
-import { type Decision, flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
+import { flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, type Connections, questionOf, readAnswer } from './connections'
+import { inMessages } from './in_messages'
 import type { NodeCopy } from './node_copy'
 import { Sync } from './sync'
 
@@ -23,10 +24,6 @@ const appliedTimeoutMs = 10_000
 /** How long `check` waits by default. The computer may have slept, which leaves connections dead. */
 const answerMs = 3000
 const copiedAtOnce = 1000
-/** About how many bytes of decisions go into one message: a node disconnects pages that send 2 MB at once. */
-const decisionBytes = 128 * 1024
-/** Each decision counts as this many bytes more than its value, because nodes limit their number too. */
-const bytesForDecision = 256
 /** How often something is sealed again because the channel's readers have changed. */
 const mostSealings = 50
 export const readersKeptChanging = 'roster kept changing; gave up'
@@ -50,21 +47,6 @@ interface Written extends Omit<RowIdentity, 'edition'> {
   readonly nextEdition?: () => number
   /** The ids of uploaded files that belong to it. */
   readonly files?: readonly string[]
-}
-
-/** Divides decisions into messages. Those about friend requests contain profiles, which strangers can make large. */
-const inMessages = (decisions: readonly Decision[]) => {
-  const messages: Decision[][] = []
-  let room = 0
-  for (const decision of decisions) {
-    if (room <= 0) {
-      messages.push([])
-      room = decisionBytes
-    }
-    messages.at(-1)?.push(decision)
-    room -= bytesForDecision + (decision.value?.length ?? 0)
-  }
-  return messages
 }
 
 export class NodeClient {
@@ -265,7 +247,7 @@ export class NodeClient {
 
   /** A hidden window doesn't connect for settings: its next connection sends them. */
   async #sendUnsent() {
-    for (const decisions of inMessages(this.copy.unsent)) {
+    for (const decisions of inMessages(this.copy.unsent, ({ value }) => value?.length ?? 0)) {
       if (this.sync.isResting) return
       const question = questionOf(keepDecisions, { decisions })
       const untilApplied = this.#expectAnswer()
