@@ -111,6 +111,23 @@ test('a member who is offline while a community moves there and back, or further
   await third.end()
 })
 
+test('a community can move though others have made more invite links than a node accepts; those of its owner still work', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 7 })
+  const link = { communityId: room.communityId, until: Date.now() + dayMs, movedTo: '', isPublic: false }
+  const others = Array.from({ length: 500 }, randomId)
+  await node.alter((rows) => {
+    for (let i = 0; i < 20; i++)
+      for (const by of others) rows.put(linksScope, inviteLink, newLinkCode(room.communityId), { ...link, by })
+  })
+  await room.addMembers(anna, ben)
+  await move(anna, room, far)
+  await cleo.ask(core.joinLink, { joinAddress })
+  await room.say(cleo, 'here')
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['here'])
+})
+
 test('somebody with unread mentions in a thousand threads follows their community', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await Room.create(anna)
