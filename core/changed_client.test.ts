@@ -322,6 +322,8 @@ test('very long messages reach the others in answers of limited size, and in ord
     await eve.links.call(node.address, write, said)
     const flower = { kind: reaction.number, belongsTo: said.id }
     await eve.links.call(node.address, write, await eve.seal(open, new TextEncoder().encode('🌼'), flower))
+    const longReaction = await eve.seal(open, new Uint8Array(500), flower)
+    await expect(eve.links.call(node.address, write, longReaction)).rejects.toThrow('message too big')
   }
   await eve.resync()
   await anna.open()
