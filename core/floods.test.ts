@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
-import { emptyOf, encode, make } from '../src/core_bridge/wire'
+import { decode, emptyOf, encode, make } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import {
   askWithoutReading,
@@ -21,7 +21,7 @@ import {
 import { newDevice } from '../tests/stranger'
 import { friend } from './features/friends/model'
 import { shareStream } from './features/streams/model'
-import { enterVoice } from './features/voice/model'
+import { enterVoice, showVoiceState, voiceRoom } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { channelScope, type Kind, waitingScope } from './model/kind'
@@ -235,6 +235,40 @@ test('somebody with a slow line stays connected while another person sends them 
     received.push(...signals.map(({ content }) => content[0] ?? -1))
   }
   expect(received).toEqual(sent.map((_, i) => i))
+})
+
+test('somebody who mutes and unmutes themselves all the time doesn’t fill the node’s line, and everybody sees the last state', async () => {
+  const eve = await signInFrom(node.address, elsewhere, newAccount(node.address, 0))
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const channelId = await ask(eve, core.createVoiceChannel, {
+    communityId,
+    name: 'talk',
+    isPrivate: false,
+    roleIds: [],
+  })
+  const code = (await ask(eve, core.createInvite, { communityId, validDays: 1 })).split('#')[1] ?? ''
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
+  const told = await Promise.all(
+    Array.from({ length: 20 }, async () => {
+      const page = await signInFrom(node.address, home, newAccount(node.address, 0))
+      await ask(page, joinByCode, { code })
+      const rooms: Uint8Array[] = []
+      const listen = async (first?: typeof start): Promise<void> => {
+        const { signals } = await page.link.call(news, { start: first })
+        rooms.push(...signals.flatMap(({ number, content }) => (number === voiceRoom.number ? content : [])))
+        return listen()
+      }
+      listen(start).catch(() => {})
+      return rooms
+    }),
+  )
+  await ask(eve, enterVoice, { communityId, channelId, muted: false, deafened: false })
+  const changes = 200
+  for (let i = 1; i <= changes; i++) await ask(eve, showVoiceState, { muted: i % 2 === 0, deafened: i === changes })
+  const isDeafened = (rooms: readonly Uint8Array[]) =>
+    rooms.slice(-1).some((room) => decode(voiceRoom.codec, room).participants.some(({ deafened }) => deafened))
+  await expect.poll(() => told.every(isDeafened)).toBe(true)
+  for (const rooms of told) expect(rooms.length).toBeLessThan(changes / 2)
 })
 
 test('many streams from one address leave room for those from another', async () => {
