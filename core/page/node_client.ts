@@ -8,6 +8,7 @@ import { channelScope, type Kind } from '../model/kind'
 import { channel, message, readMark, reply } from '../model/rows'
 import { editionAt, isWrittenNow } from '../model/said'
 import type { RowIdentity } from '../model/sealing'
+import { minuteMs } from '../model/times'
 import { communityMoved } from '../protocol/moving_operations'
 import { flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
@@ -24,6 +25,12 @@ const appliedTimeoutMs = 10_000
 /** How long `check` waits by default. The computer may have slept, which leaves connections dead. */
 const answerMs = 3000
 const copiedAtOnce = 1000
+/**
+ * If settings were sent so often within a minute, there is a pause before the next time. In a channel in which others write all
+ * the time, the read mark changes with each message.
+ */
+const mostSentAtOnce = 100
+const betweenSentMs = 1000
 /** How often something is sealed again because the channel's readers have changed. */
 const mostSealings = 50
 export const readersKeptChanging = 'roster kept changing; gave up'
@@ -54,6 +61,8 @@ export class NodeClient {
   #fetchingSkipped: Promise<void> | undefined
   /** The sending that is about to begin for all who have called `sendDecisions`. */
   #sendingDecisions: Promise<void> | undefined
+  /** How often decisions were sent in the last minute. */
+  #sentLately = 0
   /** Older messages are fetched by one request at a time for each channel. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
@@ -238,11 +247,16 @@ export class NodeClient {
    * change a thousand marks, and nodes limit the number of changes.
    */
   sendDecisions() {
-    this.#sendingDecisions ??= Promise.resolve().then(() => {
-      this.#sendingDecisions = undefined
-      return this.#sendUnsent()
-    })
+    this.#sendingDecisions ??= this.#sendSoon()
     return this.#sendingDecisions
+  }
+
+  async #sendSoon() {
+    await (this.#sentLately < mostSentAtOnce ? undefined : this.connections.wait(betweenSentMs))
+    this.#sendingDecisions = undefined
+    this.#sentLately++
+    this.connections.after(minuteMs, () => this.#sentLately--)
+    await this.#sendUnsent()
   }
 
   /** A hidden window doesn't connect for settings: its next connection sends them. */

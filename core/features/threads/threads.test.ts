@@ -97,3 +97,13 @@ test('somebody with unread mentions in a thousand threads can go on after readin
   await expect.poll(isRead).toEqual([0])
   await paced.end()
 })
+
+test('somebody who reads hundreds of messages in a minute can go on changing other things', async () => {
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const anna = await Person.create('Anna', paced)
+  // stands for read marks, which change as quickly when others write as quickly
+  for (let i = 0; i < 400; i++) await anna.ask(core.setStatus, { status: i % 2 === 0 ? 'dnd' : 'online' })
+  await Room.create(anna)
+  anna.close()
+  await paced.end()
+})
