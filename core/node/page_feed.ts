@@ -329,7 +329,14 @@ export class PageFeed {
       return scope === this.#requestedChannel ? 2 : 3
     }
     const [crowd] = this.#crowds
-    const scopes = [...this.#sendWritten()]
+    const scopes: ScopeNews[] = []
+    let roomForAuthors = mostStartBytes
+    const sendWritten = () => {
+      const { authors, news } = this.#takeWritten(roomForAuthors)
+      for (const row of authors?.rows ?? []) roomForAuthors -= sizeOf(row)
+      scopes.push(...[authors, news].filter((one) => one !== undefined))
+    }
+    sendWritten()
     const keys: NamedKey[] = []
     let bytesLeft = this.#answerBytes
     for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
@@ -354,7 +361,7 @@ export class PageFeed {
       for (const { sealedWith } of readable) this.#addKeys(scope, sealedWith, keys)
       const news = this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from })
       this.#written = { communityId: parseScope(scope).communityId, authors: this.#authorsOf(scope, readable), news }
-      scopes.push(...this.#sendWritten())
+      sendWritten()
     }
     // Members of large communities come last, with one part per answer. Somebody who waits for a flush doesn't wait for them.
     if (crowd && bytesLeft > 0 && !this.#written && !this.#mustAnswer) scopes.push(this.#nextMembers(...crowd))
@@ -402,15 +409,16 @@ export class PageFeed {
     return signersOf(history, keyOf)
   }
 
-  /** Sends the authors that the page lacks, up to a size, and after the last of them what they have written. */
-  #sendWritten(): readonly ScopeNews[] {
-    if (!this.#written) return []
+  /** Takes the authors that the page lacks, up to a size, and with the last of them what they have written. */
+  #takeWritten(size: number): { readonly authors?: ScopeNews | undefined; readonly news?: ScopeNews } {
+    if (!this.#written) return {}
     const { communityId, authors, news } = this.#written
-    const people = this.#crowds.get(communityId)?.introduce(authors, mostStartBytes) ?? []
-    const ahead = people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
-    if (this.#crowds.get(communityId)?.hasIntroduced(authors) === false) return ahead
+    const crowd = this.#crowds.get(communityId)
+    const people = crowd?.introduce(authors, size) ?? []
+    const ahead = people.length > 0 ? this.#newsOf(communityId, people.map(asNews)) : undefined
+    if (crowd?.hasIntroduced(authors) === false) return { authors: ahead }
     this.#written = undefined
-    return [...ahead, news]
+    return { authors: ahead, news }
   }
 
   /** The next part of a large community's members. */
