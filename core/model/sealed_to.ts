@@ -5,8 +5,8 @@ import { randomBytes, SealKeyPair, seal, unseal } from './keys'
 import type { Device } from './profile'
 import { KeyBox } from './rows'
 
-/** In bytes: nodes cut off longer boxes (`SealedSecret`). */
-const longestInBox = 150
+/** In bytes. Sealed it has 28 more, and nodes cut off boxes above 200 (`SealedSecret`). */
+const longestInBox = 172
 /** For more devices, even something short is sealed only once. */
 const mostCopies = 100
 
