@@ -261,6 +261,23 @@ test('nobody finds out by a home node of their own that somebody invisible is th
   own.close()
 })
 
+test('pages don’t ask the home nodes of all who have ever been in a group', async () => {
+  const cleo = await Person.create('Cleo', node)
+  const { eve, visits, moveAs, own, address } = await eveAtHome()
+  const { conversationId: communityId } = await cleo.ask(core.startConversation, { addresses: [address], name: 'Two' })
+  await eve.links.ask(node.address, joinInvited, { communityId })
+  await moveAs('Eva', 2)
+  await expect.poll(() => visits.length).toBeGreaterThan(0)
+  await eve.links.ask(node.address, core.leaveCommunity, { communityId })
+  await cleo.ask(core.sync)
+  visits.length = 0
+  const laptop = await cleo.onNewDevice()
+  await expect.poll(() => laptop.communities()).toHaveLength(1)
+  await wait(300)
+  expect(visits).toEqual([])
+  own.close()
+})
+
 test('nobody finds out by an invitation to a node of their own that somebody invisible is there', async () => {
   const eve = await Stranger.create(node.address)
   await eve.links.to(node.address)
@@ -322,6 +339,8 @@ test('very long messages reach the others in answers of limited size, and in ord
     await eve.links.call(node.address, write, said)
     const flower = { kind: reaction.number, belongsTo: said.id }
     await eve.links.call(node.address, write, await eve.seal(open, new TextEncoder().encode('🌼'), flower))
+    const longReaction = await eve.seal(open, new Uint8Array(500), flower)
+    await expect(eve.links.call(node.address, write, longReaction)).rejects.toThrow('message too big')
   }
   await eve.resync()
   await anna.open()

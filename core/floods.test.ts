@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import * as core from '../src/core_bridge/core'
 import { Link } from '../src/core_bridge/link'
-import { emptyOf, encode, make } from '../src/core_bridge/wire'
+import { decode, emptyOf, encode, make } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import {
   askWithoutReading,
@@ -21,7 +21,7 @@ import {
 import { newDevice } from '../tests/stranger'
 import { friend } from './features/friends/model'
 import { shareStream } from './features/streams/model'
-import { enterVoice } from './features/voice/model'
+import { enterVoice, showVoiceState, voiceRoom } from './features/voice/model'
 import { randomId } from './model/ids'
 import { randomBytes, Signer } from './model/keys'
 import { channelScope, type Kind, waitingScope } from './model/kind'
@@ -54,6 +54,7 @@ import { bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './p
 import {
   bringProfile,
   findProfile,
+  flush,
   hello,
   invite,
   joinByCode,
@@ -212,6 +213,62 @@ test('nobody fills the node’s line by signals that it has to pass on to many p
   await expect(sendMuch()).rejects.toThrow('slow down')
   for (const { link } of pages) link.close()
   await paced.end()
+})
+
+test('somebody with a slow line stays connected while another person sends them one large signal after the other', async () => {
+  const [eve, ben] = await Promise.all([signInFrom(node.address, elsewhere), signInFrom(node.address, home)])
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const made = { communityId, name: 'general', encrypted: false, isPrivate: false, roleIds: [] }
+  const channelId = await ask(eve, core.createChannel, made)
+  const code = (await ask(eve, core.createInvite, { communityId, validDays: 1 })).split('#')[1] ?? ''
+  await ask(ben, joinByCode, { code })
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
+  await ben.link.call(news, { start })
+  const signal = { number: typing.number, scope: channelScope(communityId, channelId), to: ben.id }
+  const sent = Array.from({ length: 12 }, (_, i) => new Uint8Array(300_000).fill(i))
+  for (const content of sent) await eve.link.call(passSignals, { signals: [{ ...signal, content }] })
+  const received: number[] = []
+  while (received.length < sent.length) {
+    const { signals } = await ben.link.call(news, { start: undefined })
+    // other replies wait behind such an answer: a page that gets none for fifteen seconds closes the connection
+    expect(signals.length).toBeLessThanOrEqual(1)
+    received.push(...signals.map(({ content }) => content[0] ?? -1))
+  }
+  expect(received).toEqual(sent.map((_, i) => i))
+})
+
+test('somebody who mutes and unmutes themselves all the time doesn’t fill the node’s line, and everybody sees the last state', async () => {
+  const eve = await signInFrom(node.address, elsewhere, newAccount(node.address, 0))
+  const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })
+  const channelId = await ask(eve, core.createVoiceChannel, {
+    communityId,
+    name: 'talk',
+    isPrivate: false,
+    roleIds: [],
+  })
+  const code = (await ask(eve, core.createInvite, { communityId, validDays: 1 })).split('#')[1] ?? ''
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: false }
+  const told = await Promise.all(
+    Array.from({ length: 20 }, async () => {
+      const page = await signInFrom(node.address, home, newAccount(node.address, 0))
+      await ask(page, joinByCode, { code })
+      const rooms: Uint8Array[] = []
+      const listen = async (first?: typeof start): Promise<void> => {
+        const { signals } = await page.link.call(news, { start: first })
+        rooms.push(...signals.flatMap(({ number, content }) => (number === voiceRoom.number ? content : [])))
+        return listen()
+      }
+      listen(start).catch(() => {})
+      return rooms
+    }),
+  )
+  await ask(eve, enterVoice, { communityId, channelId, muted: false, deafened: false })
+  const changes = 200
+  for (let i = 1; i <= changes; i++) await ask(eve, showVoiceState, { muted: i % 2 === 0, deafened: i === changes })
+  const isDeafened = (rooms: readonly Uint8Array[]) =>
+    rooms.slice(-1).some((room) => decode(voiceRoom.codec, room).participants.some(({ deafened }) => deafened))
+  await expect.poll(() => told.every(isDeafened)).toBe(true)
+  for (const rooms of told) expect(rooms.length).toBeLessThan(changes / 2)
 })
 
 test('many streams from one address leave room for those from another', async () => {
@@ -436,14 +493,15 @@ test('nobody brings thousands of invented people into a community, however slowl
 })
 
 const large = 'x'.repeat(32_000)
+const addLargeProfile = (rows: Rows, communityId: string) => {
+  const id = randomId()
+  const signed = { content: encode(Profile, make(Profile, { picture: large })), signature: new Uint8Array() }
+  rows.put(communityId, profile, id, toKnownProfile(signed))
+  return id
+}
+
 test.each([
-  [
-    'invited people',
-    (rows: Rows, communityId: string) => {
-      const signed = { content: encode(Profile, make(Profile, { picture: large })), signature: new Uint8Array() }
-      rows.put(communityId, profile, randomId(), toKnownProfile(signed))
-    },
-  ],
+  ['invited people', addLargeProfile],
   [
     'categories',
     (rows: Rows, communityId: string) => rows.put(communityId, category, randomId(), { name: large, position: 0 }),
@@ -463,6 +521,34 @@ test.each([
   await ben.ask(core.leaveCommunity, trap)
   expect(await room.texts(ben)).toEqual(['still here'])
   ben.close()
+})
+
+test('somebody new can open a channel where a thousand people with hundreds of devices have reacted to a message', async () => {
+  const eve = await Person.create('Eve', node)
+  const { communityId, channelId } = await Room.create(eve)
+  const joinAddress = await eve.ask(core.createInvite, { communityId, validDays: 7 })
+  eve.close()
+  const scope = channelScope(communityId, channelId)
+  const messageId = randomId()
+  await node.alter((rows) => {
+    rows.put(scope, message, messageId, make(Message, { authorId: addLargeProfile(rows, communityId) }))
+    const born = rows.latest
+    for (let i = 0; i < 1300; i++)
+      rows.put(scope, reaction, randomId(), make(Reaction, { authorId: addLargeProfile(rows, communityId) }), { born })
+  })
+  const ben = await signInFrom(node.address, home, newAccount(node.address, 0))
+  await ask(ben, joinByCode, { code: joinAddress.split('#')[1] ?? '' })
+  const start = { after: 0, copies: [], past: undefined, needsAll: true, skipped: [], membersLater: true }
+  await ben.link.call(news, { start })
+  await ben.link.call(flush, { wanted: [{ scope, older: 100, births: [] }] })
+  const known = new Set<string>()
+  for (let isThere = false; !isThere; ) {
+    const { scopes } = await ben.link.call(news, { start: undefined })
+    const rows = scopes.flatMap((one) => one.rows)
+    for (const { kind, id } of rows) if (kind === profile.number) known.add(id)
+    isThere = rows.some(({ id }) => id === messageId)
+  }
+  expect(known.size).toBeGreaterThan(1300)
 })
 
 test('a profile with hundreds of devices isn’t written to hundreds of communities, unless it only removes one', async () => {

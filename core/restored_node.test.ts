@@ -5,11 +5,14 @@ import { setTimeout as wait } from 'node:timers/promises'
  */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
+import { make } from '../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
-import { Stranger } from '../tests/stranger'
+import { newDevice, Stranger } from '../tests/stranger'
+import { randomBytes, Signer } from './model/keys'
 import { officeScope } from './model/kind'
-import { handoverPurpose, handoverText, noAbout, nodeStart } from './model/rows'
+import { accountIdOf, Profile, signProfile, toKnownProfile } from './model/profile'
+import { handoverPurpose, handoverText, noAbout, nodeStart, profile } from './model/rows'
 import { Connections } from './page/connections'
 import {
   comeAfter,
@@ -45,6 +48,34 @@ test('somebody who was offline while others wrote at a restored node sees the sa
   expect(await room.texts(anna)).toEqual(['before', ...since])
   await room.say(ben, 'here again')
   expect((await room.texts(cleo)).at(-1)).toBe('here again')
+})
+
+test('people can go on at once at a restored node that has lost the newest profiles of hundreds of others', async () => {
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const anna = await Person.create('Anna', paced)
+  const { communityId } = await Room.create(anna)
+  const { listed } = await newDevice()
+  const others = await Promise.all(
+    Array.from({ length: 400 }, async () => {
+      const owner = await Signer.from(randomBytes(32))
+      const sign = async (number: number) =>
+        toKnownProfile(
+          await signProfile(owner, make(Profile, { accountKey: owner.publicKey, number, devices: [listed] })),
+        )
+      return { id: await accountIdOf(owner.publicKey), former: await sign(1), newest: await sign(2) }
+    }),
+  )
+  await paced.alter((rows) => {
+    for (const { id, newest } of others) rows.put(communityId, profile, id, newest)
+  })
+  await anna.ask(core.sync)
+  await paced.alter((rows) => {
+    for (const { id, former } of others) rows.put(communityId, profile, id, former)
+  })
+  await anna.ask(core.sync)
+  for (let i = 0; i < 3; i++) await Room.create(anna)
+  anna.close()
+  await paced.end()
 })
 
 test('messages stay readable if their author’s profile has changed since the backup and the author is offline', async () => {

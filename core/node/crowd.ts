@@ -133,20 +133,27 @@ export class Crowd {
     return this.introduce([accountId, ownerId, ...bots, ...[...this.#members.keys()].slice(0, firstMembers)], mostBytes)
   }
 
-  /** The profiles and member rows of some people, except those that the page has already. */
-  introduce(people: Iterable<string>, mostBytes = Number.POSITIVE_INFINITY): readonly StoredRow[] {
-    const rows: StoredRow[] = []
-    let bytesLeft = mostBytes
+  /**
+   * The profiles and member rows of some people, except those that the page has already. It ends with the person who exceeds
+   * the size: the next call continues from there.
+   */
+  introduce(people: Iterable<string>, size = Number.POSITIVE_INFINITY): readonly StoredRow[] {
+    const introduced: StoredRow[] = []
+    let bytesLeft = size
     for (const id of people) {
       if (bytesLeft <= 0) break
       if (this.#introduced.has(id)) continue
       this.#introduced.add(id)
       for (const row of kinds.flatMap((kind) => this.rows.find(this.communityId, kind, id) ?? [])) {
-        rows.push(row)
+        introduced.push(row)
         bytesLeft -= sizeOf(row)
       }
     }
-    return rows
+    return introduced
+  }
+
+  hasIntroduced(people: ReadonlySet<string>) {
+    return [...people].every((id) => this.#introduced.has(id))
   }
 
   /** The next part of all members, including those that were introduced before. */

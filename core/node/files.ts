@@ -83,8 +83,8 @@ export class Files {
     this.#find = database.prepare<[string, string], StoredFile>(
       `SELECT ${columns} FROM files WHERE community = ? AND id = ?`,
     )
-    this.#list = database.prepare<[string], StoredFile>(
-      `SELECT ${columns} FROM files WHERE community = ? ORDER BY number`,
+    this.#list = database.prepare<[string, number, number], StoredFile & { readonly number: number }>(
+      `SELECT number, ${columns} FROM files WHERE community = ? AND number > ? ORDER BY number LIMIT ?`,
     )
     this.#put = database.prepare(
       `INSERT INTO files (id, community, channel, account, belongs_to, size, stored, content)
@@ -126,8 +126,9 @@ export class Files {
     return this.#find.get(communityId, id)
   }
 
-  list(communityId: string) {
-    return this.#list.all(communityId)
+  /** The files of a community, oldest first: all of them, or at most `count` after one with a certain number. */
+  list(communityId: string, after = 0, count = -1) {
+    return this.#list.all(communityId, after, count)
   }
 
   /** Throws if a file wouldn't fit, before it is uploaded. */

@@ -14,12 +14,16 @@ import type { Share } from './shares'
  * After this many milliseconds of answering, other requests are handled. To encode and send the answers takes as long again.
  */
 const answeringMs = 5
+/** After `signalLatest` has told a scope's pages something, the next time waits this long for each of them. */
+const pauseForEachMs = 2
 
 export class News {
   readonly #openFeeds = new Map<string, Set<PageFeed>>()
   /** Feeds with news that they haven't sent yet. */
   readonly #waitingForAnswer = new Set<PageFeed>()
   readonly #onOpened: ((feed: PageFeed, scope: string) => void)[] = []
+  /** What `signalLatest` has just told, and whether that has changed since. */
+  readonly #justTold = new Map<string, { hasChanged: boolean }>()
 
   constructor(
     private readonly rows: Rows,
@@ -109,6 +113,26 @@ export class News {
       if (accountId === signal.from || feed.visibility.isSeenBy(signal.device, signal.scope)) reached++
     }
     return reached
+  }
+
+  /**
+   * Tells all who have a scope open something of which only the latest state counts, such as who is in a voice channel. Somebody
+   * may change it again and again, and there may be thousands of pages. `latest` makes the signal when it is sent.
+   */
+  signalLatest(scope: string, number: number, latest: () => Signal) {
+    const name = `${number} ${scope}`
+    const told = this.#justTold.get(name)
+    if (told) {
+      told.hasChanged = true
+      return
+    }
+    const justTold = { hasChanged: false }
+    this.#justTold.set(name, justTold)
+    this.signal(latest())
+    setTimeout(() => {
+      this.#justTold.delete(name)
+      if (justTold.hasChanged) this.signalLatest(scope, number, latest)
+    }, this.feedsOf(scope).size * pauseForEachMs).unref()
   }
 
   #setOpen(feed: PageFeed, scope: string, open: boolean) {

@@ -37,8 +37,8 @@ const firstMessages = 100
 const mostLookedAt = 2000
 /** How many bytes of signals may wait for the page's next question. */
 export const mostSignalBytes = 4 * 1024 ** 2
-/** About how many bytes a signal takes beside its content. */
-const signalOverhead = 100
+/** About how many bytes a signal takes. */
+const sizeOfSignal = ({ content }: Pick<Signal, 'content'>) => 100 + content.length
 /** How many messages of a channel a page can get one by one, from before its copy. */
 const mostSingle = 1000
 /** About how many bytes of them go into one answer: each may have a hundred thousand reactions. */
@@ -59,6 +59,13 @@ interface Copy {
   needsAll: boolean
 }
 
+/** What was written in a channel, and its authors, who are sent first. */
+interface Written {
+  readonly communityId: string
+  readonly authors: ReadonlySet<string>
+  readonly news: ScopeNews
+}
+
 interface HeldKey {
   readonly communityId: string
   /** Every message that is sealed with the key has a higher birth. */
@@ -74,6 +81,8 @@ export class PageFeed {
   readonly #crowds = new Map<string, Crowd>()
   /** The page notes which scopes it has only in part, and gets them in full if the connection is lost meanwhile. */
   #takesParts = false
+  /** Waits until the page has all of its authors, whose profiles may be too many for one answer. */
+  #written: Written | undefined
   /** The device's keys, by community and id. */
   readonly #keys = new Map<string, HeldKey>()
   /** Cache of keys of large channels; undefined if the device can't open one. */
@@ -97,7 +106,7 @@ export class PageFeed {
   #answer: (() => void) | undefined
   /** Counts the answers on this connection. */
   #answers = 0
-  /** How many bytes the next answer may have. */
+  /** How many bytes of rows the next answer may have, and as many of signals: so neither holds up the other. */
   #answerBytes = firstAnswerBytes
   /** When the last answer was sent, if it had the full size: the time until the next question shows how fast the line is. */
   #fullAt: number | undefined
@@ -189,7 +198,7 @@ export class PageFeed {
       this.#signals[index] = signal
       return true
     }
-    const size = signal.content.length + signalOverhead
+    const size = sizeOfSignal(signal)
     if (this.#signalBytes + size > mostSignalBytes) return false
     this.#signalBytes += size
     this.#signals.push(signal)
@@ -260,7 +269,7 @@ export class PageFeed {
   answerIfNews() {
     const later = this.#inParts.size + this.#crowds.size
     const news = this.#due.size + this.#closed.length + this.#signals.length + this.#statuses.size + later
-    if (!this.#answer || !(news > 0 || this.#mustAnswer)) return
+    if (!this.#answer || !(news > 0 || this.#written || this.#mustAnswer)) return
     const answer = this.#answer
     this.#answer = undefined
     answer()
@@ -271,6 +280,7 @@ export class PageFeed {
     this.#due.delete(scope)
     this.#inParts.delete(scope)
     this.#crowds.delete(scope)
+    if (this.#written?.news.scope === scope) this.#written = undefined
     this.#closed.push(scope)
     this.setOpen(scope, false)
   }
@@ -326,10 +336,17 @@ export class PageFeed {
     const [part] = this.#inParts
     const [crowd] = this.#crowds
     const scopes: ScopeNews[] = []
+    let roomForAuthors = mostStartBytes
+    const sendWritten = () => {
+      const { authors, news } = this.#takeWritten(roomForAuthors)
+      for (const row of authors?.rows ?? []) roomForAuthors -= sizeOf(row)
+      scopes.push(...[authors, news].filter((one) => one !== undefined))
+    }
+    sendWritten()
     const keys: NamedKey[] = []
     let bytesLeft = this.#answerBytes
     for (const scope of [...this.#due].sort((a, b) => depth(a) - depth(b))) {
-      if (bytesLeft <= 0) break
+      if (bytesLeft <= 0 || this.#written) break
       const copy = this.#copies.get(scope)
       if (!copy) continue
       const { needsAll } = copy
@@ -348,29 +365,43 @@ export class PageFeed {
       if (!isAllSent) this.#due.add(scope)
       const readable = rows.filter(({ sealedWith }) => this.#mayRead(scope, sealedWith))
       for (const { sealedWith } of readable) this.#addKeys(scope, sealedWith, keys)
-      scopes.push(...this.#authorsOf(scope, readable))
-      scopes.push(this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from }))
+      const news = this.#newsOf(scope, readable.map(asNews), { isFull: needsAll, from: copy.from })
+      this.#written = { communityId: parseScope(scope).communityId, authors: this.#authorsOf(scope, readable), news }
+      sendWritten()
     }
     // One part per answer comes after all other news. Somebody who waits for a flush doesn't wait for it.
-    if (bytesLeft > 0 && !this.#mustAnswer) {
+    if (bytesLeft > 0 && !this.#written && !this.#mustAnswer) {
       if (part) scopes.push(this.#nextPart(...part))
       else if (crowd) scopes.push(this.#nextMembers(...crowd))
     }
     const closed = this.#closed
-    const signals = this.#signals
+    const signals = this.#takeSignals()
     for (const signal of signals) this.#addKeys(signal.scope, this.groupedKeys.keyOf(signal), keys)
     const statuses = [...this.#statuses].map(([userId, status]) => ({ userId, status }))
     this.#closed = []
-    this.#signals = []
-    this.#fromNode.clear()
-    this.#signalBytes = 0
-    this.memory.resize(0)
     this.#statuses.clear()
     this.#mustAnswer = false
-    this.#fullAt = bytesLeft <= 0 ? performance.now() : undefined
+    this.#fullAt = bytesLeft <= 0 || this.#signals.length > 0 ? performance.now() : undefined
     this.#answers++
-    const complete = this.#due.size === 0
+    const complete = this.#due.size === 0 && !this.#written
     return { now: Date.now(), latest: this.rows.latest, complete, closed, scopes, signals, statuses, keys, starts: [] }
+  }
+
+  /** The signals for one answer. The rest waits: all in one piece could hold up other replies until the page gives up. */
+  #takeSignals(): readonly Signal[] {
+    let bytesLeft = this.#answerBytes
+    const last = this.#signals.findIndex((signal) => {
+      bytesLeft -= sizeOfSignal(signal)
+      return bytesLeft <= 0
+    })
+    const taken = this.#signals.splice(0, last < 0 ? this.#signals.length : last + 1)
+    for (const { from, content } of taken) if (from !== '') this.#signalBytes -= sizeOfSignal({ content })
+    for (const [name, index] of this.#fromNode) {
+      if (index < taken.length) this.#fromNode.delete(name)
+      else this.#fromNode.set(name, index - taken.length)
+    }
+    this.memory.resize(this.#signalBytes)
+    return taken
   }
 
   #newsOf(scope: string, rows: readonly NewRow[], { isFull = false, from = 0 } = {}): ScopeNews {
@@ -379,16 +410,26 @@ export class PageFeed {
     return { scope, isFull, from, rows, members }
   }
 
-  /** The authors of messages, to be sent ahead of them where the page doesn't have all members yet. */
-  #authorsOf(scope: string, written: readonly StoredRow[]) {
+  /** The authors of messages, where the page doesn't have all members yet. */
+  #authorsOf(scope: string, written: readonly StoredRow[]): ReadonlySet<string> {
     const { communityId, channelId } = parseScope(scope)
-    const crowd = channelId === undefined ? undefined : this.#crowds.get(communityId)
-    if (!crowd) return []
+    if (channelId === undefined || !this.#crowds.has(communityId)) return nobody
     const history = written.filter(({ kind }) => isHistory(kind))
     const keyOf = (keyId: string) =>
       this.rows.read(this.who.accountId, sealedKey, keyId) ?? this.#groupedKey(scope, keyId)?.key
-    const people = crowd.introduce(signersOf(history, keyOf))
-    return people.length > 0 ? [this.#newsOf(communityId, people.map(asNews))] : []
+    return signersOf(history, keyOf)
+  }
+
+  /** Takes the authors that the page lacks, up to a size, and with the last of them what they have written. */
+  #takeWritten(size: number): { readonly authors?: ScopeNews | undefined; readonly news?: ScopeNews } {
+    if (!this.#written) return {}
+    const { communityId, authors, news } = this.#written
+    const crowd = this.#crowds.get(communityId)
+    const people = crowd?.introduce(authors, size) ?? []
+    const ahead = people.length > 0 ? this.#newsOf(communityId, people.map(asNews)) : undefined
+    if (crowd?.hasIntroduced(authors) === false) return { authors: ahead }
+    this.#written = undefined
+    return { authors: ahead, news }
   }
 
   /** The next part of a large community's members. */
@@ -538,3 +579,5 @@ export class PageFeed {
     return { births, lookedBackTo: 0 }
   }
 }
+
+const nobody: ReadonlySet<string> = new Set()

@@ -32,12 +32,28 @@ interface Question {
   readonly id: string
   readonly at: number
   readonly waiting: Received[]
+  /** How often it was to be sent: it or its answer may get lost. */
+  sent: number
+}
+
+/** By `performance.now()`, which nobody can put back. */
+interface Pause {
+  readonly until: number
+  readonly ms: number
 }
 
 /** Signals that are older are dropped. On a line that still carries a call, none takes this long. */
 const lateMs = 20_000
 const timeoutMs = 10_000
 const mostWaiting = 100
+const mostSent = 5
+/**
+ * The least time between two questions to a device. It doubles with each: a changed page may claim to have just been opened with
+ * every signal, and each page that hears it would ask, perhaps a thousand of them.
+ */
+const [firstPauseMs, longestPauseMs] = [1000, 64_000]
+/** After this many times the last pause, it begins anew. */
+const forgottenAfter = 10
 
 export class Moments {
   readonly #page = randomId()
@@ -45,6 +61,7 @@ export class Moments {
   /** By device, like the questions. */
   readonly #clocks = new Map<string, Clock>()
   readonly #questions = new Map<string, Question>()
+  readonly #pauses = new Map<string, Pause>()
   /** When the last accepted signal was sent, by device, page and scope. */
   readonly #accepted = new Map<string, number>()
 
@@ -67,10 +84,21 @@ export class Moments {
     }
     const latest = this.#questions.get(device)
     const isOpen = latest !== undefined && Date.now() - latest.at < timeoutMs
-    const question = isOpen ? latest : { id: randomId(), at: Date.now(), waiting: [] }
+    if (!isOpen && !this.#mayAskAgain(device)) return undefined
+    const question = isOpen ? latest : { id: randomId(), at: Date.now(), waiting: [], sent: 0 }
     this.#questions.set(device, question)
     if (question.waiting.length < mostWaiting) question.waiting.push(received)
-    return question.id
+    return ++question.sent <= mostSent ? question.id : undefined
+  }
+
+  #mayAskAgain(device: string) {
+    const now = performance.now()
+    const { until, ms } = this.#pauses.get(device) ?? { until: Number.NEGATIVE_INFINITY, ms: 0 }
+    if (now < until) return false
+    const isForgotten = now > until + forgottenAfter * ms
+    const next = isForgotten ? firstPauseMs : Math.min(2 * ms, longestPauseMs)
+    this.#pauses.set(device, { until: now + next, ms: next })
+    return true
   }
 
   answered(device: string, id: string, { page, at }: Moment) {

@@ -8,10 +8,12 @@ import { channelScope, type Kind } from '../model/kind'
 import { channel, message, readMark, reply } from '../model/rows'
 import { editionAt, isWrittenNow } from '../model/said'
 import type { RowIdentity } from '../model/sealing'
+import { minuteMs } from '../model/times'
 import { communityMoved } from '../protocol/moving_operations'
-import { type Decision, flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
+import { flush, keepDecisions, offerKey, write } from '../protocol/node_operations'
 import type { ChannelCopy } from './channel_copy'
 import { type Asked, type Connections, questionOf, readAnswer } from './connections'
+import { inMessages } from './in_messages'
 import type { NodeCopy } from './node_copy'
 import { Sync } from './sync'
 
@@ -23,10 +25,12 @@ const appliedTimeoutMs = 10_000
 /** How long `check` waits by default. The computer may have slept, which leaves connections dead. */
 const answerMs = 3000
 const copiedAtOnce = 1000
-/** About how many bytes of decisions go into one message: a node disconnects pages that send 2 MB at once. */
-const decisionBytes = 128 * 1024
-/** Each decision counts as this many bytes more than its value, because nodes limit their number too. */
-const bytesForDecision = 256
+/**
+ * If settings were sent so often within a minute, there is a pause before the next time. In a channel in which others write all
+ * the time, the read mark changes with each message.
+ */
+const mostSentAtOnce = 100
+const betweenSentMs = 1000
 /** How often something is sealed again because the channel's readers have changed. */
 const mostSealings = 50
 export const readersKeptChanging = 'roster kept changing; gave up'
@@ -52,24 +56,13 @@ interface Written extends Omit<RowIdentity, 'edition'> {
   readonly files?: readonly string[]
 }
 
-/** Divides decisions into messages. Those about friend requests contain profiles, which strangers can make large. */
-const inMessages = (decisions: readonly Decision[]) => {
-  const messages: Decision[][] = []
-  let room = 0
-  for (const decision of decisions) {
-    if (room <= 0) {
-      messages.push([])
-      room = decisionBytes
-    }
-    messages.at(-1)?.push(decision)
-    room -= bytesForDecision + (decision.value?.length ?? 0)
-  }
-  return messages
-}
-
 export class NodeClient {
   readonly sync: Sync
   #fetchingSkipped: Promise<void> | undefined
+  /** The sending that is about to begin for all who have called `sendDecisions`. */
+  #sendingDecisions: Promise<void> | undefined
+  /** How often decisions were sent in the last minute. */
+  #sentLately = 0
   /** Older messages are fetched by one request at a time for each channel. */
   readonly #copying = new WeakMap<ChannelCopy, Promise<void>>()
   readonly #roundTrips: { readonly at: number; readonly ms: number }[] = []
@@ -249,9 +242,26 @@ export class NodeClient {
     await this.sendDecisions()
   }
 
-  /** Sends the settings that the node doesn't have yet. A hidden window doesn't connect for them: its next connection does. */
-  async sendDecisions() {
-    for (const decisions of inMessages(this.copy.unsent)) {
+  /**
+   * Sends the settings that the node doesn't have yet. Those that change at the same moment go together: reading a channel may
+   * change a thousand marks, and nodes limit the number of changes.
+   */
+  sendDecisions() {
+    this.#sendingDecisions ??= this.#sendSoon()
+    return this.#sendingDecisions
+  }
+
+  async #sendSoon() {
+    await (this.#sentLately < mostSentAtOnce ? undefined : this.connections.wait(betweenSentMs))
+    this.#sendingDecisions = undefined
+    this.#sentLately++
+    this.connections.after(minuteMs, () => this.#sentLately--)
+    await this.#sendUnsent()
+  }
+
+  /** A hidden window doesn't connect for settings: its next connection sends them. */
+  async #sendUnsent() {
+    for (const decisions of inMessages(this.copy.unsent, ({ value }) => value?.length ?? 0)) {
       if (this.sync.isResting) return
       const question = questionOf(keepDecisions, { decisions })
       const untilApplied = this.#expectAnswer()

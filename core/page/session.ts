@@ -26,7 +26,7 @@ import {
   sealedKey,
 } from '../model/rows'
 import { comeAfter, communityMoved, findKeeper } from '../protocol/moving_operations'
-import { bringProfile, type News, offerKey } from '../protocol/node_operations'
+import { type News, offerKey } from '../protocol/node_operations'
 import { typing } from '../protocol/signals'
 import type { Account } from './account'
 import { Arrivals } from './arrivals'
@@ -37,6 +37,7 @@ import { FileCache } from './file_cache'
 import { giveHandovers } from './handovers'
 import { Keepers } from './keepers'
 import { keyOffice } from './key_office'
+import { LostProfiles } from './lost_profiles'
 import { MovedCommunities } from './moved_communities'
 import { NodeClient } from './node_client'
 import { type Arrived, type ChangedRow, NodeCopy } from './node_copy'
@@ -88,6 +89,7 @@ export class Session extends Owner {
   readonly movedCommunities = new MovedCommunities(this)
   readonly verdicts = new Verdicts(this)
   readonly arrivals = new Arrivals(this)
+  readonly #lostProfiles = new LostProfiles(this)
   /** Nobody uses the application at the moment; other people then see this account as idle. */
   #isIdle = false
   /**
@@ -464,7 +466,7 @@ export class Session extends Owner {
     const { copy } = node
     copy.setClock(news.now)
     const { changed, communities, arrived, toCount, toLeaveAgain, outdatedAtNode } = await copy.apply(news)
-    for (const person of outdatedAtNode) node.change(bringProfile, { person }).catch(() => {})
+    this.#lostProfiles.bring(node, outdatedAtNode)
     this.unread.count(node, toCount)
     this.arrivals.add(arrived.filter((one) => !this.#wasCopiedElsewhere(one, copy)))
     if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')

@@ -8,6 +8,7 @@ import { channel } from '../model/rows'
 import { locked } from '../model/sealing'
 import { passSignals, type Signal } from '../protocol/node_operations'
 import { areYouThere, hereIAm, SealedSignal, type SignalKind, signalOf } from '../protocol/signals'
+import { inMessages } from './in_messages'
 import { type Moment, Moments } from './moments'
 import type { NodeClient } from './node_client'
 import { Throttle } from './throttle'
@@ -147,13 +148,17 @@ export class Signals extends Owner {
     // answers don't count: otherwise each would allow the next question
     for (const { kind, scope, to } of ready)
       if (kind.sealed && kind !== hereIAm) this.#sentAt.set(to || scope, performance.now())
-    const signals = ready.map(({ kind, scope, to, content }) => ({ number: kind.number, scope, to, content }))
+    for (const some of inMessages(ready, ({ content }) => content.length)) this.#pass(node, some)
+  }
+
+  #pass(node: NodeClient, sealed: readonly Waiting[]) {
+    const signals = sealed.map(({ kind, scope, to, content }) => ({ number: kind.number, scope, to, content }))
     node.call(passSignals, { signals }).then(
       (reached) => {
-        for (const [i, { answer }] of ready.entries()) answer(reached[i] ?? 0)
+        for (const [i, { answer }] of sealed.entries()) answer(reached[i] ?? 0)
       },
       () => {
-        for (const { answer } of ready) answer(0)
+        for (const { answer } of sealed) answer(0)
       },
     )
   }

@@ -76,7 +76,10 @@ export const expectCommunity = nodeOperation(
   nothing,
 )
 
-/** Lists the files to copy, and names the node's latest change. */
+/**
+ * Lists the files to copy, and names the node's latest change. There may be hundreds of thousands of files: `after` asks for one
+ * part of them, and is 0 for the first part and `next` of the former answer for the others. Earlier versions get all at once.
+ */
 export const listBelongings = nodeOperation(
   1061,
   'listBelongings',
@@ -84,8 +87,9 @@ export const listBelongings = nodeOperation(
     communityId: field(1, text),
     /** Refuses changes for a moment, while the last part is copied. */
     pause: field(2, bool),
+    after: field(3, optional(u64)),
   },
-  growing({ files: field(2, list(CarriedFile)), latest: field(3, u64) }),
+  growing({ files: field(2, list(CarriedFile)), latest: field(3, u64), next: field(4, optional(u64)) }),
 )
 
 const CarriedRows = list(growing({ scope: field(1, text), rows: field(2, list(CarriedRow)) }))

@@ -37,6 +37,25 @@ test('nobody invites more than fifty people to a group, whose pages would have t
   await expect(inviteOne()).rejects.toThrow('too large')
 })
 
+test('everybody in a group gets its name, however long it is, and however many devices they have', async () => {
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const eve = await Stranger.create(node.address)
+  await eve.resync()
+  const addresses = [ben.id, eve.id].map((id) => `${id}::${node.address}`)
+  const name = 'ж'.repeat(100)
+  const { conversationId: communityId } = await anna.ask(core.startConversation, { addresses, name })
+  await ben.ask(core.sync)
+  const [invitation] = await ben.ask(core.checkInvites)
+  await ben.ask(core.joinInvite, { inviteId: invitation?.id ?? 0 })
+  await expect.poll(async () => (await ben.community(communityId))?.name).toBe(name)
+
+  await eve.links.ask(node.address, joinInvited, { communityId })
+  const { id, profile: person } = await newAccount(node.address, 270)
+  await eve.links.ask(node.address, invite, { communityId, person })
+  const named = () => node.select('SELECT id FROM rows WHERE kind = ?', groupName.number)
+  await expect.poll(named).toContain(id)
+})
+
 test('one person leaves a direct conversation; the other sees it, and both can start it again', async () => {
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
   const room = await openWith(anna, ben)

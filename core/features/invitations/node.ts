@@ -4,7 +4,7 @@ import * as core from '../../../src/core_bridge/core'
 import { isId } from '../../model/ids'
 import { linksScope } from '../../model/kind'
 import { newLinkCode } from '../../model/protection'
-import { communityKeeper, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
+import { communityKeeper, type InviteLink, invitation, invited, inviteLink, member, otherNode } from '../../model/rows'
 import { dayMs } from '../../model/times'
 import { anybody, evenStrangers, whoMay } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
@@ -22,6 +22,20 @@ const mostNodes = 200
 const mostCommunities = 10_000
 const linksADay = 20
 const longestLinkDays = 365
+/** Of one community. All links move with it, and nodes accept only so many: with too many it could never move. */
+const mostLinks = 5000
+
+/** The links that make room for a new one: the oldest ones of those who have made the most. */
+const surplusOf = (links: readonly (readonly [code: string, link: InviteLink])[]) => {
+  const newerOfMaker = new Map<string, number>()
+  const ranked = links.toReversed().map(([code, { by }]) => {
+    const newer = newerOfMaker.get(by) ?? 0
+    newerOfMaker.set(by, newer + 1)
+    return { code, newer }
+  })
+  const dispensableFirst = ranked.reverse().sort((one, other) => other.newer - one.newer)
+  return dispensableFirst.slice(0, Math.max(0, links.length + 1 - mostLinks)).map(({ code }) => code)
+}
 
 export const serveInvitations = (node: HomeNode) => {
   const { rows, people, rates } = node
@@ -32,9 +46,11 @@ export const serveInvitations = (node: HomeNode) => {
     demand(validDays > 0 && validDays <= longestLinkDays, 'Choose at most 365 days.')
     const tooMany = 'you can make 20 invite links a day; try again tomorrow'
     rates.demand(`${who.accountId} links to ${communityId}`, linksADay, dayMs, tooMany)
-    for (const [former, { until }] of people.links.of(communityId)) {
-      if (until < Date.now()) rows.remove(linksScope, inviteLink, former)
-    }
+    const links = people.links.of(communityId)
+    const isOver = ([, { until }]: (typeof links)[number]) => until < Date.now()
+    const surplus = surplusOf(links.filter((link) => !isOver(link) && !link[1].isPublic))
+    for (const former of [...links.filter(isOver).map(([former]) => former), ...surplus])
+      rows.remove(linksScope, inviteLink, former)
     const code = newLinkCode(communityId)
     rows.put(linksScope, inviteLink, code, {
       communityId,

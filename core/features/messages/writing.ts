@@ -32,8 +32,8 @@ import { limitsOf } from '../protection/node'
 import { mostReactions } from './model'
 
 export const largestBox = 64 * 1024
-/** For a reaction or a vote. */
-const largestAnswer = 1024
+/** For a reaction or a vote: twice what one takes. Everybody gets all those of a message in one piece. */
+const largestAnswer = 256
 /** Beside its files a message can have a picture, and the picture of a link preview. */
 const mostAttached = mostFiles + 2
 /** Limit for one account. It is high enough for what was queued while the node was offline. */

@@ -86,10 +86,16 @@ const carryAll = async (from: NodeClient, to: NodeClient, community: Community) 
   const carriedFiles = new Set<string>()
   let carriedUpTo = 0
   for (let round = 0; round < mostRounds; round++) {
-    const { files, latest } = await from.ask(listBelongings, { communityId, pause: round >= firstPausedRound })
-    for (const file of files) {
-      if (!carriedFiles.has(file.id)) await carryFile(from, to, communityId, file)
-      carriedFiles.add(file.id)
+    const pause = round >= firstPausedRound
+    const first = await from.ask(listBelongings, { communityId, pause, after: 0 })
+    // files that come later belong to later rows, which the next round copies
+    const { latest } = first
+    for (let part = first; ; part = await from.ask(listBelongings, { communityId, pause, after: part.next })) {
+      for (const file of part.files) {
+        if (!carriedFiles.has(file.id)) await carryFile(from, to, communityId, file)
+        carriedFiles.add(file.id)
+      }
+      if (part.next === undefined) break
     }
     await carryRows(from, to, communityId, carriedUpTo, latest)
     carriedUpTo = latest

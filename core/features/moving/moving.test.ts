@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { decode, emptyOf, encode } from '../../../src/core_bridge/wire'
@@ -109,6 +111,43 @@ test('a member who is offline while a community moves there and back, or further
     await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(written)
   }
   await third.end()
+})
+
+test('a community can move though others have made more invite links than a node accepts; those of its owner still work', async () => {
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
+  const room = await Room.create(anna)
+  const joinAddress = await anna.ask(core.createInvite, { ...room, validDays: 7 })
+  const link = { communityId: room.communityId, until: Date.now() + dayMs, movedTo: '', isPublic: false }
+  const others = Array.from({ length: 500 }, randomId)
+  await node.alter((rows) => {
+    for (let i = 0; i < 20; i++)
+      for (const by of others) rows.put(linksScope, inviteLink, newLinkCode(room.communityId), { ...link, by })
+  })
+  await room.addMembers(anna, ben)
+  await move(anna, room, far)
+  await cleo.ask(core.joinLink, { joinAddress })
+  await room.say(cleo, 'here')
+  await expect.poll(() => room.texts(ben).catch(() => [])).toEqual(['here'])
+})
+
+test('of thousands of files the old node lists some at a time, and the last ones move too', async () => {
+  const anna = await Person.create('Anna', node)
+  const room = await Room.create(anna)
+  const database = new Database(join(node.folder, 'node.db'))
+  database
+    .prepare(
+      `WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers LIMIT 5000)
+       INSERT INTO files (id, community, channel, account, belongs_to, size, stored, content)
+       SELECT n, ?, 'unused', 'anybody', '', 1, ?, x'00' FROM numbers`,
+    )
+    .run(room.communityId, Date.now())
+  database.close()
+  const picture = noisyPng(20, 20)
+  const messageId = await anna.ask(core.queueMessage, { ...room, text: 'look', picture, files: [], fallbackText: '' })
+  await anna.ask(core.sendQueued, { localId: messageId })
+  await move(anna, room, far)
+  const laptop = await anna.onAddedDevice()
+  await expect.poll(() => laptop.ask(core.lineImage, { ...room, messageId }).catch(() => undefined)).toEqual(picture)
 })
 
 test('somebody with unread mentions in a thousand threads follows their community', async () => {

@@ -80,6 +80,8 @@ const largestRow = 200 * 1024
 const usualRow = 2 * 1024
 const largestFile = 6 * 1024 ** 2
 const mostLinks = 10_000
+/** In one answer. */
+const filesAtOnce = 5000
 const mostNames = 10_000
 const movesAnHour = 60
 /**
@@ -166,12 +168,13 @@ export const serveMoving = (node: HomeNode) => {
     })),
   ]
 
-  node.answer(listBelongings, whoMoves, ({ pause }, { communityId }) => {
+  node.answer(listBelongings, whoMoves, ({ pause, after }, { communityId }) => {
     if (pause) communities.pauseChanges(communityId)
     else communities.resumeChanges(communityId)
     // files whose messages weren't sent yet stay behind: their pages upload them again at the new node
-    const carried = files.list(communityId).filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
-    return { files: carried, latest: rows.latest }
+    const some = after === undefined ? files.list(communityId) : files.list(communityId, after, filesAtOnce)
+    const carried = some.filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
+    return { files: carried, latest: rows.latest, next: some.length === filesAtOnce ? some.at(-1)?.number : undefined }
   })
 
   node.answer(takeRows, whoMoves, ({ after, upTo, reached }, { communityId }) => {

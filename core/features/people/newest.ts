@@ -5,7 +5,7 @@
  */
 import { part } from '../../../src/platform/part'
 import { type KnownProfile, newerOf } from '../../model/profile'
-import { profile } from '../../model/rows'
+import { invited, member, profile } from '../../model/rows'
 import { dayMs, minuteMs } from '../../model/times'
 import type { CommunityPlace, Session } from '../../page/session'
 import { bringProfile } from '../../protocol/node_operations'
@@ -19,6 +19,10 @@ const repeatMs = dayMs
 const mostAtOnce = 50
 
 const isConversation = ({ community }: CommunityPlace) => community.about?.kind !== 'community'
+
+/** Profiles stay in a group when people leave. Thousands may have passed through it, whose home nodes needn't be asked. */
+const isInConversation = ({ community }: CommunityPlace, id: string) =>
+  community.about?.kind === 'direct' || (community.get(member, id) ?? community.get(invited, id)) !== undefined
 
 class Newest {
   /** Recent answers of home nodes, by person. */
@@ -40,7 +44,10 @@ class Newest {
   /** Resolves when the node of a conversation has the newest profiles of its people, or of those that `isChosen` selects. */
   async bringNewest(place: CommunityPlace, isChosen = (_id: string) => true, mayAskHomes = true) {
     if (!isConversation(place)) return
-    const people = [...place.community.all(profile).keys()].filter((id) => id !== this.session.me && isChosen(id))
+    const { me } = this.session
+    const people = [...place.community.all(profile).keys()].filter(
+      (id) => id !== me && isChosen(id) && isInConversation(place, id),
+    )
     await Promise.all(people.map((id) => this.#bring(place, id, mayAskHomes)))
   }
 

@@ -20,6 +20,8 @@ import { changeOverwrite, changeRole, mergedBits } from './model'
 
 /** The first role ranks here, each later one below. */
 const highestRank = 1000
+/** Of one channel, in whose row they all are: a community with a much larger row couldn't move to another node. */
+const mostOverwrites = 1000
 const noRoom = 'There is no room below your own role for a new one.'
 const wouldLoseIt = "You can't take away what you'd lose too and couldn't get back."
 
@@ -75,6 +77,7 @@ export const serveRoles = (node: HomeNode) => {
     const touched = (present.allow ^ allow) | (present.deny ^ deny)
     demand((touched & ~channelRights(community, channelId, who.accountId)) === 0)
     const changed = withOverwrite(row, { kind, targetId, allow, deny })
+    demand(changed.overwrites.length <= Math.max(row.overwrites.length, mostOverwrites), 'too large')
     demand(lostThrough(community, channelId, who.accountId, changed) === 0, wouldLoseIt)
     rows.put(scope, channel, channelId, changed)
     node.log(community.id, who.accountId, { action: 'overwrite', channelId })

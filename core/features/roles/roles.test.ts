@@ -201,3 +201,19 @@ test('nor can its members, by hundreds of devices and a new nickname every secon
   }
   expect(tookMs).toBeLessThan(400)
 })
+
+test('a manager can’t keep a community from moving by opening a channel to thousands of single members', async () => {
+  const { anna, ben, cleo, room } = await gather()
+  const scope = channelScope(room.communityId, room.channelId)
+  await node.alter((rows) => {
+    const row = rows.read(scope, channel, room.channelId)
+    const single = () => ({ kind: 'member' as const, targetId: randomId(), allow: react, deny: 0 })
+    if (row) rows.put(scope, channel, room.channelId, { ...row, overwrites: Array.from({ length: 1000 }, single) })
+  })
+  await ben.ask(core.sync)
+  const open = { ...room, kind: 'member' as const, targetId: cleo.id, allow: react, deny: 0 }
+  await expect(ben.ask(core.setChannelOverwrite, open)).rejects.toThrow('too large')
+  const next = await node.startAnother()
+  await anna.ask(core.moveCommunity, { ...room, serverAddress: next.address })
+  await next.end()
+})

@@ -8,10 +8,13 @@ import { minuteMs } from '../../model/times'
 import { members } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { repeatEvery } from '../../node/repeat_every'
+import { sizeOf } from '../../node/rows'
 import { demand } from '../../node/rules'
 import { mostHits, searchOpen } from './model'
 
 const longestQuery = 200
+/** Of all hits together. Somebody may have written many large messages with common words, and lines may be slow. */
+const mostBytes = 512 * 1024
 const mostNamed = 20
 /** Among how many members names are searched. Somebody may have moved a community here that has millions. */
 const mostSearched = 20_000
@@ -52,7 +55,12 @@ export const serveSearch = (node: HomeNode) => {
       return [[words, ...mentions]]
     })
     if (sought.length === 0) return []
-    return rows.search(open, sought, mostHits).map(({ scope, row: { kind, id, value, born, changed } }) => ({
+    let bytesLeft = mostBytes
+    const hits = rows.search(open, sought, mostHits).filter(({ row }) => {
+      bytesLeft -= sizeOf(row)
+      return bytesLeft > 0
+    })
+    return hits.map(({ scope, row: { kind, id, value, born, changed } }) => ({
       channelId: parseScope(scope).channelId ?? '',
       row: { kind, id, value: value ?? undefined, born, changed },
     }))

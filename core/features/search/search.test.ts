@@ -1,7 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
+import { encode } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { Stranger } from '../../../tests/stranger'
 import { ChannelRight } from '../../model/community'
+import { Content, textContent } from '../../model/rows'
+import { write } from '../../protocol/node_operations'
+import { searchOpen } from './model'
 
 let node: TestNode
 beforeAll(async () => {
@@ -70,4 +75,20 @@ test('a search finds only present texts, in channels that the person sees', asyn
     )
   await expect.poll(isRefused).toBe(true)
   await next.end()
+})
+
+test('an answer stays small though somebody has written many large messages with the word', async () => {
+  const anna = await Person.create('Anna', node)
+  const { communityId, channelId } = await Room.create(anna, { encrypted: false })
+  const eve = await Stranger.create(node.address)
+  await eve.join(await anna.ask(core.createInvite, { communityId, validDays: 1 }))
+  await eve.resync()
+  const link = { address: '', title: '', description: 'x'.repeat(60_000), siteName: '', picture: undefined }
+  for (let i = 0; i < 20; i++) {
+    const said = await eve.seal({ communityId, channelId }, encode(Content, { ...textContent('hello'), link }))
+    await eve.links.call(node.address, write, said)
+  }
+  const hits = await eve.links.ask(node.address, searchOpen, { communityId, query: 'hello' })
+  expect(hits.length).toBeGreaterThan(0)
+  expect(encode(searchOpen.result, hits).length).toBeLessThan(600_000)
 })

@@ -137,7 +137,7 @@ class Streams {
 
   /** Tells pages which streams a channel has, and the relay who watches them. */
   tell(room: string) {
-    this.node.news.signal(this.#signalFor(room))
+    this.node.news.signalLatest(room, sharedStreams.number, () => this.#signalFor(room))
     this.rooms.tellRelay(room)
   }
 

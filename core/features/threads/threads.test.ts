@@ -79,3 +79,31 @@ test('a link preview is removed when its link is edited away', async () => {
   const [line] = await room.lines(anna)
   expect(line?.linkCard).toBeUndefined()
 })
+
+test('somebody with unread mentions in a thousand threads can go on after reading them', async () => {
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const anna = await Person.create('Anna', paced)
+  const room = await Room.create(anna)
+  await room.say(anna, 'Hello')
+  await paced.alter((rows) => {
+    const scope = channelScope(room.communityId, room.channelId)
+    for (let i = 0; i < 1000; i++) rows.put(anna.id, threadMark, `${scope}/${randomId()}`, { upTo: 1 })
+  })
+  await anna.ask(core.sync)
+  await anna.ask(core.markRead, room)
+  await room.say(anna, 'Still here')
+  await Room.create(anna)
+  const isRead = () => paced.select('SELECT count(*) FROM rows WHERE kind = ? AND value IS NOT NULL', threadMark.number)
+  await expect.poll(isRead).toEqual([0])
+  await paced.end()
+})
+
+test('somebody who reads hundreds of messages in a minute can go on changing other things', async () => {
+  const paced = await node.startAnother({ VELWYN_NODE_PACE: '' })
+  const anna = await Person.create('Anna', paced)
+  // stands for read marks, which change as quickly when others write as quickly
+  for (let i = 0; i < 400; i++) await anna.ask(core.setStatus, { status: i % 2 === 0 ? 'dnd' : 'online' })
+  await Room.create(anna)
+  anna.close()
+  await paced.end()
+})

@@ -146,7 +146,7 @@ export class VoiceChannels {
 
   /** Tells pages who is in a room, and the relay who receives which streams. */
   tellAll(room: string) {
-    this.node.news.signal(saidByNode(voiceRoom, room, this.#listOf(room)))
+    this.node.news.signalLatest(room, voiceRoom.number, () => saidByNode(voiceRoom, room, this.#listOf(room)))
     this.tellRelay(room)
   }
 
