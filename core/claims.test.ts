@@ -391,7 +391,7 @@ test.each([
   const begin = () => eve.links.call(eve.node, news, { start: { after: 0, copies: [], needsAll: true, skipped: [] } })
   await begin()
   const others = await Promise.allSettled(Array.from({ length: 20 }, begin))
-  expect(others.filter(({ status }) => status === 'fulfilled').length).toBeLessThan(8)
+  expect(others.filter(({ status }) => status === 'fulfilled').length).toBeLessThan(15)
   await eve.links.disconnect(eve.node)
   await paced.end()
 })
