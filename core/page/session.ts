@@ -97,6 +97,8 @@ export class Session extends Owner {
    * node.
    */
   readonly #upToDate = new Set<string>()
+  /** Nodes at which somebody has left a community since `presence.forgetStrangers` was last called. */
+  readonly #partedAt = new Set<NodeClient>()
   /** Keeps the settings that all devices of the account share. */
   #home: NodeClient | undefined
   #resolveLoaded = () => {}
@@ -470,8 +472,10 @@ export class Session extends Owner {
     this.unread.count(node, toCount)
     this.arrivals.add(arrived.filter((one) => !this.#wasCopiedElsewhere(one, copy)))
     if (this.presence.apply(copy.address, news.statuses)) this.events.emit('status')
-    const hasParted = news.closed.length > 0 || changed.some(({ kind, value }) => kind === member.number && !value)
-    if (hasParted && this.presence.forgetStrangers(copy)) this.events.emit('status')
+    if (news.closed.length > 0 || changed.some(({ kind, value }) => kind === member.number && !value))
+      this.#partedAt.add(node)
+    // not earlier: people in communities that the copy still lacks would be taken for strangers
+    if (news.complete && this.#partedAt.delete(node) && this.presence.forgetStrangers(copy)) this.events.emit('status')
     await this.signals.deliver(node, news.signals)
     for (const { id, key } of news.keys) this.#replaceBrokenKey(node, id, key)
     for (const { channel, said } of arrived) {
