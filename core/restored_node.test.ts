@@ -498,32 +498,38 @@ test('what somebody writes while their community’s new node is away arrives th
   for (const one of [old, far]) await one.end()
 })
 
-test('a device that missed a move doesn’t keep asking the new node while the restored old one waits for the owner', async () => {
-  const [old, far] = [await node.startAnother(), await node.startAnother()]
-  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
-  const room = await Room.create(anna)
-  await room.addMembers(anna, ben)
-  const laptop = await ben.onAddedDevice()
-  const moveTo = async ({ address }: TestNode, ...devices: readonly Person[]) => {
-    await anna.ask(core.moveCommunity, { ...room, serverAddress: address })
-    for (const device of devices)
-      await expect.poll(async () => (await device.community(room.communityId))?.serverAddress).toBe(address)
-  }
-  await moveTo(old, ben, laptop)
-  await room.lines(ben)
-  await old.backUp()
-  ben.close()
-  await moveTo(far, laptop)
-  for (const device of [anna, laptop]) device.close()
-  await old.restore()
-  const passedOn = vi.spyOn(Connections.prototype, 'passOn')
-  await ben.open()
-  await wait(2000)
-  const asked = passedOn.mock.calls.filter(([, number]) => number === comeAfter.number)
-  passedOn.mockRestore()
-  expect(asked.length).toBeLessThan(3)
-  for (const one of [old, far]) await one.end()
-})
+test.for(['a move', 'a move and a ban'])(
+  'a device that missed %s doesn’t keep asking the new node while the restored old one waits for the owner',
+  async (missed) => {
+    const [old, far] = [await node.startAnother(), await node.startAnother()]
+    const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+    const room = await Room.create(anna)
+    await room.addMembers(anna, ben)
+    const laptop = await ben.onAddedDevice()
+    const moveTo = async ({ address }: TestNode, ...devices: readonly Person[]) => {
+      await anna.ask(core.moveCommunity, { ...room, serverAddress: address })
+      for (const device of devices)
+        await expect.poll(async () => (await device.community(room.communityId))?.serverAddress).toBe(address)
+    }
+    await moveTo(old, ben, laptop)
+    await room.lines(ben)
+    await old.backUp()
+    ben.close()
+    await moveTo(far, laptop)
+    laptop.close()
+    if (missed === 'a move and a ban') await anna.ask(core.removeMember, { ...room, userId: ben.id, banned: true })
+    anna.close()
+    await old.restore()
+    await ben.open()
+    await wait(1700)
+    const passedOn = vi.spyOn(Connections.prototype, 'passOn')
+    await wait(2000)
+    const asked = passedOn.mock.calls.filter(([, number]) => number === comeAfter.number)
+    passedOn.mockRestore()
+    expect(asked.length).toBeLessThan(3)
+    for (const one of [old, far]) await one.end()
+  },
+)
 
 test('people who join by link at a restored node follow the community to its new one, unless they or the link were removed', async () => {
   const far = await node.startAnother()

@@ -30,6 +30,8 @@ const checkLostMs = 10 * minuteMs
 export class MovedCommunities {
   /** By community: two attempts at once would join twice. */
   readonly #running = new Map<string, Promise<void>>()
+  /** By community: cancels the next attempt. Each has one at most, although any news of a node begins another attempt. */
+  readonly #cancelRetries = new Map<string, () => void>()
   /** Communities that the account has left, and still owns at a restored node, until that hears of the new owner. */
   readonly #toLeave = new Set<string>()
 
@@ -66,18 +68,21 @@ export class MovedCommunities {
 
   /**
    * Follows one community, starting with the question to the node `first`. Tries again later by itself, also after success, since
-   * the community may have moved on meanwhile. This ends when `from` no longer has the account in the community.
+   * the community may have moved on meanwhile. This ends when `from` no longer has the account in the community. If it was
+   * restored from a backup, that lasts until the owner's page has closed the community there.
    */
   follow(from: NodeClient, communityId: string, first = from.copy.address, pauseMs = firstRetryMs) {
     const running = this.#running.get(communityId)
     if (running) return running
+    this.#cancelRetries.get(communityId)?.()
     const arrival = this.#followToKeeper(from, communityId, first).finally(() => this.#running.delete(communityId))
     this.#running.set(communityId, arrival)
-    const retry = (afterMs: number, nextMs: number) => this.session.after(afterMs, () => this.followMoved(from, nextMs))
-    arrival.then(
-      () => retry(firstRetryMs, firstRetryMs),
-      () => retry(pauseMs, Math.min(pauseMs * 2, longestRetryMs)),
-    )
+    const retry = () => {
+      const nextMs = Math.min(pauseMs * 2, longestRetryMs)
+      const cancel = this.session.after(pauseMs, () => this.followMoved(from, nextMs))
+      this.#cancelRetries.set(communityId, cancel)
+    }
+    arrival.then(retry, retry)
     return arrival
   }
 
