@@ -86,6 +86,23 @@ test('a message that is refused half-way doesn’t make the node load its commun
   expect(loaded?.get(member, 'eve')).toBeUndefined()
 })
 
+test('a community is whole again if another one was to take its place', async () => {
+  const { rows, people, changes, communities } = node
+  await changes.make(() => {
+    create('garden')
+    rows.put('garden', member, 'anna', emptyOf(member.codec))
+  })
+  const refused = changes.make(() => {
+    const former = communities.find('garden')
+    if (former) people.dissolve(former)
+    create('garden')
+    communities.find('garden')
+    throw new CoreError('no such message')
+  })
+  await expect(refused).rejects.toThrow()
+  expect(communities.find('garden')?.get(member, 'anna')).toBeDefined()
+})
+
 test('the index of invite links is right after a change was undone', async () => {
   const { rows, people, changes } = node
   const link = { by: '', until: 0, movedTo: '', isPublic: false }

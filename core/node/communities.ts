@@ -77,13 +77,13 @@ export class Communities {
    * members it takes half a second, and any of them can have a message refused as often as they like.
    */
   undone(rows: readonly Written[]) {
-    for (const { scope, kind, id } of rows) {
+    for (const { scope, kind, id, value } of rows) {
       const declared = isHistory(kind) ? undefined : kindOf(kind)
       if (!declared) continue
       const { communityId } = parseScope(scope)
       const before = this.rows.find(scope, declared, id)?.value ?? undefined
-      // without its first row, the community was created by this change
-      if (kind === about.number && !before) this.forget(communityId)
+      // the community was created by this change, or deleted: its other rows were then erased without a trace
+      if (kind === about.number && !(before && value)) this.forget(communityId)
       else this.#loaded.get(communityId)?.apply(kind, id, before)
     }
   }
