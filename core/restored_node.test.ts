@@ -467,7 +467,7 @@ test('what somebody does at a restored node from which their community had moved
 
 test('what somebody writes while their community’s new node is away arrives there, though the old one is restored and accepts it', async () => {
   const [old, far] = [await node.startAnother(), await node.startAnother()]
-  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const [anna, ben, cleo] = await Person.gather(node, 'Anna', 'Ben', 'Cleo')
   const room = await Room.create(anna)
   await room.addMembers(anna, ben)
   const { communityId } = room
@@ -491,6 +491,8 @@ test('what somebody writes while their community’s new node is away arrives th
   await room.queue(ben, 'on the way')
   await ben.ask(core.flushOutbox)
   await expect(ben.ask(core.setNickname, { communityId, userId: ben.id, nickname: 'B.' })).rejects.toThrow('has moved')
+  const invited = { communityId, userId: cleo.id, serverAddress: node.address }
+  await expect(ben.ask(core.invitePerson, invited)).rejects.toThrow('has moved')
   await far.start()
   await anna.open()
   for (const device of [anna, ben])

@@ -36,25 +36,25 @@ export const serveFollows = (table: OperationTable<Session>) => {
   table.serve(core.followChannel, async (args, session) => {
     const { communityId, channelId, targetCommunityId, targetChannelId } = args
     const from = session.channel(communityId, channelId)
-    const into = session.channel(targetCommunityId, targetChannelId)
+    const [node, targetNode] = [session.keeper(communityId), session.keeper(targetCommunityId)]
     const { accountId, deviceId, signer } = session.account.device
     const followId = randomId()
     const secret = randomId()
     const text = followText(channelScope(communityId, channelId), channelScope(targetCommunityId, targetChannelId))
     const signature = await signer.sign(followPurpose, text)
     const secretDigest = await digestOf(secret)
-    const after = await from.node.change(lendChannel, { communityId, channelId, followId, secretDigest })
+    const after = await node.change(lendChannel, { communityId, channelId, followId, secretDigest })
     const name = from.community.get(channel, channelId)?.name
     if (name === undefined) throw new CoreError('That channel no longer exists.')
     // many communities have a channel of the same name
     const title = `${name} · ${from.community.about?.name ?? ''}`.slice(0, longestTitle)
-    const receiving = into.node.change(receive, {
+    const receiving = targetNode.change(receive, {
       followId,
       title,
       source: {
         communityId: targetCommunityId,
         channelId: targetChannelId,
-        address: from.node.copy.address,
+        address: node.copy.address,
         origin: { communityId, channelId, messageId: '', followedBy: accountId, device: deviceId, signature },
         secret,
         after,
@@ -65,7 +65,7 @@ export const serveFollows = (table: OperationTable<Session>) => {
       // The follower's node has refused: take the follow back at the source, which would count it. If only the connection was
       // lost, the follow may be in place.
       const isRefused = error instanceof CoreError && !(error instanceof ConnectionLost)
-      if (isRefused) await from.node.change(endLending, { communityId, followId }).catch(() => {})
+      if (isRefused) await node.change(endLending, { communityId, followId }).catch(() => {})
       throw error
     })
   })

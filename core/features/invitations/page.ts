@@ -217,7 +217,8 @@ export const serveInvitations = (table: OperationTable<Session>) => {
   })
 
   table.serve(core.invitePerson, async ({ communityId, userId, serverAddress }, session) => {
-    const { node, community } = session.community(communityId)
+    const { community } = session.community(communityId)
+    const node = session.keeper(communityId)
     const person = await personAt(session, userId, serverAddress)
     if (isOnThisMachine(node.copy.address) && !isOnThisMachine(person.known.profile.homeServer)) {
       throw new CoreError(

@@ -188,7 +188,9 @@ export const serveSending = (table: OperationTable<Session>) => {
     const all = place.channel.reactions(said)
     const ownReactions = all.filter((one) => one.authorId === session.me && one.emoji === emoji)
     if (!added) {
-      await place.node.change(takeBack, { communityId, channelId, ids: ownReactions.map(({ id }) => id) })
+      await session
+        .keeper(communityId)
+        .change(takeBack, { communityId, channelId, ids: ownReactions.map(({ id }) => id) })
       return
     }
     if (ownReactions.length > 0) return
