@@ -1,4 +1,4 @@
-import { cpSync } from 'node:fs'
+import { cpSync, rmSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 /**
  * A home node is restored from a backup: afterwards everybody sees the same, and what devices know better than the node stays.
@@ -744,6 +744,13 @@ test('who has joined a community is still in it after its node has run with too 
   await far.end()
 })
 
+/** From then on, the node says for good that it has lost a community. */
+const passADay = (node: TestNode) =>
+  node.alter((rows) => {
+    const scope = officeScope('starts')
+    for (const [id, start] of rows.list(scope, nodeStart)) rows.put(scope, nodeStart, id, { ...start, at: 1 })
+  })
+
 test.for(['have all followed it', 'haven’t all followed it'])(
   'a community comes back if its new node is restored from before the move, when its members %s',
   async (who) => {
@@ -762,11 +769,7 @@ test.for(['have all followed it', 'haven’t all followed it'])(
     await far.restore()
     await wait(1000)
     expect(await ben.communities()).toEqual([])
-    // as if a day had passed
-    await far.alter((rows) => {
-      const scope = officeScope('starts')
-      for (const [id, start] of rows.list(scope, nodeStart)) rows.put(scope, nodeStart, id, { ...start, at: 1 })
-    })
+    await passADay(far)
     await expect.poll(() => room.texts(anna).catch(() => [])).toEqual(['years of work'])
     ben.close()
     await ben.open()
@@ -779,6 +782,30 @@ test.for(['have all followed it', 'haven’t all followed it'])(
     await far.end()
   },
 )
+
+test('a community returns with everything to a node that had run with the wrong folder for more than a day', async () => {
+  const far = await node.startAnother()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  await room.say(ben, 'before')
+  await far.backUp()
+  await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
+  await expect.poll(async () => (await ben.community(room.communityId))?.serverAddress).toBe(far.address)
+  await room.say(ben, 'years of work')
+  await far.kill()
+  const rightFolder = `${far.folder}-right`
+  cpSync(far.folder, rightFolder, { recursive: true })
+  await far.restore()
+  await passADay(far)
+  await expect.poll(() => room.texts(anna).catch(() => [])).toEqual(['before'])
+  await room.say(anna, 'meanwhile')
+  await far.continueFrom(rightFolder)
+  for (const person of [anna, ben])
+    await expect.poll(() => room.texts(person).catch(() => [])).toEqual(['before', 'years of work', 'meanwhile'])
+  rmSync(rightFolder, { recursive: true })
+  await far.end()
+})
 
 test('a community that was deleted after it had moved is deleted at its old node too when that is restored', async () => {
   const far = await node.startAnother()

@@ -205,6 +205,8 @@ export const About = growing({
    * has it since then, or from a backup.
    */
   stay: field(10, optional(text)),
+  /** The node that had lost the community when it was opened here again, as it was before it had moved there. Else empty. */
+  lostBy: field(11, text),
 })
 export type About = Value<typeof About>
 export const noAbout = emptyOf(About)

@@ -1,8 +1,8 @@
 import { deleteCommunity, leaveCommunity } from '../../src/core_bridge/core'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'
 import { randomId } from '../model/ids'
-import { about, membership } from '../model/rows'
-import { minuteMs } from '../model/times'
+import { about, membership, noAbout } from '../model/rows'
+import { dayMs, minuteMs } from '../model/times'
 import { comeAfter, communityMoved, findKeeper, leaveBehind, moveAway, reopen } from '../protocol/moving_operations'
 import { nodeAddress } from './connections'
 import { giveHandovers } from './handovers'
@@ -20,6 +20,11 @@ const timeoutMs = 5000
 const checkEveryMs = 50
 /** How often the page asks whether a node has lost a community for good. */
 const checkLostMs = 10 * minuteMs
+/**
+ * If a node has a community again that it had lost, because somebody has found a better backup or the right folder, the community
+ * returns there for this long. Later more would be lost by that than comes back.
+ */
+const mayReturnMs = 7 * dayMs
 
 /**
  * Finds communities that have moved to another node, and joins them there.
@@ -195,7 +200,8 @@ export class MovedCommunities {
 
   /**
    * A node that was restored from before a move has the community a second time. The owner's page closes it there, the others
-   * leave it. If the owner has deleted it since, it is deleted there too. Runs whenever a node can be reached again.
+   * leave it. If the owner has deleted it since, it is deleted there too. If that node had only lost the community for a while,
+   * the owner's page closes it at the present keeper instead, and all follow it back. Runs whenever a node can be reached again.
    */
   async #leaveRestored(node: NodeClient) {
     const { session } = this
@@ -218,11 +224,17 @@ export class MovedCommunities {
         if (!ended) continue
         const { community } = session.community(communityId)
         const { isHere, isComing } = await node.ask(findKeeper, { communityId })
-        if (community.mayCountAsOwner(session.me) && (isHere || isComing)) {
-          await giveHandovers(session.account.connections, address, community)
-          // closes it whatever was written there since: the authors' pages write that again at the keeper
-          await node.change(moveAway, { communityId, address: keeper, upTo: Number.MAX_SAFE_INTEGER, ...ended })
+        const closes = community.mayCountAsOwner(session.me) && (isHere || isComing)
+        if (closes) await giveHandovers(session.account.connections, address, community)
+        const { lostBy, stay } = community.about ?? noAbout
+        const returns = isHere && lostBy === address && session.now(communityId) < Number(stay) + mayReturnMs
+        const upTo = Number.MAX_SAFE_INTEGER
+        if (returns) {
+          if (closes) await session.keeper(communityId).change(moveAway, { communityId, address, upTo })
+          continue
         }
+        // closes it whatever was written there since: the authors' pages write that again at the keeper
+        if (closes) await node.change(moveAway, { communityId, address: keeper, upTo, ...ended })
         await node.change(leaveBehind, { communityId })
       } catch {
         // tried again with the node's next connection

@@ -244,7 +244,7 @@ export const serveMoving = (node: HomeNode) => {
     if (known.keptBy === '') return
     demand(known.keptBy === address, communityMoved)
     // with a new stay, since pages of the owner may have noted that the last one has ended
-    people.open(communityId, { ...known, stay: String(Date.now()) })
+    people.open(communityId, { ...known, stay: String(Date.now()), lostBy: address })
     people.join(communityId, accountId)
     node.log(communityId, accountId, { action: 'moved' })
   })
@@ -295,7 +295,7 @@ export const serveMoving = (node: HomeNode) => {
       // and roles to it that are in the community when it is back.
       if (isHandedOver) people.dissolve(existing)
     }
-    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: String(Date.now()) })
+    rows.put(id, about, id, { ...known, handovers, isComing: true, stay: String(Date.now()), lostBy: '' })
     if (storage) files.setRules(id, storage)
   })
 
