@@ -1,8 +1,12 @@
 /** While one of a person's nodes is offline everything else works, and the node hears of it when it is back. */
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../src/core_bridge/core'
+import { CoreError } from '../src/core_bridge/native_core'
 import { Person, Room, TestNode } from '../tests/core_people'
 import { noisyPng } from '../tests/noisy_png'
+import { Keepers } from './page/keepers'
+import { communityMoved } from './protocol/moving_operations'
 
 let home: TestNode
 let far: TestNode
@@ -135,6 +139,23 @@ test('what waited for a conversation’s node isn’t sent after its author has 
   await begin(anna, ben)
   await talk.say(anna, 'Sorry')
   expect(await talk.texts(ben)).toEqual(['Hello', 'Sorry'])
+})
+
+test('messages that wait for a community’s new node aren’t tried more and more often', async () => {
+  const anna = await Person.create('Anna', home)
+  const room = await Room.create(anna)
+  const attempt = vi.spyOn(Keepers.prototype, 'retryWhileMoving').mockImplementation(async () => {
+    await wait(100)
+    throw new CoreError(communityMoved)
+  })
+  for (const text of ['one', 'two', 'three', 'four', 'five']) await room.queue(anna, text)
+  await anna.ask(core.flushOutbox)
+  await wait(3000)
+  attempt.mockClear()
+  await wait(2000)
+  expect(attempt.mock.calls.length).toBeLessThan(15)
+  attempt.mockRestore()
+  await expect.poll(() => room.texts(anna), { timeout: 9000 }).toEqual(['one', 'two', 'three', 'four', 'five'])
 })
 
 test('two people who write to each other first, one of them while the other’s home node is offline, end up in one conversation', async () => {

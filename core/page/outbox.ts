@@ -68,6 +68,8 @@ const isAutomatic = ({ failed, asksAuthor }: Queued) => !failed && !asksAuthor
 class NoReaderYet extends CoreError {}
 
 export class Outbox {
+  /** By channel and message: the attempt to send it that is under way. While a node is away, each takes a while. */
+  readonly #attempts = new Map<string, Promise<void>>()
   /** In the order in which they were written. */
   readonly #queued = new Map<string, Queued>()
   readonly #sending = new Map<string, Promise<unknown>>()
@@ -175,6 +177,15 @@ export class Outbox {
   async #send(localId: string) {
     const entry = this.#queued.get(localId)
     if (!entry) return
+    // `changeChannel` begins another attempt
+    const name = `${scopeOf(entry)} ${localId}`
+    const attempt = this.#attempts.get(name) ?? this.#attempt(entry).finally(() => this.#attempts.delete(name))
+    this.#attempts.set(name, attempt)
+    await attempt
+  }
+
+  async #attempt(entry: Queued) {
+    const { localId } = entry
     const scope = scopeOf(entry)
     const earlier = this.queued.filter(
       (one) => isAutomatic(one) && scopeOf(one) === scope && one.queuedAt < entry.queuedAt,
