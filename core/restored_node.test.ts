@@ -783,6 +783,25 @@ test.for(['have all followed it', 'haven’t all followed it'])(
   },
 )
 
+test('a community that was deleted after it had moved doesn’t come back at its old node when the new one is restored', async () => {
+  const far = await node.startAnother()
+  const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')
+  const room = await Room.create(anna)
+  await room.addMembers(anna, ben)
+  const laptop = await anna.onAddedDevice()
+  await far.backUp()
+  await anna.ask(core.moveCommunity, { ...room, serverAddress: far.address })
+  for (const device of [ben, laptop])
+    await expect.poll(async () => (await device.community(room.communityId))?.serverAddress).toBe(far.address)
+  await anna.ask(core.deleteCommunity, room)
+  await expect.poll(() => laptop.communities()).toEqual([])
+  await far.restore()
+  await passADay(far)
+  await wait(2000)
+  for (const device of [anna, laptop, ben]) expect(await device.communities()).toEqual([])
+  await far.end()
+})
+
 test('a community returns with everything to a node that had run with the wrong folder for more than a day', async () => {
   const far = await node.startAnother()
   const [anna, ben] = await Person.gather(node, 'Anna', 'Ben')

@@ -178,6 +178,14 @@ export class Keepers {
     if (node === address && former.length === 0) await this.note(communityId, { node, former: [node] })
   }
 
+  /** The person has deleted a community: if its node is restored, no page opens it again at the node from which it came. */
+  async noteDeleted(communityId: string) {
+    const { node = '', former = [], stays = [] } = this.#noted(communityId) ?? {}
+    if (former.length === 0) return
+    const all = [node, ...former].slice(0, mostFormerKeepers)
+    await this.note(communityId, { node, former: all, stays: ['', ...stays].slice(0, mostFormerKeepers) })
+  }
+
   /**
    * Communities that a node should keep, although its complete copy lacks them: it has refused to create them after the page
    * had ended, or the account was removed while this device had no copy. If a community has moved there, the account may still
@@ -189,7 +197,10 @@ export class Keepers {
     )
   }
 
-  /** Communities that have moved to a node whose complete copy lacks them, with the node from which they came. */
+  /**
+   * Communities that have moved to a node whose complete copy lacks them, with the node from which they came. Without those that
+   * the person has deleted there, see `noteDeleted`.
+   */
   lostAt({ copy }: NodeClient) {
     return [...this.session.home.copy.accountRows.all(communityKeeper)].flatMap(([communityId, { node, former }]) => {
       const [latest = node] = former

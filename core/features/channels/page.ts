@@ -3,7 +3,7 @@ import * as core from '../../../src/core_bridge/core'
 import type { OperationTable } from '../../../src/core_bridge/serve'
 import { forwardToCommunity } from '../../page/forward'
 import type { Session } from '../../page/session'
-import { serveVerdict } from '../../page/verdicts'
+import { verdict } from '../../page/verdicts'
 import { longestCategoryName, longestTopic } from './model'
 
 export const serveChannels = (table: OperationTable<Session>) => {
@@ -16,7 +16,11 @@ export const serveChannels = (table: OperationTable<Session>) => {
     return communityId
   })
   // `leaveAgain` repeats this: the community isn't in the copy any more
-  serveVerdict(table, core.deleteCommunity, { about: () => 'community', repeatAfterRestore: () => undefined })
+  const deleteNow = verdict(core.deleteCommunity, { about: () => 'community', repeatAfterRestore: () => undefined })
+  table.serve(core.deleteCommunity, async (args, session) => {
+    await deleteNow(args, session)
+    await session.keepers.noteDeleted(args.communityId)
+  })
   forwardToCommunity(
     table,
     core.createChannel,
