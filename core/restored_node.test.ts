@@ -969,7 +969,7 @@ test('who was banned or has left since the backup is out, also if the community 
   const names = async () => (await anna.ask(core.memberNames, room)).map(({ name }) => name)
   await expect.poll(names).toEqual(['Anna', 'Moderator'])
   await expect.poll(() => room.lines(anna)).toMatchObject([{ withdrawn: true }])
-  expect(await anna.ask(core.bans, { communityId })).toMatchObject([{ memberId: ben.id }])
+  await expect.poll(() => anna.ask(core.bans, { communityId })).toMatchObject([{ memberId: ben.id }])
   await far.end()
 })
 

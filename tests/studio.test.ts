@@ -101,6 +101,7 @@ test('opening the studio during a stream doesn’t turn the camera on', async ()
     return { before, after }
   }, engineHandle)
   expect(cameraIds).toEqual({ before: 'fake_device_0', after: '' })
+  await expect.poll(() => ben.page.getByText('LIVE').count()).toBe(0)
 })
 
 test('viewers see the camera in the corner, the chosen part of the source, and no gap when the source changes', async () => {

@@ -149,11 +149,13 @@ export const serveMoving = (node: HomeNode) => {
    * All scopes of a community, and their names on the way to the new node. The members' keys come first, since messages are
    * sealed with them.
    */
-  const scopesToMove = (communityId: string) => [
+  const scopesToMove = (communityId: string, upTo: number) => [
     ...[...(communities.find(communityId)?.all(member).keys() ?? [])].map((accountId) => ({
       from: accountId,
       scope: waitingScope(communityId, accountId),
       goes: () => true,
+      // `moveAway` doesn't notice if a key has changed since: a person's devices pass them on to each other at any time
+      lastChange: Number.POSITIVE_INFINITY,
       // only the keys are read: how much else an account has, and when that changed, must not show
       changedAfter: (change: number, size: number) =>
         rows.changedAmong(accountId, sealedKey, change, size, ({ kind, value }) =>
@@ -164,6 +166,7 @@ export const serveMoving = (node: HomeNode) => {
       from: scope,
       scope,
       goes: (row: CarriedRow) => isRowOf(communityId, scope, row),
+      lastChange: upTo,
       changedAfter: (change: number, size: number) => rows.changedAfter(scope, change, size),
     })),
   ]
@@ -178,7 +181,7 @@ export const serveMoving = (node: HomeNode) => {
   })
 
   node.answer(takeRows, whoMoves, ({ after, upTo, reached }, { communityId }) => {
-    const all = scopesToMove(communityId)
+    const all = scopesToMove(communityId, upTo)
     const carried: { scope: string; rows: CarriedRow[] }[] = []
     let room = bytesAtOnce
     // the scope where the last answer ended may be gone: then begin with the first one again
@@ -186,10 +189,10 @@ export const serveMoving = (node: HomeNode) => {
       0,
       all.findIndex(({ from }) => from === reached?.scope),
     )
-    for (const { from, scope, goes, changedAfter } of all.slice(first)) {
+    for (const { from, scope, goes, lastChange, changedAfter } of all.slice(first)) {
       const begin = from === reached?.scope ? reached.change : after
       const changed = changedAfter(begin, room)
-      const taken = changed.rows.filter((row) => row.changed <= upTo).map(asCarried)
+      const taken = changed.rows.filter((row) => row.changed <= lastChange).map(asCarried)
       const going = taken.filter(goes)
       if (going.length > 0) carried.push({ scope, rows: going })
       room -= changed.rows.reduce((size, row) => size + sizeOf(row), bytesForScope)

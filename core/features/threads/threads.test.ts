@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { make } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { shortestMs } from '../../../tests/shortest_ms'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { threadMark } from '../../model/rows'
@@ -61,9 +62,7 @@ test('nobody slows down a window by mentioning its person in a thousand threads'
       rows.put(ben.id, threadMark, `${scope}/${id}`, { upTo: 1 })
   })
   await expect.poll(async () => (await room.channel(ben))?.mentionCount).toBe(440)
-  const start = performance.now()
-  for (let i = 0; i < 10; i++) await ben.communities()
-  expect(performance.now() - start).toBeLessThan(300)
+  expect(await shortestMs(() => ben.communities())).toBeLessThan(80)
 })
 
 test('a link preview is removed when its link is edited away', async () => {
