@@ -2,6 +2,9 @@
 import type { WebSocket } from 'ws'
 import { LineRoom } from '../protocol/line_room'
 
+/** Far more than wait on a slow line. An altered page that confirms nothing could fill the memory. */
+const mostWaiting = 1000
+
 export class PacedSocket {
   /** What is still to be sent. The first message may have been sent in part. */
   readonly #messages: Uint8Array[] = []
@@ -24,7 +27,7 @@ export class PacedSocket {
   }
 
   send(message: Uint8Array) {
-    this.#messages.push(message)
+    if (this.#messages.push(message) > mostWaiting) return this.socket.terminate()
     this.#continue()
   }
 

@@ -1,7 +1,9 @@
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer } from 'node:net'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { WebSocket, WebSocketServer } from 'ws'
+import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
 import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
 import { PictureRelay } from './picture_relay'
 import { Routes } from './routes'
@@ -65,8 +67,8 @@ class TestViewer {
     people.push(this)
   }
 
-  async connect(port = portOf(server)) {
-    this.socket = new WebSocket(`ws://127.0.0.1:${port}/${this.number}`)
+  async connect(port = portOf(server), options: ClientOptions = {}) {
+    this.socket = new WebSocket(`ws://127.0.0.1:${port}/${this.number}`, options)
     this.socket.on('message', (message: Buffer) => this.packets.push(...readPassed(message)))
     await once(this.socket, 'open')
     return this
@@ -168,4 +170,34 @@ test('on a slow line, somebody who watches two people sees both move', async () 
   const seen = sharing.map(({ person }) => ben.packets.filter(({ from }) => from === person.number).length)
   expect(Math.min(...seen)).toBeGreaterThan(2)
   ben.socket.terminate()
+})
+
+/** How many bytes of packets and the like this process holds. */
+const heldBytes = () => {
+  setFlagsFromString('--expose-gc')
+  runInNewContext('gc')()
+  return process.memoryUsage().arrayBuffers
+}
+
+test('somebody who takes no pictures, and says only that they are there, doesn’t fill the memory with them', async () => {
+  const ada = await new TestViewer(1).connect()
+  const eve = await new TestViewer(2).connect(undefined, { autoPong: false })
+  eve.socket.on('ping', (number) => number.length === 0 && eve.socket.pong())
+  eve.watch(ada)
+  ada.show(1, { isKey: true, size: 100_000 })
+  ada.show(2, { isKey: true })
+  const before = heldBytes()
+  let number = 2
+  while (number < 100) {
+    ada.show(++number, { size: 500_000 })
+    await new Promise((resolve) => setTimeout(resolve, 25))
+  }
+  const heldForEve = () => {
+    ada.show(++number)
+    return heldBytes() - before
+  }
+  await expect.poll(heldForEve).toBeLessThan(10_000_000)
+  // nor with what the node itself says, such as the answers to `Stream.arrived`
+  for (let i = 0; i < 2000; i++) relay.tellWatcherCount({ from: eve.number, stream: Stream.screen })
+  await expect.poll(() => eve.socket.readyState).toBe(WebSocket.CLOSED)
 })

@@ -25,11 +25,14 @@ interface Waiting {
   readonly since: number
 }
 
+const hasWaitedTooLong = ({ packet, since }: Waiting, now: number) => !packet.isKey && now - since > longestWaitMs
+
 /** Somebody's socket for pictures: it brings what they share, and takes what they watch. */
 class Participant {
   readonly limits = new StreamLimits()
   readonly #line: PacedSocket
   #queue: Waiting[] = []
+  #sortedOutAt = 0
   /** Streams that wait for a key picture, with the time when one was last asked for. */
   readonly #keyless = new Map<string, number>()
 
@@ -61,13 +64,30 @@ class Participant {
 
   #continue() {
     const now = performance.now()
+    if (now - this.#sortedOutAt > longestWaitMs) this.#sortOut(now)
     for (let [next] = this.#queue; next; [next] = this.#queue) {
-      const isLate = !next.packet.isKey && now - next.since > longestWaitMs
+      const isLate = hasWaitedTooLong(next, now)
       if (!isLate && !this.#line.isFree) return
       this.#queue.shift()
       if (hasPictures(next.packet.stream) ? this.#takePicture(next.packet, isLate) : !isLate)
         this.#line.send(next.bytes)
     }
+  }
+
+  /**
+   * Leaves out what is late behind a key picture: on a line that takes nothing it would fill the memory. The first late packet of
+   * each stream stays, because it tells `#takePicture` that one is missing.
+   */
+  #sortOut(now: number) {
+    this.#sortedOutAt = now
+    const late = new Set<string>()
+    this.#queue = this.#queue.filter((one) => {
+      if (!hasWaitedTooLong(one, now)) return true
+      const name = flowId(one.packet)
+      const isFirst = !late.has(name)
+      late.add(name)
+      return isFirst
+    })
   }
 
   /** Whether to send a picture: it is in time, and so were those that it builds on. Asks for a key picture if one is missing. */
