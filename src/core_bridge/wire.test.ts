@@ -54,6 +54,11 @@ test('a message with a wrong length or an invalid text is refused', () => {
   for (const [codec, message] of refused) expect(() => decode(codec, fromHex(message)), message).toThrow()
 })
 
+test('bytes that were read keep nothing else of their message in memory, also at a node, which gets it as a Buffer', () => {
+  const message = Buffer.from([2, 0, 0, 0, 7, 8, ...Array(1000).fill(0)])
+  expect(decode(bytes, message).buffer.byteLength).toBe(2)
+})
+
 test('a word that only a newer version knows is read as the first one', () => {
   const newer = encode(oneOf('text', 'forum', 'stage'), 'stage')
   expect(decode(oneOf('text', 'forum'), newer)).toBe('text')

@@ -271,11 +271,14 @@ export const oneOf = <W extends string>(first: W, ...others: readonly W[]): Last
   return { ...text, read: (from) => words.get(from.text()) ?? first }
 }
 
-/** Copies the bytes, since a view of them would keep the whole message in memory. */
+/**
+ * Copies the bytes, since a view of them would keep the whole message in memory. Not with their own `slice`: nodes read messages
+ * from a `Buffer`, where that is a view too.
+ */
 export const bytes = simple<Uint8Array>(
   'bytes',
   (out, value) => out.bytes(value),
-  (from) => from.slice(from.i32()).slice(),
+  (from) => new Uint8Array(from.slice(from.i32())),
 )
 
 export const nothing = simple<void>(
