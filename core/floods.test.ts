@@ -140,6 +140,17 @@ test.each([
   for (const { link } of [...pages, ...others]) link.close()
 })
 
+test('thousands of small answers that somebody doesn’t read don’t fill the node’s memory either', async () => {
+  const page = await signInFrom(node.address, elsewhere, newAccount(node.address, 0))
+  askWithoutReading(page, 80_000)
+  const isThere = () => {
+    // a page that doesn't read notices only by writing that its connection was closed
+    askWithoutReading(page, 1)
+    return !page.link.closed
+  }
+  await expect.poll(isThere).toBe(false)
+})
+
 test('expensive requests from one address don’t hold up those from another', async () => {
   const eve = await newAccount(node.address, 0)
   const known = {

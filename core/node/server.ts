@@ -13,6 +13,8 @@ import { type Share, Shares } from './shares'
 const largestMessage = 2 * 1024 * 1024
 /** How long a connection may take to sign in, or to send one request, before it is closed. */
 const timeoutMs = 10_000
+/** About how many bytes of memory a question takes beside its content, until its answer is sent. */
+const questionBytes = 1024
 const betweenChecksMs = 1000
 /**
  * How much somebody may send before signing in, for which a profile and a few questions are enough. It is less than the 64 KB
@@ -118,7 +120,7 @@ export class NodeServer {
 
     /** Of a question that is still arriving. */
     let arrivingBytes = 0
-    /** Of questions that wait for their answers. They count also after the page has disconnected. */
+    /** Of questions whose answers the page hasn't read yet. They count also after it has disconnected. */
     let waitingBytes = 0
     let questions = 0
     const countMemory = () =>
@@ -137,17 +139,22 @@ export class NodeServer {
       // disconnect only this page, since others may come from the same address
       if (!connection.signedIn && ++questions > questionsFromStranger) return connection.close()
       arrivingBytes = 0
-      waitingBytes += message.length
+      const size = questionBytes + message.length
+      waitingBytes += size
+      const end = () => {
+        waitingBytes -= size
+        countMemory()
+      }
       try {
         const reply = await answerLink(message, (operation, args) => node.ask(operation, args, connection))
         const { signedIn } = connection
         if (signedIn && pageShare.size === 0 && socket.readyState === socket.OPEN) welcome(signedIn.accountId)
-        socket.send(reply)
+        socket.send(reply, end)
+        countMemory()
       } catch {
         connection.close() // too short to name an operation
+        end()
       }
-      waitingBytes -= message.length
-      countMemory()
     })
     socket.on('error', connection.close)
     socket.on('close', () => {
