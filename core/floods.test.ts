@@ -124,6 +124,13 @@ test('a connection that hasn’t signed in can use almost none of the node’s m
 
 test.each([
   ['questions without an end', 20, ({ socket }: Page) => socket.send(Buffer.alloc(1_900_000), { fin: false })],
+  [
+    'a question in thousands of pieces',
+    1,
+    ({ socket }: Page) => {
+      for (let i = 0; i < 10_000; i++) socket.send(Buffer.alloc(1), { fin: false })
+    },
+  ],
   ['answers that they don’t read', 5, (page: Page) => askWithoutReading(page, 1500)],
 ])('an account that fills the node’s memory with %s is disconnected, and nobody else', async (_what, count, flood) => {
   const account = newAccount(node.address)

@@ -4,13 +4,13 @@ import type { Socket } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { answerLink } from '../../src/core_bridge/serve'
 import { mediaPath, picturesPath } from '../protocol/media'
+import { socketLimits } from '../protocol/socket_limits'
 import { clientAddress } from './client_address'
 import type { Connection } from './connection'
 import type { HomeNode } from './home_node'
 import { answerHttp, type HttpPath } from './http'
 import { type Share, Shares } from './shares'
 
-const largestMessage = 2 * 1024 * 1024
 /** How long a connection may take to sign in, or to send one request, before it is closed. */
 const timeoutMs = 10_000
 /** About how many bytes of memory a question takes beside its content, until its answer is sent. */
@@ -83,7 +83,7 @@ export class NodeServer {
     })
     // answer one message of a socket, then let others have their turn, even if it has sent a thousand
     const inTurns = { allowSynchronousEvents: false }
-    const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage, ...inTurns })
+    const sockets = new WebSocketServer({ noServer: true, ...socketLimits, ...inTurns })
     this.#server.on('upgrade', (request: IncomingMessage, socket: Socket, head) => {
       const { url = '', headers } = request
       const media = [mediaPath, picturesPath].find((path) => url.startsWith(path))

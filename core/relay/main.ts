@@ -5,14 +5,12 @@
 import { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
+import { socketLimits } from '../protocol/socket_limits'
 import type { FromRelay, ToRelay, Way } from './messages'
 import { PictureRelay } from './picture_relay'
 import { Routes } from './routes'
 import { SoundRelay } from './sound_relay'
 import { VoicePort } from './voice_port'
-
-/** Room for the largest picture. */
-const largestMessage = 2 * 1024 ** 2
 
 /** Errors are ignored: they mean that the node has ended, and this process ends with it. */
 const say = (said: FromRelay) => process.send?.(said, undefined, undefined, () => {})
@@ -24,7 +22,7 @@ const relays = {
   sound: new SoundRelay(routes, (seat, state) => say({ says: 'socket', way: 'sound', seat, state }), voicePort),
   pictures: new PictureRelay(routes, (seat, state) => say({ says: 'socket', way: 'pictures', seat, state })),
 }
-const server = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
+const server = new WebSocketServer({ noServer: true, ...socketLimits })
 /** Sockets that the node has sent and still reads from: they are opened when it has released them. */
 const pending = new Map<
   number,
