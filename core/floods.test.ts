@@ -351,6 +351,17 @@ test('what the node stores in a day is limited by address, however many accounts
   await small.end()
 })
 
+test('nobody fills the node’s disk with its own answers, by asking it again and again to keep something invalid', async () => {
+  const page = await signInFrom(node.address, elsewhere, newAccount(node.address, 0))
+  const { id, profile: person } = await newAccount(node.address, 60)
+  const known = { ...emptyOf(friend.codec), relation: 'friend' as const, person: toKnownProfile(person) }
+  const keep = (value: Uint8Array) => ask(page, keepDecisions, { decisions: [{ kind: friend.number, id, value }] })
+  expect(await keep(encode(friend.codec, known))).toEqual([])
+  const before = node.select('SELECT sum(length(reply)) FROM answers')[0] ?? 0
+  for (let i = 0; i < 100; i++) expect(await keep(new Uint8Array(1))).toHaveLength(1)
+  expect(Number(node.select('SELECT sum(length(reply)) FROM answers')[0]) - Number(before)).toBeLessThan(100_000)
+})
+
 test('thirty bots with six hundred conditions each don’t hold up others when somebody writes', async () => {
   const [eve, honest] = [await signInFrom(node.address, elsewhere), await signInFrom(node.address, home)]
   const communityId = await ask(eve, core.createCommunity, { name: 'Mine' })

@@ -54,8 +54,11 @@ export interface Committed<T> {
 
 /** How long answers to changes are stored, for pages that send the same change again. */
 const answersKeptMs = 30 * dayMs
-/** Longer answers aren't stored. Only those to `keepDecisions` are so long, and making its changes again does no harm. */
-const longestStoredAnswer = 16 * 1024
+/**
+ * Longer answers aren't stored. Only those to `keepDecisions` are so long, and making its changes again does no harm. Each change
+ * counts as this many bytes more than it contains.
+ */
+const longestStoredAnswer = 1024
 
 /** More than a page needs to move a community with all its files to another node. */
 const requestsAMinute = 30_000
@@ -417,7 +420,7 @@ export class HomeNode {
         return { reply: await this.#answering.answer(operation, args, who), answer: 0 }
       }
       this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')
-      this.countReceived(who, args.length)
+      this.countReceived(who, args.length + longestStoredAnswer)
       demand(isId(id), 'bad id')
       const answerId = `${who.accountId}/${id}`
       const make = () => {
