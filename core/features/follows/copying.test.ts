@@ -8,6 +8,7 @@ import { setImmediate as letNodeRun } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyOf, encode } from '../../../src/core_bridge/wire'
 import { newAccount } from '../../../tests/floods'
+import { AttachedFile, mostFileBytes } from '../../model/attached'
 import { randomId } from '../../model/ids'
 import { channelScope, officeScope, parseScope } from '../../model/kind'
 import { about, Content, channel, member, message, newChannel, noAbout, textContent } from '../../model/rows'
@@ -107,6 +108,28 @@ test('a source has the limits of its network, however many names it has', async 
   await expect.poll(() => node.rows.list(sourcesScope, source).map(([, { after }]) => after)).toEqual([7, 7])
   const counted = limits.flatMap(({ mock }) => mock.calls.map(([{ from }]) => from))
   expect([counted.length, ...new Set(counted)]).toEqual([4, '127.0.0.1'])
+  server.close()
+  database.close()
+})
+
+test('a source that sends large files, and then lets the node wait, is given up if others need the memory', async () => {
+  const files = [randomId(), randomId()].map((fileId) => ({ ...emptyOf(AttachedFile), fileId }))
+  const post = { id: randomId(), authorId: randomId(), device: '', signature: new Uint8Array(), edition: 1 }
+  const box = encode(Content, { ...textContent('Look'), files })
+  const posts = [{ ...post, box, sentAt: 1, editedAt: 0, withdrawn: false, botKind: '' as const }]
+  let hasEnded = false
+  const server = createServer(({ url = '' }, response) => {
+    const [first = '', second = ''] = files.map(({ fileId }) => fileId)
+    if (url.endsWith(first)) response.end(Buffer.alloc(mostFileBytes))
+    else if (url.endsWith(second)) response.on('close', () => (hasEnded = true)).write('wait')
+    else response.end(encode(Posts, { ...emptyOf(Posts), posts, upTo: 7 }))
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { database, node } = await follow(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, 'first')
+  vi.advanceTimersByTime(minuteMs)
+  await expect.poll(() => node.memory.size).toBeGreaterThan(mostFileBytes)
+  for (let i = 0; i < 100; i++) node.memory.share({ from: `address ${i}` }, () => {}).resize(4 * 1024 ** 2)
+  await expect.poll(() => hasEnded).toBe(true)
   server.close()
   database.close()
 })

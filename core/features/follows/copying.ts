@@ -1,7 +1,7 @@
 /** Copies announcements into the channels that follow them. The node does this, so that it works while no page is open. */
 import { isIP } from 'node:net'
 import { setImmediate as breath } from 'node:timers/promises'
-import { fetchFromWeb, isPublicAddress, postToWeb } from '../../../host/system/web'
+import { isPublicAddress, postToWeb } from '../../../host/system/web'
 import { CoreError } from '../../../src/core_bridge/native_core'
 import { decode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
@@ -15,6 +15,7 @@ import { maySucceed, readProfile, type SignedProfile } from '../../model/profile
 import { about, ban, Content, channel, message, profile } from '../../model/rows'
 import { minuteMs } from '../../model/times'
 import { networkOf } from '../../node/client_address'
+import { Fetching } from '../../node/fetching'
 import { copiedFileId } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
 import { limitStored } from '../../node/rates'
@@ -106,7 +107,11 @@ class Copying {
     const done = (this.#latestCopying.get(turn) ?? Promise.resolve())
       .then(() => {
         this.#due.delete(followId)
-        return this.#copyNew(followId)
+        // an altered source may send megabytes, and then let this node wait for files
+        const fetching = new Fetching(this.node.memory, { from: 'follows', accountId: followed.origin.followedBy })
+        return this.#copyNew(followId, fetching).finally(() => {
+          fetching.held = 0
+        })
       })
       // the source's node is offline, or too many posts came in this minute: the next round tries again
       .catch(() => {})
@@ -158,19 +163,19 @@ class Copying {
   }
 
   /** Copies the posts of one answer. The next round asks for more: an altered source could keep this one busy for ever. */
-  async #copyNew(followId: string) {
+  async #copyNew(followId: string, fetching: Fetching) {
     const { changes, rows } = this.node
     const visited = new Set<string>()
     for (;;) {
       const followed = this.#sources.get(followId)
       if (!followed) return
       visited.add(followed.address)
-      const news = await this.#ask(followId, followed)
+      const news = await this.#ask(followId, followed, fetching)
       if (!news) {
         await changes.make(() => this.#markEnded(followId, followed))
         return
       }
-      if (news.movedTo === '') return this.#copyPosts(followId, followed, news)
+      if (news.movedTo === '') return this.#copyPosts(followId, followed, news, fetching)
       // the new node numbers its changes differently, so begin from 0; posts that are here already aren't copied again
       const address = new URL(news.movedTo).origin
       await changes.make(() => rows.put(sourcesScope, source, followId, { ...followed, address, after: 0, starts: [] }))
@@ -180,8 +185,14 @@ class Copying {
     }
   }
 
-  async #copyPosts(followId: string, followed: Source, { posts, profiles, upTo, starts, isAll, from }: Fetched) {
+  async #copyPosts(
+    followId: string,
+    followed: Source,
+    { posts, profiles, upTo, starts, isAll, from }: Fetched,
+    fetching: Fetching,
+  ) {
     const { changes, rows } = this.node
+    const { held } = fetching
     if (posts.length === 0 && isAll) return
     const people = new Map(
       profiles.slice(0, mostPeople).map((signed) => [digestId(readProfile(signed).accountKey), signed]),
@@ -190,8 +201,9 @@ class Copying {
       // an altered node may send a hundred thousand old ones
       await breath()
       if (!this.#findCopy(followId, followed, post).hasNothingNew) {
-        const files = await this.#fetchFiles(followId, followed, post)
+        const files = await this.#fetchFiles(followId, followed, post, fetching)
         await changes.make(() => this.#copyPost(followId, followed, post, { people, files, from }))
+        fetching.held = held
       }
     }
     await changes.make(() => {
@@ -200,7 +212,7 @@ class Copying {
     })
   }
 
-  async #ask(followId: string, followed: Source): Promise<Fetched | undefined> {
+  async #ask(followId: string, followed: Source, fetching: Fetching): Promise<Fetched | undefined> {
     const { origin, secret, address } = followed
     const request = { communityId: origin.communityId, followId, secret }
     if (address === this.node.address) {
@@ -211,7 +223,7 @@ class Copying {
       return found && { ...found, from: 'this node' }
     }
     const path = `${this.#addressOf(followId, followed)}?${copiedText(followed)}`
-    const answer = await this.#fetch(path, mostBytes, followed)
+    const answer = await this.#fetch(path, mostBytes, followed, fetching)
     if (answer.status === 410) return undefined
     if (!answer.ok || !answer.isWhole) throw new Error(`${address} answered ${answer.status}`)
     return { ...decode(Posts, new Uint8Array(answer.content)), from: answer.from }
@@ -232,7 +244,7 @@ class Copying {
     return { messageId, before, hasNothingNew }
   }
 
-  async #fetchFiles(followId: string, followed: Source, post: Post): Promise<FetchedFiles> {
+  async #fetchFiles(followId: string, followed: Source, post: Post, fetching: Fetching): Promise<FetchedFiles> {
     const { communityId, origin, secret, address } = followed
     const request = { communityId: origin.communityId, followId, secret }
     const fetched = new Map<string, Uint8Array>()
@@ -245,7 +257,7 @@ class Copying {
         continue
       }
       const path = `${this.#addressOf(followId, followed)}/${post.id}/${fileId}`
-      const answer = await this.#fetch(path, largestFile, followed)
+      const answer = await this.#fetch(path, largestFile, followed, fetching)
       if (answer.ok && answer.isWhole) fetched.set(fileId, answer.content)
     }
     return fetched
@@ -320,8 +332,8 @@ class Copying {
   }
 
   /** Fetches something from a source. All of it counts, since an altered one may send megabytes in any field of a post. */
-  async #fetch(address: string, most: number, { origin }: Source) {
-    const answer = await fetchFromWeb(address, {
+  async #fetch(address: string, most: number, { origin }: Source, fetching: Fetching) {
+    const answer = await fetching.fetch(address, {
       mostBytes: most,
       timeoutMs,
       allowsPrivate: this.#allowsPrivate,

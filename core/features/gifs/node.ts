@@ -2,11 +2,12 @@
  * Searches and loads GIFs from a service for which the node's operator has a key. Pages get everything through the node,
  * pictures included, so the service learns what is searched, but not by whom.
  */
-import { fetchFromWeb, type Limits } from '../../../host/system/web'
+import { fetchFromWeb } from '../../../host/system/web'
 import type { GifItemView } from '../../../src/core_bridge/core'
 import { readPictureHeader } from '../../../src/platform/picture_header'
 import { minuteMs } from '../../model/times'
 import type { SignedIn } from '../../node/connection'
+import { Fetching } from '../../node/fetching'
 import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
 import { demand, refuse } from '../../node/rules'
@@ -66,21 +67,20 @@ export const serveGifs = (node: HomeNode) => {
   }
 
   /** The configured service may be on a private network, other addresses may not. */
-  const ask = (address: string, mostBytes: number, memoryLimit: Pick<Limits, 'received' | 'signal'> = {}) => {
+  const limitsFor = (address: string, mostBytes: number) => {
     const allowsPrivate = new URL(address).origin === new URL(gifService).origin
-    return fetchFromWeb(address, { mostBytes, timeoutMs, allowsPrivate, ...memoryLimit })
+    return { mostBytes, timeoutMs, allowsPrivate }
   }
 
   const fetchGif = async (address: string, who: SignedIn) => {
     rates.demand(`${who.accountId} wants GIFs`, gifsAMinute, minuteMs, tooMany)
-    const outOfMemory = new AbortController()
-    const memory = node.memory.share(who, () => outOfMemory.abort())
-    const received = (bytes: number) => {
-      if (!memory.resize(bytes)) outOfMemory.abort()
-    }
-    const answer = await ask(address, largestGif, { received, signal: outOfMemory.signal })
-      .catch(() => refuse(outOfMemory.signal.aborted ? tooMany : 'GIF unreachable'))
-      .finally(() => memory.resize(0))
+    const fetching = new Fetching(node.memory, who)
+    const answer = await fetching
+      .fetch(address, limitsFor(address, largestGif))
+      .catch(() => refuse(fetching.isOutOfMemory ? tooMany : 'GIF unreachable'))
+      .finally(() => {
+        fetching.held = 0
+      })
     // the service may have redirected to another address
     demand(answer.ok && isOfService(answer.address), 'GIF unreachable')
     demand(answer.isWhole, 'GIF too big')
@@ -114,7 +114,7 @@ export const serveGifs = (node: HomeNode) => {
       new URLSearchParams({ q: query, page: String(page), per_page: String(gifsOnPage), content_filter: 'medium' }),
     )
     try {
-      const answer = await ask(address.href, largestAnswer)
+      const answer = await fetchFromWeb(address.href, limitsFor(address.href, largestAnswer))
       const { data } = JSON.parse(answer.content.toString()) as Answer
       const items = data.data.flatMap((found) => itemOf(found) ?? []).filter((item) => isOfService(item.address))
       return { items, more: data.has_next === true }
