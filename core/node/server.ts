@@ -81,9 +81,7 @@ export class NodeServer {
         response.destroy()
       })
     })
-    // answer one message of a socket, then let others have their turn, even if it has sent a thousand
-    const inTurns = { allowSynchronousEvents: false }
-    const sockets = new WebSocketServer({ noServer: true, ...socketLimits, ...inTurns })
+    const sockets = new WebSocketServer({ noServer: true, ...socketLimits })
     this.#server.on('upgrade', (request: IncomingMessage, socket: Socket, head) => {
       const { url = '', headers } = request
       const media = [mediaPath, picturesPath].find((path) => url.startsWith(path))

@@ -5,6 +5,7 @@ import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
 import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
+import { socketLimits } from '../protocol/socket_limits'
 import { PictureRelay } from './picture_relay'
 import { Routes } from './routes'
 
@@ -14,7 +15,7 @@ let people: TestViewer[]
 let server: WebSocketServer
 
 beforeAll(async () => {
-  server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  server = new WebSocketServer({ port: 0, host: '127.0.0.1', ...socketLimits })
   server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')
 })

@@ -1,8 +1,10 @@
 import { once } from 'node:events'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
+import { upgradeRequest } from '../../tests/floods'
 import { type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
+import { socketLimits } from '../protocol/socket_limits'
 import type { SocketState } from './messages'
 import { Routes } from './routes'
 import { SoundRelay } from './sound_relay'
@@ -13,7 +15,7 @@ let server: WebSocketServer
 let guests: TestHearer[]
 
 beforeAll(async () => {
-  server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  server = new WebSocketServer({ port: 0, host: '127.0.0.1', ...socketLimits })
   server.on('connection', (socket, { url }) => relay.connect(socket, Number(url?.slice(1))))
   await once(server, 'listening')
 })
@@ -138,4 +140,24 @@ test('a new socket replaces the former one of its seat, and somebody who leaves 
   for (const seat of route().leftSeats) relay.leave(seat)
   guests = [ada, ben]
   await expect.poll(() => ada.states.at(-1)).toBe('lost')
+})
+
+test('people who send only tiny messages, as many as they can, don’t hold up the voices of others', async () => {
+  const ada = new TestHearer(1)
+  await ada.connect()
+  let received = 0
+  server.on('connection', (socket) => socket.on('message', () => received++))
+  const { port } = server.address() as AddressInfo
+  const open = async (seat: number) => {
+    const line = connect(port, '127.0.0.1').on('error', () => {})
+    line.resume().write(upgradeRequest('').replace('GET /', `GET /${seat}`))
+    await once(line, 'data')
+    return line
+  }
+  const flood = await Promise.all([2, 3, 4, 5, 6, 7, 8, 9, 10, 11].map(open))
+  const message = Buffer.from([0x82, 0x81, 0, 0, 0, 0, 1])
+  for (const line of flood) line.write(Buffer.alloc(300_000 * message.length, message))
+  await ada.settled()
+  expect(received).toBeLessThan(1_000_000)
+  for (const line of flood) line.destroy()
 })
