@@ -54,10 +54,7 @@ export interface Committed<T> {
 
 /** How long answers to changes are stored, for pages that send the same change again. */
 const answersKeptMs = 30 * dayMs
-/**
- * Longer answers aren't stored. Only those to `keepDecisions` are so long, and making its changes again does no harm. Each change
- * counts as this many bytes more than it contains.
- */
+/** Longer answers aren't stored. Only those to `keepDecisions` are so long, and making its changes again does no harm. */
 const longestStoredAnswer = 1024
 
 /** More than a page needs to move a community with all its files to another node. */
@@ -280,8 +277,12 @@ export class HomeNode {
     this.#listeners.set(kind.number, [...(this.#listeners.get(kind.number) ?? []), listener])
   }
 
-  /** Counts all bytes that somebody's changes contain, stored or not, and refuses too many in a day. */
-  countReceived({ accountId, from }: Pick<SignedIn, 'accountId' | 'from'>, size: number) {
+  /**
+   * Counts all bytes that one of somebody's changes contains, stored or not, and refuses too many in a day. Even the smallest
+   * change takes some space, as does the answer to it.
+   */
+  countReceived({ accountId, from }: Pick<SignedIn, 'accountId' | 'from'>, contained: number) {
+    const size = contained + longestStoredAnswer
     const tooMuch = "you've uploaded too much today; try again later"
     const most = storagesADay * this.settings.storageBytes
     this.rates.demand(`${accountId} brings`, most, dayMs, tooMuch, size)
@@ -420,7 +421,7 @@ export class HomeNode {
         return { reply: await this.#answering.answer(operation, args, who), answer: 0 }
       }
       this.rates.demand(`${who.accountId} changes`, changesAMinute, minuteMs, 'too many changes; wait a moment')
-      this.countReceived(who, args.length + longestStoredAnswer)
+      this.countReceived(who, args.length)
       demand(isId(id), 'bad id')
       const answerId = `${who.accountId}/${id}`
       const make = () => {
