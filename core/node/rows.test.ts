@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { emptyOf } from '../../src/core_bridge/wire'
+import { heldBytes } from '../../tests/held_bytes'
 import { newOpenChannelId, randomId } from '../model/ids'
 import { channelScope } from '../model/kind'
 import { blocked, channel, message, newChannel } from '../model/rows'
@@ -52,5 +53,17 @@ test('an account doesn’t keep more deleted rows than its pages may lack', () =
     Array.from({ length: mostMissing }, (_, i) => `${i + 20_000}`),
   )
   expect(rows.list(accountId, blocked)).toEqual([['kept', {}]])
+  database.close()
+})
+
+test('whoever asks for thousands of different changes, while nothing happens, doesn’t fill the memory', () => {
+  const database = openDatabase(folder)
+  const rows = new Rows(database)
+  const scope = channelScope(randomId(), randomId())
+  const large = { ...emptyOf(message.codec), box: new Uint8Array(60_000) }
+  for (let i = 0; i < 8; i++) rows.put(scope, message, randomId(), large)
+  const before = heldBytes()
+  for (let size = 1_000_000; size < 1_000_300; size++) expect(rows.changedAfter(scope, 0, size).rows).toHaveLength(8)
+  expect(heldBytes() - before).toBeLessThan(50_000_000)
   database.close()
 })

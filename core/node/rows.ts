@@ -83,6 +83,8 @@ export const mostTogether = 100_000
 /** If a page's copy of a scope lacks more changes than this, it gets the scope in full: that is less work than reading every change. */
 export const mostMissing = 10_000
 const mostCachedRows = 100
+/** How many bytes `changedAfter` remembers at most: somebody may ask for thousands of different changes while nothing happens. */
+const mostCachedBytes = 32 * 1024 ** 2
 /** How many rows `#cachedSettings` holds, enough for all people who come back after a restart. */
 const mostSettings = 20_000
 /** In one go. A hundred thousand rows would hold up everybody. */
@@ -108,6 +110,7 @@ export class Rows {
   readonly #scopes = new Map<string, number>()
   /** Caches what pages ask for after the latest change: hundreds of them ask the same at the same moment. */
   readonly #cachedChanges = new Map<string, Changed>()
+  #cachedBytes = 0
   #cachedAt = 0
   /**
    * Caches `settings` by the scope's number, for pages that begin at the same time. A change in the scope removes its entry.
@@ -377,14 +380,19 @@ export class Rows {
 
   /** The rows of a scope that changed after a number, earliest change first, until a size is reached. */
   changedAfter(scope: string, change: number, size: number): Changed {
-    if (this.#cachedAt !== this.latest) this.#cachedChanges.clear()
+    if (this.#cachedAt !== this.latest || this.#cachedBytes > mostCachedBytes) {
+      this.#cachedChanges.clear()
+      this.#cachedBytes = 0
+    }
     this.#cachedAt = this.latest
     const request = `${scope} ${change} ${size}`
     const cached = this.#cachedChanges.get(request)
     if (cached) return cached
     const changes = this.#readChanges(scope, change, size)
     // not for a page that has missed much: no other one asks for the same
-    if (changes.rows.length <= mostCachedRows) this.#cachedChanges.set(request, changes)
+    if (changes.rows.length > mostCachedRows) return changes
+    this.#cachedChanges.set(request, changes)
+    this.#cachedBytes += changes.rows.reduce((sum, row) => sum + sizeOf(row), request.length)
     return changes
   }
 

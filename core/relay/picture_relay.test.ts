@@ -1,9 +1,8 @@
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer } from 'node:net'
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
+import { heldBytes } from '../../tests/held_bytes'
 import { fromNode, type PassedPacket, packetBytes, readPassed, Stream } from '../protocol/media'
 import { socketLimits } from '../protocol/socket_limits'
 import { PictureRelay } from './picture_relay'
@@ -172,13 +171,6 @@ test('on a slow line, somebody who watches two people sees both move', async () 
   expect(Math.min(...seen)).toBeGreaterThan(2)
   ben.socket.terminate()
 })
-
-/** How many bytes of packets and the like this process holds. */
-const heldBytes = () => {
-  setFlagsFromString('--expose-gc')
-  runInNewContext('gc')()
-  return process.memoryUsage().arrayBuffers
-}
 
 test('somebody who takes no pictures, and says only that they are there, doesn’t fill the memory with them', async () => {
   const ada = await new TestViewer(1).connect()
