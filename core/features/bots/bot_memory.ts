@@ -77,7 +77,8 @@ export class BotMemory {
   /** Values that were never set are 0, so 0 isn't stored. */
   #put(id: string, value: string) {
     if (value === '0') this.#values.delete(id)
-    else this.#values.set(id, value)
+    // a copy: a part of a message would keep the whole message in memory
+    else this.#values.set(id, structuredClone(value))
     this.#changed.add(id)
   }
 }
