@@ -4,6 +4,7 @@
  */
 import { sameBytes } from '../model/keys'
 import { minuteMs } from '../model/times'
+import { pieceLength } from '../protocol/file_operations'
 import type { SignedIn } from './connection'
 import type { StoredFile } from './files'
 import { demand } from './rules'
@@ -34,7 +35,10 @@ class IncomingFile {
   add(piece: Uint8Array) {
     const { size } = this.file
     demand(piece.length > 0 && this.received + piece.length <= size, 'bad file reference')
-    this.#pieces.push(piece)
+    // joins short pieces: each takes some hundred bytes of memory beside its content
+    const last = this.#pieces.at(-1)
+    if (last && last.length < pieceLength) this.#pieces.splice(-1, 1, Buffer.concat([last, piece]))
+    else this.#pieces.push(piece)
     this.received += piece.length
     demand(this.memory.resize(this.received), 'too many files at once')
     this.lastPieceAt = performance.now()

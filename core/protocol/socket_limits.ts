@@ -5,7 +5,7 @@ export const socketLimits = {
    * In how many parts a message may come. Each takes some hundred bytes of memory beside its content: with the usual limits, a
    * message of a hundred kilobytes could fill megabytes. Browsers send parts of many kilobytes.
    */
-  maxFragments: 256,
+  maxFragments: 500,
   maxBufferedChunks: 10_000,
   /** After one message of a socket others have their turn, even if it has sent a thousand. */
   allowSynchronousEvents: false,
