@@ -19,6 +19,7 @@ import {
   upgradeRequest,
 } from '../tests/floods'
 import { newDevice } from '../tests/stranger'
+import { HistoryTask, offerHistory } from './features/devices/model'
 import { friend } from './features/friends/model'
 import { shareStream } from './features/streams/model'
 import { enterVoice, showVoiceState, voiceRoom } from './features/voice/model'
@@ -32,6 +33,7 @@ import {
   Content,
   category,
   communityIdOf,
+  communityKeeper,
   invited,
   Member,
   Message,
@@ -360,6 +362,19 @@ test('nobody fills the node’s disk with its own answers, by asking it again an
   const before = node.select('SELECT sum(length(reply)) FROM answers')[0] ?? 0
   for (let i = 0; i < 100; i++) expect(await keep(new Uint8Array(1))).toHaveLength(1)
   expect(Number(node.select('SELECT sum(length(reply)) FROM answers')[0]) - Number(before)).toBeLessThan(100_000)
+})
+
+test('nobody fills their account with so much that the node stands still whenever one of their pages starts', async () => {
+  const account = newAccount(node.address, 3)
+  const page = await signInFrom(node.address, elsewhere, account)
+  const keeper = { ...emptyOf(communityKeeper.codec), signature: new Uint8Array(30_000) }
+  const value = encode(communityKeeper.codec, keeper)
+  const decisions = Array.from({ length: 50 }, () => ({ kind: communityKeeper.number, id: randomId(), value }))
+  expect(await ask(page, keepDecisions, { decisions })).toHaveLength(50)
+  const copy = { ...emptyOf(HistoryTask), fromName: 'x'.repeat(1_900_000) }
+  const { devices } = toKnownProfile((await account).profile).profile
+  const offered = devices.map(({ id: deviceId }) => ask(page, offerHistory, { deviceId, copy }))
+  expect((await Promise.allSettled(offered)).filter(({ status }) => status === 'fulfilled')).toHaveLength(2)
 })
 
 test('thirty bots with six hundred conditions each don’t hold up others when somebody writes', async () => {

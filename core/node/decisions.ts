@@ -22,8 +22,8 @@ type IdsByKind = Map<number, Set<string>>
 
 /** Enough for the read marks of a whole community, with 1000 channels and 1000 threads: its members bring them when it moves. */
 const mostAtOnce = 2000
-/** In bytes. Some decisions contain a person's profile. */
-const largest = 40 * 1024
+/** In bytes. An account may have tens of thousands of decisions, which the node reads together when one of its pages starts. */
+const usualSize = 4 * 1024
 
 export class Decisions {
   readonly #handlers = new Map<number, (decision: Decision, who: SignedIn, idsByKind: IdsByKind) => void>()
@@ -42,7 +42,12 @@ export class Decisions {
   }
 
   /** Accepts decisions of a kind. An account can have `most` rows of it: further ones are refused, or replace the oldest. */
-  accept<T>(kind: Kind<T>, most: number, beforeStoring: BeforeStoring<T>, { oldestGoes = false } = {}) {
+  accept<T>(
+    kind: Kind<T>,
+    most: number,
+    beforeStoring: BeforeStoring<T>,
+    { oldestGoes = false, largest = usualSize } = {},
+  ) {
     const { rows } = this.node
     this.#handlers.set(kind.number, ({ id, value: bytes }, who, idsByKind) => {
       const { accountId } = who

@@ -1,6 +1,6 @@
 /** Operations and rows for linking an account's devices, and for copying the message history from one to another. */
 import { bytes, list, nothing, oneOf, optional, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
-import { field, growing } from '../../model/growing'
+import { field, growing, textUpTo } from '../../model/growing'
 import { kind } from '../../model/kind'
 import { Device, SignedProfile } from '../../model/profile'
 import { nodeOperation } from '../../protocol/node_operation'
@@ -98,6 +98,6 @@ export const offerHistory = nodeOperation(
 export const tellHistory = nodeOperation(
   1308,
   'tellHistory',
-  { deviceId: field(1, text), state: field(2, HistoryState), done: field(3, u32), error: field(4, text) },
+  { deviceId: field(1, text), state: field(2, HistoryState), done: field(3, u32), error: field(4, textUpTo(1000)) },
   nothing,
 )

@@ -2,19 +2,21 @@
  * The home node's operations for an account's devices: it stores the secrets with which they open the recovery words, lets them
  * exchange messages to link a new one, and stores how far one has copied the message history.
  */
-import { decode } from '../../../src/core_bridge/wire'
+import { decode, encode } from '../../../src/core_bridge/wire'
 import { isId } from '../../model/ids'
 import { officeScope } from '../../model/kind'
 import { activeDevices } from '../../model/profile'
 import { wordsSecret } from '../../model/rows'
 import { anybody } from '../../node/guards'
 import type { HomeNode } from '../../node/home_node'
+import { sizeOf } from '../../node/rows'
 import { demand, refuse } from '../../node/rules'
 import { findWordsSecret, keepWordsSecret, wordsLost } from '../../protocol/node_operations'
 import { LinkBoxes } from './link_boxes'
 import {
   closeLinkBox,
   findNewcomer,
+  HistoryTask,
   historyTask,
   isActive,
   leaveInLinkBox,
@@ -23,6 +25,9 @@ import {
   tellHistory,
   welcomeNewcomer,
 } from './model'
+
+/** Of all tasks together, which list the channels to copy: enough for ten devices and some thousand channels. */
+const mostTaskBytes = 4 * 1024 ** 2
 
 export const serveDevices = (node: HomeNode) => {
   const { accounts, rows, table } = node
@@ -55,6 +60,9 @@ export const serveDevices = (node: HomeNode) => {
       activeDevices(accounts.find(accountId)?.profile ?? refuse('no account document')).map(({ id }) => id),
     )
     for (const [id] of rows.list(accountId, historyTask)) if (!active.has(id)) rows.remove(accountId, historyTask, id)
+    const others = rows.stored(accountId, historyTask).filter(({ id }) => id !== deviceId)
+    const size = others.reduce((sum, row) => sum + sizeOf(row), encode(HistoryTask, copy).length)
+    demand(size <= mostTaskBytes, 'too large')
     rows.put(accountId, historyTask, deviceId, copy)
   })
   node.change(tellHistory, anybody, ({ deviceId, ...progress }, { accountId }) => {

@@ -12,6 +12,8 @@ import { demand, refuse } from '../../node/rules'
 import { askFriend, conversationEntered, type Friend, friend, friendChangeAnswered, tellFriend } from './model'
 
 const mostFriends = 1000
+/** In bytes, with the person's profile. */
+const largestFriend = 40 * 1024
 /**
  * Beyond this a new request replaces the one from the least known account. Somebody with many accounts can then neither block
  * other people's requests nor push them out.
@@ -56,8 +58,12 @@ export const serveFriends = (node: HomeNode) => {
 
   // Requests and answers use the operations below. Pages send whole rows only to a node that has lost them in a restore, or that
   // is the account's new home.
-  node.decisions.accept(friend, mostFriends + mostRequests, (userId, value, { accountId }) =>
-    demand(userId !== accountId && (!value || node.profiles.open(value.person).id === userId), 'bad id'),
+  node.decisions.accept(
+    friend,
+    mostFriends + mostRequests,
+    (userId, value, { accountId }) =>
+      demand(userId !== accountId && (!value || node.profiles.open(value.person).id === userId), 'bad id'),
+    { largest: largestFriend },
   )
 
   const isBot = (accountId: string) => rows.read(accountId, botAccount, '') !== undefined
