@@ -15,6 +15,7 @@ import { about, Content, channel, member, message, newChannel, noAbout, textCont
 import { minuteMs } from '../../model/times'
 import { openDatabase } from '../../node/database'
 import { HomeNode } from '../../node/home_node'
+import { sizeOf } from '../../node/rows'
 import { digestId } from '../../node/signatures'
 import { copyingOf } from './copying'
 import { follower, Posts, Source, source, sourcesScope } from './model'
@@ -130,6 +131,25 @@ test('a source that sends large files, and then lets the node wait, is given up 
   await expect.poll(() => node.memory.size).toBeGreaterThan(mostFileBytes)
   for (let i = 0; i < 100; i++) node.memory.share({ from: `address ${i}` }, () => {}).resize(4 * 1024 ** 2)
   await expect.poll(() => hasEnded).toBe(true)
+  server.close()
+  database.close()
+})
+
+test('an altered source has the node store no more of it than of others, neither with its posts nor in memory', async () => {
+  const long = 'x'.repeat(100_000)
+  const post = { id: randomId(), authorId: randomId(), device: long, signature: new Uint8Array(100_000), edition: 1 }
+  const box = encode(Content, textContent('The bridge is closed'))
+  const posts = [{ ...post, box, sentAt: 1, editedAt: 0, withdrawn: false, botKind: '' as const }]
+  let requests = 0
+  const { server, address } = await serve(() => ({ posts, upTo: ++requests, starts: [{ id: long, from: 1 }] }))
+  const { database, node, scope } = await follow(address, 'first')
+  for (const round of [1, 2]) {
+    vi.advanceTimersByTime(minuteMs)
+    await expect.poll(() => requests).toBe(round)
+  }
+  const sizes = [...node.rows.stored(scope, message), ...node.rows.stored(sourcesScope, source)].map(sizeOf)
+  expect(sizes).toHaveLength(2)
+  expect(Math.max(...sizes)).toBeLessThan(1000)
   server.close()
   database.close()
 })

@@ -3,7 +3,7 @@ import { isIP } from 'node:net'
 import { setImmediate as breath } from 'node:timers/promises'
 import { isPublicAddress, postToWeb } from '../../../host/system/web'
 import { CoreError } from '../../../src/core_bridge/native_core'
-import { decode } from '../../../src/core_bridge/wire'
+import { decode, encode } from '../../../src/core_bridge/wire'
 import { part } from '../../../src/platform/part'
 import { filesIn, mostFileBytes } from '../../model/attached'
 import { authorNow, isInTimeout } from '../../model/community'
@@ -19,10 +19,11 @@ import { Fetching } from '../../node/fetching'
 import { copiedFileId } from '../../node/files'
 import type { HomeNode } from '../../node/home_node'
 import { limitStored } from '../../node/rates'
+import { demand } from '../../node/rules'
 import { digestId, openProfile } from '../../node/signatures'
 import { findMessage, largestBox, withdraw } from '../messages/writing'
 import { copiedText, fileOfPost, postsAfter } from './giving_posts'
-import { follow, follower, Posts, type Source, source, sourcesScope } from './model'
+import { follow, follower, Posts, Source, source, sourcesScope } from './model'
 
 const timeoutMs = 20_000
 const mostBytes = 4 * 1024 ** 2
@@ -36,6 +37,8 @@ const mostMoves = 5
 /** How many profiles are read from one answer, and from one post. */
 const mostPeople = 2000
 const mostNamed = 20
+/** In bytes: enough for the longest address and the starts that a node names. */
+const largestSource = 4 * 1024
 /** Sealing makes a file a little longer. */
 const largestFile = mostFileBytes + 1024
 
@@ -65,6 +68,15 @@ export const indexedSources = part(({ rows }: HomeNode) =>
     channelScope(origin.communityId, origin.channelId),
   ]),
 )
+
+/**
+ * Stores a source. The node has all of them in memory, also right after its start, so none may be larger than real ones: an altered
+ * source names what it likes.
+ */
+export const putSource = ({ rows }: HomeNode, followId: string, followed: Source) => {
+  demand(encode(Source, followed).length <= largestSource, 'bad follow')
+  rows.put(sourcesScope, source, followId, followed)
+}
 
 class Copying {
   readonly #sources: Map<string, Source>
@@ -164,7 +176,7 @@ class Copying {
 
   /** Copies the posts of one answer. The next round asks for more: an altered source could keep this one busy for ever. */
   async #copyNew(followId: string, fetching: Fetching) {
-    const { changes, rows } = this.node
+    const { changes } = this.node
     const visited = new Set<string>()
     for (;;) {
       const followed = this.#sources.get(followId)
@@ -178,7 +190,7 @@ class Copying {
       if (news.movedTo === '') return this.#copyPosts(followId, followed, news, fetching)
       // the new node numbers its changes differently, so begin from 0; posts that are here already aren't copied again
       const address = new URL(news.movedTo).origin
-      await changes.make(() => rows.put(sourcesScope, source, followId, { ...followed, address, after: 0, starts: [] }))
+      await changes.make(() => putSource(this.node, followId, { ...followed, address, after: 0, starts: [] }))
       // two nodes name each other while the move isn't finished, and altered ones could do so for ever: the next round tries
       // again
       if (visited.has(address) || visited.size === mostMoves) return
@@ -208,7 +220,7 @@ class Copying {
     }
     await changes.make(() => {
       if (rows.read(sourcesScope, source, followId))
-        rows.put(sourcesScope, source, followId, { ...followed, after: upTo, starts })
+        putSource(this.node, followId, { ...followed, after: upTo, starts })
     })
   }
 

@@ -4,7 +4,7 @@
  */
 import { MemberKind } from '../../../src/core_bridge/core'
 import { bool, bytes, list, nothing, text, u32, u64, type Value } from '../../../src/core_bridge/wire'
-import { field, growing } from '../../model/growing'
+import { field, growing, Signature, textUpTo } from '../../model/growing'
 import { kind, officeScope } from '../../model/kind'
 import { Starts } from '../../model/past'
 import { SignedProfile } from '../../model/profile'
@@ -59,13 +59,15 @@ export const follower = kind(
   }),
 )
 
+/** An altered source may send any amount, which would hold up everybody who reads the channel. */
+const idUpToItsLength = textUpTo(26)
 /** An announcement as the source's node gives it out. */
 const Post = growing({
-  id: field(1, text),
-  authorId: field(2, text),
-  device: field(3, text),
+  id: field(1, idUpToItsLength),
+  authorId: field(2, idUpToItsLength),
+  device: field(3, idUpToItsLength),
   box: field(4, bytes),
-  signature: field(5, bytes),
+  signature: field(5, Signature),
   edition: field(6, u32),
   sentAt: field(7, u64),
   editedAt: field(8, u64),

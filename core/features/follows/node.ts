@@ -18,7 +18,7 @@ import {
 import type { HomeNode } from '../../node/home_node'
 import { demand } from '../../node/rules'
 import { isSigned, openProfile } from '../../node/signatures'
-import { copyingOf, indexedSources } from './copying'
+import { copyingOf, indexedSources, putSource } from './copying'
 import {
   countFollowers,
   endLending,
@@ -98,7 +98,7 @@ export const serveFollows = (node: HomeNode) => {
     demand(isFree, 'a community can follow at most 50 channels')
     demand(sources.of(origin.followedBy).length < mostFollowsOfOne, noMore)
     rows.put(scope, follow, followId, { title, by: origin.followedBy, hasEnded: false })
-    rows.put(sourcesScope, source, followId, { ...wanted, address: new URL(wanted.address).origin })
+    putSource(node, followId, { ...wanted, address: new URL(wanted.address).origin })
   })
 
   node.remove(core.unfollow, whoManagesChannel, ({ followId }, { scope }) => {
