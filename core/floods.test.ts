@@ -19,6 +19,7 @@ import {
   upgradeRequest,
 } from '../tests/floods'
 import { newDevice } from '../tests/stranger'
+import { openApiBot } from './features/bots/bot_operations'
 import { HistoryTask, offerHistory } from './features/devices/model'
 import { friend } from './features/friends/model'
 import { shareStream } from './features/streams/model'
@@ -375,6 +376,15 @@ test('nobody fills their account with so much that the node stands still wheneve
   const { devices } = toKnownProfile((await account).profile).profile
   const offered = devices.map(({ id: deviceId }) => ask(page, offerHistory, { deviceId, copy }))
   expect((await Promise.allSettled(offered)).filter(({ status }) => status === 'fulfilled')).toHaveLength(2)
+})
+
+test('nobody keeps a node from starting by bots with secrets of megabytes', async () => {
+  const page = await signInFrom(node.address, elsewhere)
+  const communityId = await ask(page, core.createCommunity, { name: 'Mine' })
+  const bot = { communityId, botId: '', name: 'Helper', secretDigest: randomBytes(32) }
+  const open = (length: number) => ask(page, openApiBot, { ...bot, signingSecret: 'x'.repeat(length) })
+  await expect(open(1_000_000)).rejects.toThrow('bad key')
+  await open(43)
 })
 
 test('thirty bots with six hundred conditions each don’t hold up others when somebody writes', async () => {

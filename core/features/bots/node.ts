@@ -149,9 +149,12 @@ export const serveBots = (node: HomeNode) => {
   node.answer(core.apiBotsAvailable, whoMay('manageBots'), () => node.settings.hasBots)
 
   const digestBytes = 32
+  /** Running bots have it in memory, also after a restart. */
+  const longestSecret = 100
 
   node.change(openApiBot, whoChangesBot, ({ name, secretDigest, signingSecret }, { community, botId }, who) => {
-    demand(secretDigest.length === digestBytes && signingSecret.length >= digestBytes, 'bad key')
+    const isUsual = signingSecret.length >= digestBytes && signingSecret.length <= longestSecret
+    demand(secretDigest.length === digestBytes && isUsual, 'bad key')
     const id = botId || addBot(node, community, 'api', botName(name), { holderId: who.accountId })
     changeBot(node, community, id, { secretDigest, signingSecret, holderId: who.accountId })
     endReadAccess(community, id, who)
