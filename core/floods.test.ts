@@ -53,7 +53,7 @@ import { openDatabase } from './node/database'
 import { HomeNode } from './node/home_node'
 import type { Rows } from './node/rows'
 import { type Asked, questionOf, readAnswer } from './page/connections'
-import { bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './protocol/moving_operations'
+import { bringFile, bringLinks, bringRows, comeAfter, expectCommunity, moveAway } from './protocol/moving_operations'
 import {
   bringProfile,
   findProfile,
@@ -441,8 +441,15 @@ test('whoever moves a community here can’t have tens of thousands of rows writ
   // what is long in a row may also be its id
   await expect(bring(1, () => 'x'.repeat(1_500_000))).rejects.toThrow('bad community')
 
-  // what every link contains is written thousands of times when the community moves on
+  // or the scope, or what a file names
   const long = 'x'.repeat(100_000)
+  const channels = { communityId, carried: [{ scope: channelScope(communityId, long), rows: [] }] }
+  await expect(ask(eve, bringRows, channels)).rejects.toThrow('bad community')
+  const file = { id: randomId(), channelId: '', accountId: eve.id, belongsTo: long, size: 1, storedAt: 1 }
+  const bringing = eve.link.call(bringFile, { communityId, file, from: 0, piece: new Uint8Array(1) })
+  await expect(bringing).rejects.toThrow('bad file reference')
+
+  // what every link contains is written thousands of times when the community moves on
   const link = { communityId, by: long, until: 2 ** 50, movedTo: '', isPublic: false }
   const links = [{ code: newLinkCode(communityId), link }]
   await expect(ask(eve, bringLinks, { communityId, links })).rejects.toThrow('bad community')

@@ -79,6 +79,8 @@ const largestRow = 200 * 1024
 /** Reactions, keys and bans are smaller. */
 const usualRow = 2 * 1024
 const largestFile = 6 * 1024 ** 2
+/** Of a scope, and of what a file names. Real ones have at most two ids of 26 characters. */
+const longestName = 100
 const mostLinks = 10_000
 /** In one answer. */
 const filesAtOnce = 5000
@@ -352,7 +354,7 @@ export const serveMoving = (node: HomeNode) => {
     const byScope = new Map<string, CarriedRow[]>(carried.map(({ scope }) => [scope, []]))
     for (const { scope, rows: brought } of carried) byScope.get(scope)?.push(...brought)
     for (const [scope, brought] of byScope) {
-      demand(communityOf(scope) === communityId, 'bad community')
+      demand(communityOf(scope) === communityId && scope.length <= longestName, 'bad community')
       const inMemory = brought.filter((row) => takesMemory(scope, row))
       node.limitMemory(
         who,
@@ -376,7 +378,9 @@ export const serveMoving = (node: HomeNode) => {
   node.serve(bringFile, async ({ communityId, file, from, piece }, _connection, who) => {
     whoBrings(node, { communityId }, who)
     node.countReceived(who, piece.length)
-    demand(file.size <= largestFile, 'bad file reference')
+    const names = [file.id, file.channelId, file.accountId, file.belongsTo]
+    const areShort = names.every(({ length }) => length <= longestName)
+    demand(file.size <= largestFile && areShort, 'bad file reference')
     const upload = from === 0 ? uploads.begin(who, { ...file, communityId }) : uploads.find(who, file.id)
     // a piece is sent again if its answer was lost
     const isSentAgain = upload
