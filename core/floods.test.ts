@@ -228,6 +228,9 @@ test('nobody fills the node’s line by signals that it has to pass on to many p
     eve.link.call(passSignals, { signals: [{ ...signal, content: new Uint8Array(bytes) }] })
   await expect.poll(() => send(0)).toEqual([pages.length])
   await expect(send(100_000)).rejects.toThrow('too large')
+  // the node remembers for a while to whom somebody who is invisible has sent something
+  const toNobody = { ...signal, to: 'x'.repeat(100_000), content: new Uint8Array() }
+  await expect(eve.link.call(passSignals, { signals: [toNobody] })).rejects.toThrow('too large')
   const sendMuch = async () => {
     for (let i = 0; i < 500; i++) await send(60_000)
   }

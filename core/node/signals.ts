@@ -17,6 +17,8 @@ const bytesAMinute = 256 * 1024 ** 2
 const bytesFromAddress = 4 * bytesAMinute
 /** In bytes, for a signal to everybody who follows a channel. There may be thousands. */
 const largestToAll = 64 * 1024
+/** Of its scope and receiver together, which are three ids at most. The node remembers whom invisible people have sent something. */
+const longestNames = 100
 /** Counts each page that a signal reaches: the more pages there are, the fewer signals can be sent. */
 const hearersAMinute = 600_000
 
@@ -39,8 +41,8 @@ export const serveSignals = (node: HomeNode) => {
 
   node.serve(passSignals, ({ signals }, { feed }, who) => {
     const { accountId, deviceId, from } = who
-    const isTooLarge = ({ to, content }: (typeof signals)[number]) =>
-      content.length > (to === '' ? largestToAll : largestSignal)
+    const isTooLarge = ({ scope, to, content }: (typeof signals)[number]) =>
+      content.length > (to === '' ? largestToAll : largestSignal) || scope.length + to.length > longestNames
     demand(signals.length <= mostAtOnce && !signals.some(isTooLarge), 'too large')
     rates.demand(`${accountId} signals`, signalsAMinute, minuteMs, 'too many requests; slow down', signals.length)
     return signals.map(({ number, scope, to, content }) => {
