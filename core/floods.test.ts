@@ -22,6 +22,7 @@ import { newDevice } from '../tests/stranger'
 import { openApiBot } from './features/bots/bot_operations'
 import { HistoryTask, offerHistory } from './features/devices/model'
 import { friend } from './features/friends/model'
+import { changeRole } from './features/roles/model'
 import { shareStream } from './features/streams/model'
 import { enterVoice, showVoiceState, voiceRoom } from './features/voice/model'
 import { randomId } from './model/ids'
@@ -335,6 +336,16 @@ test('the memory for new communities is limited by address, however many account
   const rules = `name "Bot"\nwhen a message is posted\n  send "${'x'.repeat(3000)}"`
   for (let i = 0; i < 2; i++) await ask(other, core.createNodeBot, { ...place, rules })
   await expect(ask(other, core.createNodeBot, { ...place, rules })).rejects.toThrow('too much today')
+
+  // and channels that are open to many roles
+  const third = await signInFrom(small.address, '203.0.113.7', newAccount(small.address, 0))
+  const channel = { communityId: await ask(third, core.createCommunity, { name: 'Mine' }), name: 'x', isPrivate: true }
+  const before = { name: '', permissions: 0, color: undefined }
+  const created = { communityId: channel.communityId, roleId: undefined, before, after: { ...before, name: 'Role' } }
+  const roleIds = await Promise.all(Array.from({ length: 200 }, () => ask(third, changeRole, created)))
+  const open = () => ask(third, core.createChannel, { ...channel, encrypted: true, roleIds })
+  for (let i = 0; i < 10; i++) await open()
+  await expect(Promise.all([open(), open(), open()])).rejects.toThrow('too much today')
   await small.end()
 })
 

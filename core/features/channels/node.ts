@@ -33,6 +33,8 @@ const channelName = (name: string) => checkedName(name, 100, 'A channel name is 
 const categoryName = (name: string) => checkedName(name, longestCategoryName, 'A category name is 1 to 40 characters.')
 const longestCommunityName = 100
 const mostCategories = 50
+/** About how much memory it takes that a channel is open to a role. */
+const roleBytes = 100
 
 export const serveChannels = (node: HomeNode) => {
   const { rows, people } = node
@@ -72,6 +74,8 @@ export const serveChannels = (node: HomeNode) => {
     const rolesExist = roleIds?.every((id) => community.get(role, String(id)) !== undefined) ?? true
     demand(rolesExist, 'That role no longer exists.')
     demand(community.all(channel).size < mostChannels, 'too large')
+    // a community may have a thousand roles, and as many channels
+    node.limitMemory(who, roleBytes * (roleIds?.length ?? 0))
     const created: Channel = {
       ...newChannel,
       position: nextPosition(community),

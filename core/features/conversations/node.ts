@@ -87,14 +87,16 @@ export const serveConversations = (node: HomeNode) => {
     return conversationId
   })
 
-  node.change(shareGroupName, membersOfConversation, ({ names }, { community }) => {
+  node.change(shareGroupName, membersOfConversation, ({ names }, { community }, who) => {
     demand(community.about?.kind === 'group' && names.length <= mostInGroup, 'name too long')
     for (const { accountId, name } of names) {
       const belongsToGroup = community.get(member, accountId) ?? community.get(invited, accountId)
-      const fits = encode(groupName.codec, name).length <= largestName
+      const size = encode(groupName.codec, name).length
       // a person who has the name on all devices keeps it, so that nobody can replace it
-      if (belongsToGroup && fits && devicesLackingName(community, accountId).length > 0)
-        rows.put(community.id, groupName, accountId, name)
+      const lacksName = devicesLackingName(community, accountId).length > 0
+      if (!belongsToGroup || size > largestName || !lacksName) continue
+      node.limitMemory(who, size)
+      rows.put(community.id, groupName, accountId, name)
     }
   })
 
