@@ -6,6 +6,7 @@ import { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
 import { socketLimits } from '../protocol/socket_limits'
+import { Arriving } from './arriving'
 import type { FromRelay, ToRelay, Way } from './messages'
 import { PictureRelay } from './picture_relay'
 import { Routes } from './routes'
@@ -23,6 +24,8 @@ const relays = {
   pictures: new PictureRelay(routes, (seat, state) => say({ says: 'socket', way: 'pictures', seat, state })),
 }
 const server = new WebSocketServer({ noServer: true, ...socketLimits })
+/** Far more than all streams of a node need. */
+const arriving = new Arriving(64 * 1024 ** 2)
 /** Sockets that the node has sent and still reads from: they are opened when it has released them. */
 const pending = new Map<
   number,
@@ -36,7 +39,10 @@ const open = (number: number) => {
   const { socket, request, seat, way } = received
   // the person may have left the call while the socket was on its way
   if (!routes.has(seat)) return socket.destroy()
-  server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => relays[way].connect(opened, seat))
+  server.handleUpgrade(request, socket, Buffer.alloc(0), (opened) => {
+    arriving.follow(socket, opened)
+    relays[way].connect(opened, seat)
+  })
 }
 
 process.on('message', (message: ToRelay, socket: Socket | undefined) => {
