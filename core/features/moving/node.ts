@@ -176,10 +176,10 @@ export const serveMoving = (node: HomeNode) => {
   node.answer(listBelongings, whoMoves, ({ pause, after }, { communityId }) => {
     if (pause) communities.pauseChanges(communityId)
     else communities.resumeChanges(communityId)
-    // files whose messages weren't sent yet stay behind: their pages upload them again at the new node
     // pages of earlier versions get all in one answer: a million would take the node seconds
     const some = files.list(communityId, after, after === undefined ? mostTogether : filesAtOnce)
     demand(some.length < mostTogether, 'too large')
+    // files whose messages weren't sent yet stay behind: their pages upload them again at the new node
     const carried = some.filter(({ channelId, belongsTo }) => channelId === '' || belongsTo !== '')
     return { files: carried, latest: rows.latest, next: some.length === filesAtOnce ? some.at(-1)?.number : undefined }
   })
