@@ -95,9 +95,11 @@ test('neither the node nor the pages of other players get a player’s cards', a
   await cleo.createAccount()
   await cleo.join(invitation)
   await bob.key('table-leave').click()
+  // as long as he sits there, Ada is asked whether she really wants to leave
+  await ada.page.locator('[data-key^="seat-"]').filter({ hasText: 'Bob' }).waitFor({ state: 'detached' })
   await ada.key('table-leave').click()
+  await bob.page.getByText(/^Texas Hold'em · /).waitFor({ state: 'detached' })
   const poker = ({ page }: WindowPerson) => page.getByRole('treeitem', { name: /^Join, Texas/ })
-  await expect.poll(() => poker(bob).count()).toBe(0)
   const everybody = [ada, bob, cleo]
   const recorded = await Promise.all(everybody.map(eavesdrop))
   await start('hold')
