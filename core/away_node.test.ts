@@ -82,6 +82,32 @@ test('a community can be left while its node is offline, and joined again later'
   for (const device of [anna, laptop]) await expect.poll(() => device.communities()).toHaveLength(1)
 })
 
+test.each(['the home node', 'another node'])(
+  'somebody who left a community on an offline device, and has joined it again since, stays in it when that device is back: at %s',
+  async (which) => {
+    const [anna, dora] = await Promise.all([
+      Person.create('Anna', home),
+      Person.create('Dora', which === 'the home node' ? home : far),
+    ])
+    const room = await Room.create(dora)
+    await room.addMembers(dora, anna)
+    const laptop = await anna.onNewDevice()
+    await expect.poll(() => laptop.communities()).toHaveLength(1)
+    await home.kill()
+    await laptop.ask(core.leaveCommunity, room)
+    laptop.close()
+    await home.start()
+    await anna.ask(core.sync)
+    if (which === 'the home node') await anna.ask(core.leaveCommunity, room)
+    await expect.poll(() => anna.communities()).toEqual([])
+    await room.addMembers(dora, anna)
+    await laptop.open()
+    for (const device of [laptop, anna]) await expect.poll(() => device.communities()).toHaveLength(1)
+    await room.say(laptop, 'Back again')
+    expect(await room.texts(anna)).toEqual(['Back again'])
+  },
+)
+
 test('a person who left a community while its node was offline isn’t in it again after it has moved', async () => {
   const { anna, dora, room } = await neighbours()
   await far.kill()

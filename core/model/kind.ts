@@ -34,10 +34,10 @@ interface Consequences<T> {
    */
   sharedPart?(value: T, sharedUpTo: number): T
   /**
-   * Whether the account has decided a value after another one, if the two tell. Its devices may send them in any order after the
-   * node was restored from a backup.
+   * When the account has decided a value, by the node's clock; 0 if it doesn't tell. Its devices may send their decisions in any
+   * order: one may have been offline for weeks, or the node was restored from a backup.
    */
-  isNewer?(value: T, other: T): boolean
+  decidedAt?(value: T): number
   /** Whether a page accepts the row from a node, which may be altered. `community` is what the page knows of it so far. */
   isGenuine?(id: string, value: T | undefined, community: Community | undefined): boolean | Promise<boolean>
 }
@@ -64,6 +64,12 @@ export const kind = <T>(number: number, sort: Sort, codec: Lasting<T>, consequen
 export const kindOf = (number: number) => kinds.get(number)
 
 export const decidedKinds = () => [...kinds.values()].filter(({ isDecided }) => isDecided)
+
+/** When the account has decided the value of a row; 0 if that isn't known. */
+export const decidedAt = ({ kind, value }: { readonly kind: number; readonly value?: Uint8Array | undefined }) => {
+  const declared = kinds.get(kind)
+  return value ? (declared?.decidedAt?.(decode(declared.codec, value)) ?? 0) : 0
+}
 
 /** Throws if a value can't be decoded as its kind. */
 export const checkRow = (number: number, value: Uint8Array | undefined) => {

@@ -108,7 +108,7 @@ export const communityKeeper = kind(
     /** When the device wrote this, by the home node's clock. */
     at: field(6, optional(u64)),
   }),
-  { concernsAll: true, isDecided: true, isNewer: ({ at = 0 }, other) => at > (other.at ?? 0) },
+  { concernsAll: true, isDecided: true, decidedAt: ({ at = 0 }) => at },
 )
 
 /** What kind of bot an account is: one row, with an empty id. People have none. */

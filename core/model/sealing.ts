@@ -24,6 +24,7 @@ import {
   unseal,
 } from './keys'
 import { channelScope, type RowSet } from './kind'
+import type { Device as ListedDevice } from './profile'
 import {
   channel,
   followPurpose,
@@ -256,14 +257,19 @@ export class Sealing {
     return this.#isForMe(community, keyId) && (await this.#secret(community, keyId)) === undefined
   }
 
-  /** Seals all message keys that this device can open to another of the account's devices. */
-  async passOn(sealKey: Uint8Array, communityOf: (id: string) => Community | undefined) {
+  /** Seals the message keys that this device can open to another of the account's devices: all, or those that it lacks. */
+  async passOn(
+    { id: deviceId, sealKey }: Pick<ListedDevice, 'id' | 'sealKey'>,
+    communityOf: (id: string) => Community | undefined,
+    which: 'all' | 'missing',
+  ) {
     const oneTimeKey = await SealKeyPair.from(randomBytes(32))
     const keys: { readonly id: string; readonly communityId: string; readonly box: Uint8Array }[] = []
     for (const { id, key } of [...this.#accountKeys, ...this.#largeChannelKeys.values()]) {
       const { communityId } = key
       const community = communityOf(communityId)
-      const secret = community && !isGroupKey(key) ? await this.#secret(community, id) : undefined
+      const isHeld = which === 'missing' && community && this.#isFor(deviceId, community, id)
+      const secret = community && !isHeld && !isGroupKey(key) ? await this.#secret(community, id) : undefined
       if (secret) keys.push({ id, communityId, box: await oneTimeKey.sealFor(sealKey, keyPurpose, secret, id) })
     }
     return { sealedWith: oneTimeKey.publicKey, keys }
@@ -279,9 +285,16 @@ export class Sealing {
   }
 
   #isForMe(community: Community, keyId: string) {
+    return this.#isFor(this.device.deviceId, community, keyId)
+  }
+
+  /** Whether a key is sealed to one of the account's devices, or to its group. */
+  #isFor(deviceId: string, community: Community, keyId: string) {
     const { boxes = [], passedOn = [] } = this.#key(community, keyId) ?? {}
-    const isMine = ({ holder }: Pick<KeyBox, 'holder'>) => holder === this.device.deviceId
-    return [...boxes, ...passedOn].some((one) => isMine(one) || this.#key(community, one.holder)?.boxes.some(isMine))
+    const isTheirs = ({ holder }: Pick<KeyBox, 'holder'>) => holder === deviceId
+    return [...boxes, ...passedOn].some(
+      (one) => isTheirs(one) || this.#key(community, one.holder)?.boxes.some(isTheirs),
+    )
   }
 
   /** The key of those who may read a channel now. Makes a new one if there is none that this device can use. */

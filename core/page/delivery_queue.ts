@@ -53,7 +53,7 @@ export class DeliveryQueue<T extends ForNode> {
   async add(...all: readonly T[]) {
     for (const entry of all) this.#renewed.add(this.#keyOf(entry))
     await this.session.store.write(all.map((entry) => put(this.#keyOf(entry), this.codec, entry)))
-    const isKnownOffline = (address: string) => this.session.nodes.get(address)?.sync.isCurrent === false
+    const isKnownOffline = (address: string) => this.session.nodes.get(address)?.sync.hasReturned === false
     for (const { address } of all) if (!isKnownOffline(address)) this.#deliverTo(address)
   }
 
@@ -70,7 +70,7 @@ export class DeliveryQueue<T extends ForNode> {
         if (!this.#renewed.has(key)) await this.session.store.write([remove(key)])
       }
     } catch {
-      if (this.session.nodes.get(address)?.sync.isCurrent) this.session.after(retryMs, () => this.#deliverTo(address))
+      if (this.session.nodes.get(address)?.sync.hasReturned) this.session.after(retryMs, () => this.#deliverTo(address))
     } finally {
       this.#delivering.delete(address)
     }

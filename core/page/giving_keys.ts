@@ -1,4 +1,4 @@
-/** Gives another device of the account all message keys that this device can open. */
+/** Gives another device of the account the message keys that this device can open. */
 
 import type { Device } from '../model/profile'
 import { passKeysOn } from '../protocol/node_operations'
@@ -9,16 +9,18 @@ const keysAtOnce = 500
 
 /**
  * Call this before the device's first copy: the node leaves out messages that the device can't open, and doesn't send them
- * later.
+ * later. Returns how many keys the device got.
  */
 export const giveKeys = async (
   { address, communities, sealing }: NodeCopy,
   connections: Connections,
-  { id: deviceId, sealKey }: Pick<Device, 'id' | 'sealKey'>,
+  device: Pick<Device, 'id' | 'sealKey'>,
+  which: 'all' | 'missing' = 'all',
 ) => {
-  const { sealedWith, keys } = await sealing.passOn(sealKey, (id) => communities.get(id))
+  const { sealedWith, keys } = await sealing.passOn(device, (id) => communities.get(id), which)
   for (let at = 0; at < keys.length; at += keysAtOnce) {
     const some = keys.slice(at, at + keysAtOnce)
-    await connections.ask(address, passKeysOn, { deviceId, sealedWith, keys: some })
+    await connections.ask(address, passKeysOn, { deviceId: device.id, sealedWith, keys: some })
   }
+  return keys.length
 }

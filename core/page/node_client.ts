@@ -4,7 +4,7 @@ import { ConnectionLost, type RemoteOperation } from '../../src/core_bridge/link
 import { CoreError } from '../../src/core_bridge/native_core'
 import { awaitedReader, type Community, isConfidential, peopleReading } from '../model/community'
 import { randomId } from '../model/ids'
-import { channelScope, type Kind } from '../model/kind'
+import { channelScope, type Kind, kindOf } from '../model/kind'
 import { channel, message, readMark, reply } from '../model/rows'
 import { editionAt, isWrittenNow } from '../model/said'
 import type { RowIdentity } from '../model/sealing'
@@ -259,9 +259,13 @@ export class NodeClient {
     await this.#sendUnsent()
   }
 
-  /** A hidden window doesn't connect for settings: its next connection sends them. */
+  /**
+   * A hidden window doesn't connect for settings: its next connection sends them. Those that another device may have changed
+   * since wait until the copy has its changes.
+   */
   async #sendUnsent() {
-    for (const decisions of inMessages(this.copy.unsent, ({ value }) => value?.length ?? 0)) {
+    const ready = this.copy.unsent.filter(({ kind }) => this.sync.hasReturned || !kindOf(kind)?.decidedAt)
+    for (const decisions of inMessages(ready, ({ value }) => value?.length ?? 0)) {
       if (this.sync.isResting) return
       const question = questionOf(keepDecisions, { decisions })
       const untilApplied = this.#expectAnswer()

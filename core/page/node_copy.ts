@@ -15,7 +15,7 @@ import { bytes, decode, emptyOf, encode, i64, text, u64 } from '../../src/core_b
 import type { KeyRange, StoredChange } from '../../src/platform/host_operations'
 import { Community } from '../model/community'
 import { sameBytes } from '../model/keys'
-import { channelScope, decidedKinds, isHistory, type Kind, kindOf, parseScope, RowSet } from '../model/kind'
+import { channelScope, decidedAt, decidedKinds, isHistory, type Kind, kindOf, parseScope, RowSet } from '../model/kind'
 import { Past, type Start, Starts } from '../model/past'
 import { KnownProfile } from '../model/profile'
 import { channel, member, membership, otherNode, profile, readMark, SealedKey, threadMark } from '../model/rows'
@@ -204,7 +204,7 @@ export class NodeCopy {
 
   /** Changes a setting in the copy at once, and queues it until the node has confirmed it. */
   async decide<T>(kind: Kind<T>, id: string, value: T | undefined) {
-    const decision = { kind: kind.number, id, value: value && encode(kind.codec, value) }
+    const decision = { kind: kind.number, id, value: value && encode(kind.codec, value), at: this.now }
     this.accountRows.put(kind, id, value)
     await this.store.write([this.#queueUnsent(decision)])
   }
@@ -230,7 +230,7 @@ export class NodeCopy {
     )
     const missing = rows.filter(({ kind, id, value }) => {
       const present = this.accountRows.get(kind, id)
-      if (present !== undefined) return kind.isNewer?.(value, present)
+      if (present !== undefined) return (kind.decidedAt?.(value) ?? 0) > (kind.decidedAt?.(present) ?? 0)
       return !this.#deleted.has(nameOfRow({ kind: kind.number, id }))
     })
     await Promise.all(missing.map(({ kind, id, value }) => this.decide(kind, id, value)))
@@ -267,6 +267,15 @@ export class NodeCopy {
     return put(`${this.#folder}untold/${name}`, Decision, decision)
   }
 
+  /** Drops a decision of this device if another one has decided about the same later, while this one was offline. */
+  #dropOutdated(row: Pick<NewRow, 'kind' | 'id' | 'value'>): readonly StoredChange[] {
+    const name = nameOfRow(row)
+    const { at } = this.#unsent.get(name) ?? {}
+    if (at === undefined || decidedAt(row) <= at) return []
+    this.#unsent.delete(name)
+    return [remove(`${this.#folder}untold/${name}`)]
+  }
+
   /**
    * Merges the account's decisions after the node was restored from a backup. A decision that the node lost is queued again.
    * One that another device has changed at the node since the restore stays as it is there, unless it tells that it is older.
@@ -283,8 +292,7 @@ export class NodeCopy {
       const isSame = row.value
         ? value && sameBytes(value, encode(declared.codec, decode(declared.codec, row.value)))
         : !value
-      const isNewer =
-        value && row.value && declared.isNewer?.(decode(declared.codec, value), decode(declared.codec, row.value))
+      const isNewer = row.value && decidedAt({ kind: row.kind, value }) > decidedAt(row)
       if (!isSame && (isNewer || this.#isFromBackup(row))) toSendAgain.push({ kind: row.kind, id: row.id, value })
     }
     return [...toSendAgain, ...formerByName.values()].map((decision) => {
@@ -428,6 +436,7 @@ export class NodeCopy {
     for (const { kind, id, value } of genuine) {
       const key = `${this.#rowsOf(scope)}${kind}/${id}`
       applied.stored.push(value ? put(key, bytes, value) : remove(key))
+      if (isAccount) applied.stored.push(...this.#dropOutdated({ kind, id, value }))
       if (this.#applyRow(scope, kind, id, value, { ...emptyRange, from }))
         applied.changed.push({ scope, kind, id, value })
       if (kind !== profile.number) continue

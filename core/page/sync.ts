@@ -38,6 +38,7 @@ export class Sync {
   #applied = 0
   #endedConnections = 0
   #complete = false
+  #hasReturned = false
   #isApplying = false
   #waiting: Waiting[] = []
   #pause = firstRetryMs
@@ -64,6 +65,7 @@ export class Sync {
         .catch((error) => {
           if (this.#complete && !this.connections.ended && !this.isResting) this.listener.lost()
           this.#complete = false
+          this.#hasReturned = false
           this.#applied = 0
           this.#endedConnections++
           for (const { fail } of this.#waiting.splice(0)) fail(error)
@@ -86,6 +88,11 @@ export class Sync {
   /** The same, and no answer is being applied: in between, a community may be there without its channels. */
   get isWhole() {
     return this.#complete && !this.#isApplying
+  }
+
+  /** The copy was complete since the page has connected: it has what other devices did before. */
+  get hasReturned() {
+    return this.#hasReturned
   }
 
   /** The copy is still catching up, for example after a long absence. */
@@ -184,7 +191,7 @@ export class Sync {
       await giveKeys(this.copy, this.connections, this.copy.deviceKeys)
       answer = await ask(this.copy.copied)
     }
-    for (let hasReturned = false; ; ) {
+    for (;;) {
       // ask now, so that the node prepares the next answer while this one is applied
       const next = ask()
       next.catch(() => {})
@@ -197,9 +204,9 @@ export class Sync {
       const finished = this.#waiting.filter(({ isOver }) => isOver())
       this.#waiting = this.#waiting.filter((one) => !finished.includes(one))
       for (const { done } of finished) done()
-      if (answer.complete && !hasReturned) {
+      if (answer.complete && !this.#hasReturned) {
+        this.#hasReturned = true
         this.listener.returned()
-        hasReturned = true
       }
       answer = await next
     }

@@ -305,7 +305,13 @@ export const passKeysOn = nodeOperation(
 )
 
 /** A row that the account's devices decide, such as whom it has blocked. Without a value the row is deleted. */
-export const Decision = growing({ kind: field(1, u8), id: field(2, text), value: field(3, optional(bytes)) })
+export const Decision = growing({
+  kind: field(1, u8),
+  id: field(2, text),
+  value: field(3, optional(bytes)),
+  /** When the device decided it, by the node's clock. Earlier versions don't tell. */
+  at: field(4, optional(u64)),
+})
 export type Decision = Value<typeof Decision>
 
 /**

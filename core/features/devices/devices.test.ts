@@ -303,3 +303,31 @@ test('if the key of the store is lost, and even its locked copy, the recovery wo
   })
   expect(await anna.community(room.communityId)).toMatchObject({ name: 'Garden' })
 })
+
+test('a device that is added while people join and write gets all that was written, from two nodes', async () => {
+  const far = await node.startAnother()
+  const [anna, ...others] = await Promise.all([
+    Person.create('Anna', node),
+    Person.create('Ben', node),
+    Person.create('Cleo', far),
+  ])
+  const written = others.map((): string[] => [])
+  const rooms = await Promise.all(others.map((owner) => Room.create(owner)))
+  for (const [i, room] of rooms.entries()) await room.addMembers(others[i] as Person, anna)
+  let isAdded = false
+  const busy = rooms.map(async (room, i) => {
+    const owner = others[i] as Person
+    while (!isAdded) {
+      // each new member has the next message sealed with another key
+      await room.addMembers(owner, await Person.create('Dan', node))
+      const text = `${written[i]?.length}`
+      await room.say(owner, text)
+      written[i]?.push(text)
+    }
+  })
+  const laptop = await anna.onAddedDevice()
+  isAdded = true
+  await Promise.all(busy)
+  for (const [i, room] of rooms.entries()) await expect.poll(() => room.texts(laptop)).toEqual(written[i])
+  await far.end()
+})

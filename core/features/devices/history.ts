@@ -23,7 +23,7 @@ const dismissedKey = 'history-dismissed'
 const reportEveryMs = 1000
 const retryMs = 5000
 
-/** The history that a new device still has to get from a node which was away when it was added. */
+/** The history that a new device still has to get from a node, which was away when it was added, or got new keys then. */
 const QueuedHistory = growing({
   deviceId: field(1, text),
   address: field(2, text),
@@ -32,7 +32,9 @@ const QueuedHistory = growing({
 })
 type QueuedHistory = Value<typeof QueuedHistory>
 
-interface GiveOptions extends Pick<QueuedHistory, 'fromName' | 'withPictures'> {
+export type HistoryAbout = Pick<QueuedHistory, 'fromName' | 'withPictures'>
+
+interface GiveOptions extends HistoryAbout {
   /** The node that was away when the device was added, if its history is given now. */
   readonly lateNode?: string
 }
@@ -54,10 +56,16 @@ class History {
   #done = 0
 
   readonly #queue: DeliveryQueue<QueuedHistory>
+  /** One node after the other: a device has one task at a time, and a second one would replace the first. */
+  #givenLate: Promise<void> = Promise.resolve()
 
   constructor(private readonly session: Session) {
     const nameOf = ({ deviceId, address }: QueuedHistory) => `${deviceId} ${address}`
-    this.#queue = new DeliveryQueue(session, 'history-owed/', QueuedHistory, nameOf, (owed) => this.#giveLate(owed))
+    this.#queue = new DeliveryQueue(session, 'history-owed/', QueuedHistory, nameOf, (owed) => {
+      const given = this.#givenLate.then(() => this.#giveLate(owed))
+      this.#givenLate = given.catch(() => {})
+      return given
+    })
     session.store.read(dismissedKey, text).then(
       (stored = '') => {
         // the person may have hidden another one before this was read
@@ -111,6 +119,17 @@ class History {
     const nodes = this.#currentNodes
     for (const { copy } of nodes) await giveKeys(copy, this.session.account.connections, device)
     return nodes
+  }
+
+  /**
+   * Gives a new device the keys that were made while it joined. It has copied without them already, so it copies the nodes that
+   * have such keys once more.
+   */
+  async giveMissedKeys(device: Device, about: HistoryAbout) {
+    for (const { copy } of this.#currentNodes) {
+      const missed = await giveKeys(copy, this.session.account.connections, device, 'missing')
+      if (missed > 0) await this.#queue.add({ deviceId: device.id, address: copy.address, ...about })
+    }
   }
 
   /** Tells a new device what to copy. The history from nodes that are away follows when these are back. */

@@ -5,7 +5,7 @@ import type { OperationTable } from '../../../src/core_bridge/serve'
 import type { Device } from '../../model/profile'
 import type { NodeClient } from '../../page/node_client'
 import type { Session } from '../../page/session'
-import { historyOf } from './history'
+import { type HistoryAbout, historyOf } from './history'
 import { linkingOf } from './linking'
 import { removeDevice } from './removing'
 
@@ -25,14 +25,14 @@ const waitForJoining = async (session: Session, device: Device) => {
 
 /**
  * Tells all nodes about a new device, which may be closed before it can do that itself: so far only its home node knows it. If
- * it gets the history, it also gets the keys to what was written before the other nodes knew it.
+ * it gets the history, `about` describes that: then it also gets what was written before the other nodes knew it.
  */
-const introduce = async (session: Session, device: Device, withHistory: boolean) => {
+const introduce = async (session: Session, device: Device, about: HistoryAbout | undefined) => {
   const { account, nodes } = session
   await account.connections.syncProfileWithAll()
-  if (!withHistory) return
+  if (!about) return
   await Promise.allSettled([...nodes.values()].map(({ sync }) => sync.caughtUp()))
-  await historyOf(session).giveKeys(device)
+  await historyOf(session).giveMissedKeys(device, about)
 }
 
 export const serveDevices = (table: OperationTable<Session>) => {
@@ -55,14 +55,15 @@ export const serveDevices = (table: OperationTable<Session>) => {
     const device = await linkingOf(session).approve(async (newcomer) => {
       if (withHistory) nodesWithKeys = await history.giveKeys(newcomer)
     })
-    if (withHistory) await history.give(device.id, nodesWithKeys, { fromName: deviceName, withPictures: withFiles })
+    const about = { fromName: deviceName, withPictures: withFiles }
+    if (withHistory) await history.give(device.id, nodesWithKeys, about)
     try {
       await waitForJoining(session, device)
     } catch (error) {
       if (withHistory) await history.cancel()
       throw error
     }
-    introduce(session, device, withHistory).catch(() => {})
+    introduce(session, device, withHistory ? about : undefined).catch(() => {})
   })
 
   table.serve(core.historyOffer, async (_args, session) => {
