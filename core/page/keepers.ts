@@ -9,6 +9,7 @@
  * - `moveTo`, before the account is in at the new node. Until then the row leads to the former keeper too, and
  *   `moved_communities.ts` tries again from there.
  * - `forget` and `features/members/leaving.ts`, when the account is out of the community.
+ * - `expectBack` and `noteDeleted`, for the case that a node is restored from a backup.
  */
 import { ConnectionLost } from '../../src/core_bridge/link'
 import { CoreError, isRefusal } from '../../src/core_bridge/native_core'

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import * as core from '../../../src/core_bridge/core'
 import { emptyOf } from '../../../src/core_bridge/wire'
 import { Person, Room, TestNode } from '../../../tests/core_people'
+import { shortestMs } from '../../../tests/shortest_ms'
 import { randomId } from '../../model/ids'
 import { channelScope } from '../../model/kind'
 import { message, Reaction, vote, voteId } from '../../model/rows'
@@ -178,17 +179,13 @@ test('a vote takes no longer because ten thousands have voted before', async () 
   const dora = await Person.create('Dora', node)
   const room = await Room.create(dora)
   await dora.ask(core.sendPoll, { ...room, question: 'When?', options: ['now', 'later'], multiple: false })
-  const quickest = async () => {
-    const [{ id: messageId = '' } = {}] = await room.lines(dora)
-    const times: number[] = []
-    for (let i = 0; i < 10; i++) {
-      const began = performance.now()
-      await dora.ask(core.vote, { ...room, messageId, chosenIndexes: new Uint8Array([i % 2]) })
-      times.push(performance.now() - began)
-    }
-    return { messageId, time: Math.min(...times) }
+  const [{ id: messageId = '' } = {}] = await room.lines(dora)
+  let chosen = 0
+  const changeVote = () => {
+    chosen = 1 - chosen
+    return dora.ask(core.vote, { ...room, messageId, chosenIndexes: new Uint8Array([chosen]) })
   }
-  const { messageId, time } = await quickest()
+  const before = await shortestMs(changeVote)
   dora.close()
   await node.alter((rows) => {
     const scope = channelScope(room.communityId, room.channelId)
@@ -198,5 +195,6 @@ test('a vote takes no longer because ten thousands have voted before', async () 
       rows.put(scope, vote, voteId(messageId, randomId()), { ...emptyOf(Reaction), ...sealed }, { born })
   })
   await dora.open()
-  expect((await quickest()).time).toBeLessThan(6 * time)
+  await room.lines(dora)
+  expect(await shortestMs(changeVote)).toBeLessThan(6 * before)
 })
